@@ -115,6 +115,7 @@ export function itemMenu(items) {
     // A new design has no details before its first upload has ended.
     const hasDetails = online && (item.type !== "File" || Boolean(item.versionUrn));
     const transfer = () => run("TransferToTeamHubCommand", { accessPoint: "SidePanel", projectId: item.id });
+    const isKept = items.every(({ versionUrn }) => app.kept.has(versionUrn));
     const cache = () => Promise.all(items.map(({ id }) => ticket("start_download", { id })));
     return [
         [
@@ -129,7 +130,7 @@ export function itemMenu(items) {
             one("File") && entry("Share File Link", () => shareLink(item), mayChange && item.versionUrn),
             one("Project") && entry("Project Members", () => showMembers(item), online),
             one() && { ...entry("Open Details on Web", () => openOnWeb(item), hasDetails), external: true },
-            entry(one("Project") ? "Cache This Project" : "Make Available Offline", cache, online),
+            !isKept && entry(one("Project") ? "Cache This Project" : "Make Available Offline", cache, online),
         ],
         [
             one("File") && takesUploads(item) && entry("Upload New Version", () => uploadNewVersion(item), mayChange && item.versionUrn),

@@ -15,6 +15,8 @@ export const app = {
     /** The lineages of open designs, of cached designs, and of designs in the upload queue. */
     open: new Set(),
     cached: new Set(),
+    /** The versions that stay on this computer for offline work. */
+    kept: new Set(),
     queued: new Set(),
     busy: new Set(),
     /** The users of designs, by the lineage of the design. */
@@ -25,8 +27,9 @@ export const app = {
 export const text = (name, ...values) => format(app.texts[name] ?? name, ...values);
 
 export async function readLocalState() {
-    const { online, open, cached, queued } = await call("getLocalState");
-    Object.assign(app, { online, open: new Set(open), cached: new Set(cached), queued: new Set(queued) });
+    const { online, ...lists } = await call("getLocalState");
+    Object.assign(app, { online });
+    for (const name of ["open", "cached", "kept", "queued"]) app[name] = new Set(lists[name]);
 }
 
 /** Reads the initial data. None of these requests waits for the service. */

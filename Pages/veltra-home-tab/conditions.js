@@ -83,6 +83,7 @@ export function entriesFor(section, items, isSearchActive = false) {
         const conditions = Object.fromEntries(kinds.map((item) => [item.type, find(item)]));
         const reason = (block) => (item) => reasonIn(conditions[item.type][block], item, situation);
         if (!Object.values(conditions).every(Boolean) || items.some(reason("hide"))) return [];
+        if (id === "cacheItems" && items.every(({ keptOffline }) => keptOffline)) return [];
         const { title } = entry.menuItem;
         const waiting = app.online && !actionsWhileWaiting.includes(id) && items.find(isWaiting);
         if (waiting) return { id, title, disabled: true, tooltip: `“${waiting.name}” has not been uploaded yet.` };

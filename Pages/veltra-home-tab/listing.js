@@ -31,6 +31,12 @@ function lockIcon({ reservedBy, locked, isSample, permission }) {
     return why ? icon("lock", why) : null;
 }
 
+/** Says what of a cached file can be opened without a connection. */
+function offlineState({ keptOffline, onlyEarlierCached }) {
+    if (onlyEarlierCached) return "An earlier version is available offline";
+    return keptOffline ? "Available offline" : "On this computer";
+}
+
 function cellOf({ propertyId, dataType }) {
     if (dataType === cellType.icon) return milestoneIcon;
     if (dataType === cellType.date) return (item) => when(item[propertyId]);
@@ -180,7 +186,7 @@ export class Listing {
             item.inUseBy ? icon("person", `In use by ${item.inUseBy.join(", ")}`) : null,
             item.savedOffline
                 ? icon("upload", "Not uploaded yet")
-                : item.fileCached && icon("cached", item.onlyEarlierCached ? "An earlier version is available offline" : "Available offline"),
+                : item.fileCached && icon("cached", offlineState(item)),
         ];
     }
 

@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/Trash.h"
 #include "Platform/Data/Session/Collaboration.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 
@@ -41,7 +42,7 @@ constexpr About table[] = {
     {LinkMgmtType::unknown, Remedy::none, missingIcon, "MissingUnknown",
      "It can't be loaded now. Try again later."},
     {LinkMgmtType::deleted, Remedy::none, missingIcon, "MissingDeleted",
-     "It was deleted. Save it elsewhere if you still see it, or choose another design."},
+     "It is no longer in its project. Save it elsewhere if you still see it, or choose another design."},
     {LinkMgmtType::deletedProject, Remedy::none, missingIcon, "MissingDeletedProject",
      "Its project was deleted. Save it elsewhere if you still see it, or choose another design."},
     {LinkMgmtType::archivedProject, Remedy::restore, missingIcon, "MissingArchived",
@@ -53,8 +54,6 @@ constexpr About table[] = {
      "You are not a member of its project. Request access to the project."},
     {LinkMgmtType::folderPermission, Remedy::requestAccess, missingIcon, "MissingFolderAccess",
      "You have no access to its folder. Ask an administrator of the project for it."},
-    {LinkMgmtType::accessRequested, Remedy::none, missingIcon, "MissingRequested",
-     "You have requested access to it. Wait until the request is granted."},
     {LinkMgmtType::contentNotAvailable, Remedy::none, missingIcon, "MissingNotHere",
      "It is not on this computer. Go online, then try again."},
     {0, Remedy::findReferences, missingIcon, "NotLoaded",
@@ -79,20 +78,12 @@ const LocalService& service() {
     return *LocalService::get();
 }
 
-/// Returns the outermost trashed folder around this one. Restoring it also restores everything that was
-/// deleted with it.
-Store::Folder restoredWith(Store::Folder folder) {
-    for (auto outer = service().folder(folder.parentId); outer && outer->trashed;
-         outer = service().folder(folder.parentId))
-        folder = *std::move(outer);
-    return folder;
-}
-
 /// Returns the state according to the service.
 DesignState lookUp(const HString& lineage) {
     const auto item = service().item(lineage);
     if (!item)
-        return DesignState(DesignState::unknown);
+        return DesignState(ICollaborationService::isConnected() ? DesignState::deleted
+                                                                : DesignState::unknown);
     DesignState state = DesignStates::ofPlace(item->projectId, item->folderId);
     state.latestVersion = item->tipVersion;
     if (!state.has(DesignState::deletedProject) && !state.has(DesignState::noProjectAccess) &&
@@ -112,8 +103,9 @@ DesignState withLocalFacts(DesignState state, const HString& lineage) {
     const auto* const store = CloudFileStore::get();
     if (store->isLineageQueued(lineage)) {
         state.set(DesignState::waitingForUpload);
-        // The design isn't unknown: the service doesn't know it yet because it waits for its upload.
+        // The service doesn't know the design yet, because it waits for its upload.
         state.set(DesignState::unknown, false);
+        state.set(DesignState::deleted, false);
     } else if (store->isOffline()) {
         state.set(store->fileById(lineage) ? DesignState::onlyCached : DesignState::notHere);
     }
@@ -364,8 +356,8 @@ DesignState DesignStates::ofPlace(const HString& projectId, const HString& folde
         state.mayRestore = project->ownerId == service().currentUserId() ||
                            service().role(project->hubId) == Store::Role::administrator;
     else
-        state.mayRestore =
-            (isFolderGone ? service().role(restoredWith(*folder).parentId) : role) >= Store::Role::editor;
+        state.mayRestore = (isFolderGone ? service().role(Store::restoredWith(*folder).parentId) : role) >=
+                           Store::Role::editor;
     return state;
 }
 
@@ -389,7 +381,7 @@ DesignState DesignStates::of(const LinkInfo& link) {
     }
     DesignState state = of(ToHString(link.lineageId()));
     // A design without a lineage URN is a local file, which the service can't know.
-    if (link.lineageUrn().empty() && state.has(DesignState::unknown))
+    if (link.lineageUrn().empty() && state.main() <= DesignState::deleted)
         state = {};
     const int used = Store::numberOfVersion(ToHString(link.versionUrn()));
     if (link.keepsGeometry())
@@ -416,22 +408,6 @@ bool DesignStates::isReservedByOther(const HString& lineageUrn, IString& holder)
         return false;
     holder = user.userName;
     return true;
-}
-
-Status DesignStates::restore(const HString& lineageUrn) {
-    LocalService& store = *LocalService::get();
-    Status status = store.answer("restore");
-    const auto item = store.item(lineageUrn);
-    if (status.isError() || !item)
-        return status;
-    if (const auto project = store.project(item->projectId); project && project->archived)
-        status += store.archiveProject(project->id, false);
-    for (auto folder = store.folder(item->folderId); status.isOk() && folder && folder->trashed;
-         folder = store.folder(item->folderId))
-        status += store.trashFolder(restoredWith(*folder).id, false);
-    if (const auto again = store.item(lineageUrn); status.isOk() && again && again->trashed)
-        status += store.trashItem(lineageUrn, false);
-    return status;
 }
 
 /// Created at the start, so that it receives all events.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Event.h"
-#include "Platform/Base/Status.h"
+#include "Platform/Base/Text.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 
 #include <bitset>
@@ -30,7 +30,6 @@ public:
         inTrash,
         noProjectAccess,
         noFolderAccess,
-        accessRequested,
         notHere,
         notLoaded,
         sample,
@@ -100,9 +99,6 @@ public:
     /// Returns the conditions that apply to all designs in a folder.
     static DesignState ofPlace(const HString& projectId, const HString& folderId);
     static bool isReservedByOther(const HString& lineageUrn, IString& holder);
-
-    /// Restores a design, together with the folder or project that was deleted with it.
-    static Status restore(const HString& lineageUrn);
 
 private:
     DesignStates();

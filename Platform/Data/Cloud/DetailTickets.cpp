@@ -35,9 +35,8 @@ std::optional<Store::Item> visibleItem(const HString& id) {
 /// Returns an error with the reason why the user can't see a file.
 Status whyHidden(const HString& id) {
     const DesignState state = DesignStates::get()->ask(id);
-    return state.isMissing() && !state.has(DesignState::unknown)
-               ? StatusCode::makeError(state.reason(), "NO_PERMISSION")
-               : refusal("ItemNotFound", "This file no longer exists.", "NOT_FOUND");
+    return state.isMissing() ? StatusCode::makeError(state.reason(), "NO_PERMISSION")
+                             : refusal("ItemNotFound", "This file no longer exists.", "NOT_FOUND");
 }
 
 std::filesystem::path pictureOf(const HString& id) {

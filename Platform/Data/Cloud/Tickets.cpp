@@ -10,9 +10,9 @@
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
-#include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/Trash.h"
 
 #include <QtCore/QCollator>
 

@@ -6,6 +6,7 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/Trash.h"
 
 #include <QtCore/QDateTime>
 
@@ -172,22 +173,6 @@ HString detailsPage(const HString& place) {
     if (parts.size() > 3)
         return item && !item->trashed ? page(item->name, *folder, detailsOf(*item)) : HString();
     return page(folder->name, *folder, contentsOf(*folder));
-}
-
-std::vector<Project> archivedProjects(const HString& hubId) {
-    auto found = service().projects(hubId);
-    const bool isAdministrator = service().role(hubId) == Role::administrator;
-    std::erase_if(found, [&](const Project& project) {
-        return !project.archived || (!isAdministrator && project.ownerId != service().currentUserId());
-    });
-    return found;
-}
-
-Status restore(const HString& id) {
-    auto* const store = LocalService::get();
-    if (store->project(id))
-        return store->archiveProject(id, false);
-    return isFolderId(id) ? store->trashFolder(id, false) : store->trashItem(id, false);
 }
 
 }  // namespace Ks::Store

@@ -12,6 +12,7 @@
 #include "Platform/Data/Service/PublicLinks.h"
 #include "Platform/Data/Service/ServiceRoute.h"
 #include "Platform/Data/Service/TeamSite.h"
+#include "Platform/Data/Service/Trash.h"
 
 #include <QtCore/QRandomGenerator>
 #include <QtCore/QRegularExpression>

@@ -238,8 +238,8 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     if (!other)
         return;
     const bool wasEmpty = root->instances().empty() && root->bodies().empty();
-    Ks::TransactionScope step(asset->transactionMgr(), text("InsertDesign", "Insert Design"),
-                              L"VeltraImportCommand");
+    const Ks::IString name = (boost::wformat(text("InsertNamed", "Insert %1%")) % other->displayName()).str();
+    Ks::TransactionScope step(asset->transactionMgr(), name, L"VeltraImportCommand");
     auto* const inserted =
         Ks::query<ComponentAssetAdapter>(asset->adapter())->insert(other, root, DrGeMatrix3d());
     step.commit();

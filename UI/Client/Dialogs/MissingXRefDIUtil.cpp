@@ -9,6 +9,8 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/Trash.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -73,8 +75,10 @@ Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>&
     Ks::Status status;
     if (!lineages.empty())
         Ks::LongWork::run(text("RestoringReferences", "Restoring designs"), [&](Ks::Progress&) {
-            for (const Ks::HString& lineage : lineages)
-                status += Ks::DesignStates::restore(lineage);
+            for (const Ks::HString& lineage : lineages) {
+                const Ks::Status answer = Ks::LocalService::get()->answer("restore");
+                status += answer.isOk() ? Ks::Store::restore(lineage) : answer;
+            }
         });
     findReferences(document);
     return status;

@@ -7,6 +7,7 @@
 #include "UI/Client/Dialogs/AlertMessage.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
@@ -17,6 +18,7 @@
 #include <QtCore/QScopedValueRollback>
 #include <QtGui/QDrag>
 #include <QtGui/QGuiApplication>
+#include <QtGui/QPainter>
 
 namespace Ku::Commands {
 
@@ -59,8 +61,16 @@ QPixmap DashboardDragDropEventSite::picture(const QString& thumbnail) {
     if (image.isNull())
         return Icons::named("design").pixmap(64);
     const bool isLarge = image.width() > largest || image.height() > largest;
-    return QPixmap::fromImage(
-        isLarge ? image.scaled(largest, largest, Qt::KeepAspectRatio, Qt::SmoothTransformation) : image);
+    const QImage shown =
+        isLarge ? image.scaled(largest, largest, Qt::KeepAspectRatio, Qt::SmoothTransformation) : image;
+    // On a card as in the panel: where the desktop has no compositor, transparent pixels would be white.
+    QPixmap card(shown.size());
+    card.fill(Theme::get()->color("window"));
+    QPainter painter(&card);
+    painter.drawImage(0, 0, shown);
+    painter.setPen(Theme::get()->color("line"));
+    painter.drawRect(card.rect().adjusted(0, 0, -1, -1));
+    return card;
 }
 
 Ks::JSONNode DashboardDragDropEventSite::payloadOf(const Ks::HString& fileId) {

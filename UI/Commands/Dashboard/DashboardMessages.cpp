@@ -177,15 +177,18 @@ namespace {
 JSONNode localState() {
     JSONNode json;
     json["online"] = Browser::get()->isOnline();
-    for (const char* list : {"open", "cached", "queued"})
+    for (const char* list : {"open", "cached", "kept", "queued"})
         json[list].makeEmptyArray();
     for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
         if (const Ks::Document* document = Ks::DocumentMgr::get()->document(i);
             !document->openedForReference())
             json["open"].push_back(document->lineageUrl());
     }
-    for (const auto& file : CloudFileStore::get()->files())
+    for (const auto& file : CloudFileStore::get()->files()) {
         json["cached"].push_back(file.lineageUrn);
+        if (file.keepOffline)
+            json["kept"].push_back(file.versionUrn);
+    }
     for (const auto& upload : CloudFileStore::get()->getAllQueuedFiles()) {
         if (upload.state != Ks::CloudService::QueueItem::State::failed)
             json["queued"].push_back(upload.lineageUrn);

@@ -1,5 +1,9 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Documents/Asset.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/EIPMgr.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Commands/FolderBrowser/ActionTypes.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -14,6 +18,15 @@ namespace {
 
 Ks::HString endingOf(const File& file) {
     return QFileInfo(QString::fromStdString(file.name())).suffix().toStdString();
+}
+
+/// Whether the file is the active design, or the one that is being edited in place inside it. Neither can
+/// become a component of the other.
+bool isBeingEdited(const File& file) {
+    const Ks::Document* const active = ActiveAssetUtils::getActiveDocument();
+    const Ks::Asset* const inPlace = Ks::EIPMgr::get()->editingAsset(active);
+    return (active && Ks::ToHString(active->lineageId()) == file.id()) ||
+           (inPlace && Ks::ToHString(inPlace->document()->lineageId()) == file.id());
 }
 
 Ks::HString lowered(const Ks::HString& text) {
@@ -96,10 +109,10 @@ bool QTDestinationsDlg::isListed(const File& file) const {
                 return isDesign;
             break;
         case eReplace:
-            return canBeInserted && file.id() != m_replacedId;
+            return canBeInserted && file.id() != m_replacedId && !isBeingEdited(file);
         case eInsertDocument:
         case eInsertItem:
-            return canBeInserted;
+            return canBeInserted && !isBeingEdited(file);
         case eCustom:
             return !m_customAction ||
                    (isDesign &&

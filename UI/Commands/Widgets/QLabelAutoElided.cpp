@@ -9,8 +9,9 @@ void QLabelAutoElided::setFullText(const QString& text) {
 }
 
 QSize QLabelAutoElided::sizeHint() const {
-    return pixmap(Qt::ReturnByValue).isNull() ? fontMetrics().size(Qt::TextSingleLine, fullText_)
-                                              : QLabel::sizeHint();
+    return pixmap(Qt::ReturnByValue).isNull() && !wordWrap()
+               ? fontMetrics().size(Qt::TextSingleLine, fullText_)
+               : QLabel::sizeHint();
 }
 
 void QLabelAutoElided::resizeEvent(QResizeEvent* event) {

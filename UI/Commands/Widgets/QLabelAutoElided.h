@@ -18,7 +18,9 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    void elide() { setText(fontMetrics().elidedText(fullText_, Qt::ElideRight, width())); }
+    void elide() {
+        setText(wordWrap() ? fullText_ : fontMetrics().elidedText(fullText_, Qt::ElideRight, width()));
+    }
     QString fullText_;
 };
 

@@ -100,6 +100,7 @@ QtWidgetsListView::QtWidgetsListView()
     scrollArea_->setWidget(content_);
     (new QVBoxLayout(scrollArea_))->addWidget(loadingLabel_, 0, Qt::AlignVCenter);
     loadingLabel_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    loadingLabel_->setWordWrap(true);
     loadingLabel_->hide();
     content_->installEventFilter(this);
     scrollArea_->viewport()->installEventFilter(this);

@@ -5,6 +5,7 @@
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Service/HubDocuments.h"
+#include "Platform/Data/Service/Trash.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/Damage.h"
 #include "Tests/Support/TestSupport.h"
@@ -192,6 +193,15 @@ TEST_F(LocalServiceTest, TrashTakesAndReturnsWhatWasInside) {
     ASSERT_EQ(service.trashedFolders(other.id).size(), 1u);
     ASSERT_TRUE(service.trashFolder(inner.id, false).isOk());
     EXPECT_EQ(service.item(kept.itemId)->projectId, other.id);
+
+    // An item comes back with everything in which it lies.
+    ASSERT_TRUE(service.trashFolder(inner.id).isOk());
+    ASSERT_TRUE(service.trashFolder(outer.id).isOk());
+    ASSERT_TRUE(service.archiveProject(other.id).isOk());
+    EXPECT_TRUE(Store::restore(thrown.itemId).isOk());
+    EXPECT_FALSE(service.project(other.id)->archived);
+    EXPECT_EQ(service.items(inner.id).size(), 2u);
+    EXPECT_TRUE(Store::restore("nothing").isError());
 }
 
 TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {

@@ -141,6 +141,9 @@ TEST_F(DataPanelPage, TakesOverDownloadsThatBeganBeforeItWasOpened) {
     showProject();
     waitUntil([&] { return isCached(bracket); });
     page->expect("texts('#status')", "");
+    page->click(".item", "Bracket", "contextmenu");
+    page->expect("find('.menu') && !find('.menu button', 'Make Available Offline')");
+    page->press(Qt::Key_Escape);
 }
 
 TEST_F(DataPanelPage, WhatIsToBeShownWaitsForAPageThatIsLoadedAgain) {

@@ -302,6 +302,9 @@ TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
     page->see(".notice", "already a milestone");
     choose(hostile, "Make available offline");
     page->see(".item .badges", "Available offline");
+    page->click(".item", hostile, "contextmenu");
+    page->expect("find('.menu') && !find('.menu button', 'Make available offline')");
+    page->press(Qt::Key_Escape);
 
     run(L"Store.Colleague rename Bush Sleeve");
     run(L"Store.Colleague lock Sleeve");

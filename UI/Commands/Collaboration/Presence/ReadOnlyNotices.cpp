@@ -10,6 +10,7 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
+#include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
 #include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Support/Localized.h"
@@ -53,6 +54,7 @@ Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& st
 class ReadOnlyNotices : Ks::DRSEventSite,
                         Ks::DesignStateEventSite,
                         Ks::DocumentEventSite,
+                        Ks::AssetEventSite,
                         SessionEventSite,
                         ShortcutEventSite {
 public:
@@ -60,6 +62,7 @@ public:
         Ks::DesignStateEventSource::get()->subscribe(this);
         Ks::DRSEventSource::get()->subscribe(this);
         Ks::DocumentEventSource::get()->subscribe(this);
+        Ks::AssetEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);
         ShortcutEventSource::get()->subscribe(this);
     }
@@ -82,6 +85,11 @@ private:
         follow();
     }
     void documentRenamed(Ks::DocumentEvent&) override { follow(); }
+    /// Edit in Place has begun or ended.
+    void entitiesChanged(Ks::EntitiesChangedEvent&) override {
+        if (const void* const now = editedInPlace(); std::exchange(inPlace_, now) != now)
+            follow();
+    }
     void sessionPostActivateForAsset(SessionEvent&) override { follow(); }
     void sessionDeactivateForAsset(SessionEvent&) override { show(nullptr); }
 
@@ -107,7 +115,17 @@ private:
         }
     }
 
-    void follow() { show(ActiveAssetUtils::getActiveDocument()); }
+    /// The design that is being edited in place inside the active one, or null.
+    static const Ks::Document* editedInPlace() {
+        const Ks::Asset* const edited =
+            Ks::EIPMgr::get()->editingAsset(ActiveAssetUtils::getActiveDocument());
+        return edited ? edited->document() : nullptr;
+    }
+
+    void follow() {
+        const Ks::Document* const inPlace = editedInPlace();
+        show(inPlace ? inPlace : ActiveAssetUtils::getActiveDocument());
+    }
 
     static bool isBlocked(const Ks::Document* document) {
         return document->isReadOnly(ROType::reserved) || document->isReadOnly(ROType::locked);
@@ -142,6 +160,18 @@ private:
             Ks::NotificationStore::get()->createNotification(notice);
             return;
         }
+        // The commands that help work on the active design, so the component gets a tab first.
+        if (document == editedInPlace()) {
+            notice.linkText = CyclonOpenAttachmentCmdDef::info()->name();
+            notice.linkAction = [lineage = document->lineageId()] {
+                auto context = CommandContext::activeContext(CommandContext::programCode);
+                context.addArgument(CyclonOpenAttachmentCmdDef::fileUri(), lineage);
+                CommandDefinitionMgr::get()->executeCommand(CyclonOpenAttachmentCmdDef::info()->key(),
+                                                            context);
+            };
+            Ks::NotificationStore::get()->createNotification(notice);
+            return;
+        }
         const Ks::IString command = isInTrash || isBlocked(document) ? CyclonSaveAsCmdDef::info()->key()
                                                                      : L"CyclonRefreshDocumentCommand";
         if (const auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(command)) {
@@ -153,6 +183,8 @@ private:
 
     /// The session-wide ids of open designs of which somebody has saved a newer version.
     std::set<std::uint32_t> overtaken_;
+    /// Only compared, since the document may have been closed.
+    const void* inPlace_ = nullptr;
     /// The last message and the version for which it was shown.
     std::pair<Ks::IString, int> shown_;
 };

@@ -1,5 +1,6 @@
 // Commands that show the versions of the open design and of the designs that are inserted in it.
 
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/XRefDocFacade.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -28,6 +29,12 @@ Ks::ImageSetResource* versionsIcon() {
 ComponentInstance* onlySelectedInstance() {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
     return selection && selection->size() == 1 ? HistoryControllerUtility::selectedInstance() : nullptr;
+}
+
+/// Whether exactly one component is selected, and the user may see the versions of its design.
+bool hasVersions() {
+    const ComponentInstance* const instance = onlySelectedInstance();
+    return instance && !Ks::DesignStates::get()->of(*instance).isMissing();
 }
 
 void showFailure(const Ks::Status& status) {
@@ -73,15 +80,14 @@ const SimpleCommands historyCommands{
                            Ks::Status& status) { showHistory(context, nullptr, status); }};
      }},
     {"ShowComponentHistoryCmdDef", []() -> CommandDeclaration {
-         return {
-             .id = "ShowComponentHistoryCmd",
-             .name = localizedString("HistoryCommand", "Show History"),
-             .icon = versionsIcon(),
-             .undisturbing = true,
-             .inContextMenu = true,
-             .applies = [] { return onlySelectedInstance() && onlySelectedInstance()->targetComponent(); },
-             .run = [](const CommandContext& context,
-                       Ks::Status& status) { showHistory(context, onlySelectedInstance(), status); }};
+         return {.id = "ShowComponentHistoryCmd",
+                 .name = localizedString("HistoryCommand", "Show History"),
+                 .icon = versionsIcon(),
+                 .undisturbing = true,
+                 .inContextMenu = true,
+                 .applies = [] { return hasVersions() && onlySelectedInstance()->targetComponent(); },
+                 .run = [](const CommandContext& context,
+                           Ks::Status& status) { showHistory(context, onlySelectedInstance(), status); }};
      }}};
 
 // ---- the version of an inserted or derived design
@@ -179,7 +185,7 @@ private:
     }
     bool onIsEIPSupported() const override { return false; }
     bool onAddToContextMenu(const CommandContext* context) const override {
-        return bool(selectedReference(*context));
+        return hasVersions() && selectedReference(*context);
     }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
         return context.asset() ? std::make_unique<ChooseVersionCmd>(this, context) : nullptr;

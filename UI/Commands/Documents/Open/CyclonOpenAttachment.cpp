@@ -10,6 +10,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Components.h"
@@ -100,7 +101,8 @@ bool CyclonOpenAttachmentCmdDef::canAddToContextMenu() const {
     const auto* target = instance && instance->isXDocumentRef() ? instance->targetComponent() : nullptr;
     // A file of another CAD system is not a design, and a component that was created in place has no file
     // until it is saved.
-    if (!target || instance->linkInfo()->nonVeltraCADFile() || !target->asset()->document()->isOnDisk())
+    if (!target || instance->linkInfo()->nonVeltraCADFile() || !target->asset()->document()->isOnDisk() ||
+        Ks::DesignStates::get()->of(*instance).isMissing())
         return false;
     OpenAttachmentAllowEvent event(*target->asset()->document());
     OpenAttachmentEventSource::get()->fireOpenAttachmentAllowEvent(event);

@@ -27,6 +27,7 @@ public:
     /// its name.
     QString getEditedName() const;
     QString getFileType() const { return m_comboType ? m_comboType->currentText() : QString(); }
+    bool hasSeveralFileTypes() const { return m_comboType && m_comboType->count() > 1; }
     /// Returns "dwg" for "DWG Files (*.dwg)".
     static QString extensionOf(const QString& fileType);
     /// Returns the path for a file on this computer.

@@ -49,13 +49,18 @@ void FileExportOptionsCallback::onFileFilterChanged(const Ks::IString& fileType)
 }
 
 void FileExportOptionsCallback::commentOnTranslation() {
+    const bool hasOtherTypes = getQTSaveFileOptions() && getQTSaveFileOptions()->hasSeveralFileTypes();
     if (Ks::OfflineFileCache::get()->isOffline())
         return showFileFilterStatus(
             error,
-            localizedString(
-                "dlgSaveFileOptions_StatusCloudOffline",
-                "This file type requires cloud translation, but there is no internet connection.<br>Please "
-                "connect to the internet and try again, or choose another file type."),
+            hasOtherTypes
+                ? localizedString("dlgSaveFileOptions_StatusCloudOffline",
+                                  "This file type requires cloud translation, but there is no internet "
+                                  "connection.<br>Please connect to the internet and try again, or choose "
+                                  "another file type.")
+                : localizedString("dlgSaveFileOptions_StatusCloudOfflineOnlyType",
+                                  "This file type requires cloud translation, but there is no internet "
+                                  "connection.<br>Please connect to the internet and try again."),
             true);
     const bool rebranded = Ks::Utility::isVersionRebrandingEnabled();
     switch (context_) {
@@ -81,10 +86,14 @@ void FileExportOptionsCallback::commentOnTranslation() {
         case neverSaved:
             return showFileFilterStatus(
                 error,
-                localizedString(
-                    "dlgSaveFileOptions_StatusCloudUnsaved",
-                    "This file type requires cloud translation, but the design has not been saved to the "
-                    "cloud.<br>Please save the design and try again, or choose another file type."),
+                hasOtherTypes
+                    ? localizedString("dlgSaveFileOptions_StatusCloudUnsaved",
+                                      "This file type requires cloud translation, but the design has not "
+                                      "been saved to the cloud.<br>Please save the design and try again, or "
+                                      "choose another file type.")
+                    : localizedString("dlgSaveFileOptions_StatusCloudUnsavedOnlyType",
+                                      "This file type requires cloud translation, but the design has not "
+                                      "been saved to the cloud.<br>Please save the design and try again."),
                 true);
     }
 }

@@ -43,6 +43,22 @@ bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) 
     return false;
 }
 
+/// Tells the user which changed components can't be saved now. The design is saved without their changes.
+void tellWhatIsLeftOut(const Ks::Document* document) {
+    Ks::Utility::UnsavableDocuments unsavable;
+    Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), unsavable);
+    Ks::IString components;
+    for (const auto& [component, reason] : unsavable) {
+        if (component != document)
+            components += L"<br><b>" + shownName(component) + L"</b>: " +
+                          Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(*component).reason());
+    }
+    if (!components.empty())
+        notify(L"docutils_leftout",
+               localizedString("ComponentsLeftOut", "<b>%1%</b> is saved without your changes to:%2%",
+                               shownName(document), components));
+}
+
 bool passesNewerVersion(const Ks::Document* document) {
     MessageBox box;
     box.icon(MessageBox::warningIcon);
@@ -119,8 +135,7 @@ bool checkSavable(const Ks::Document* document, Ks::Status& status) {
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
     if (!checkSavable(document, status))
         return false;
-    // Tells the user if changed components can't be saved. The design is saved without their changes.
-    DocumentUtils::checkSaveDocumentAndNotify(document);
+    tellWhatIsLeftOut(document);
     return checkNewerVersions(document, asLatest, status);
 }
 

@@ -5,12 +5,14 @@
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/DistinctNames.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Toolbars/Toolbar.h"
+#include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/IAssetShell.h"
 
@@ -157,6 +159,11 @@ TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
     for (const wchar_t* const remedy : {L"RestoreComponentCommand", L"RequestComponentAccessCommand",
                                         L"GetLatestComponentCommand", L"FindComponentCommand"})
         EXPECT_EQ(isOffered(remedy), each.remedy && IString(remedy) == each.remedy) << ToHString(remedy);
+    QMenu menu;
+    Ku::Menus::fillContextMenu(&menu, Ku::CommandContext::activeContext(Ku::CommandContext::contextMenu));
+    for (const char* const action :
+         {"CyclonOpenAttachmentCommand", "ChooseVersionCmd", "ShowComponentHistoryCmd"})
+        EXPECT_EQ(menu.findChild<QAction*>(action) != nullptr, IString(each.mark) != L"Missing") << action;
     online(false);
     expectAgreement("offline");
     online(true);
@@ -299,6 +306,18 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfTheOpenDesign) {
         settle();
         EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
     }
+}
+
+TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
+    activate(rack);
+    Status status;
+    EIPMgr::get()->startEditInPlace(rack, ObjectPath(componentOf(rack)), status);
+    colleague("reserve");
+    Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
+    ASSERT_TRUE(notice(L"designUsedByOthers"));
+    EXPECT_THAT(ToHString(notice(L"designUsedByOthers")->message), HasSubstr(pinName));
+    EIPMgr::get()->endEditInPlace(rack);
+    EXPECT_FALSE(notice(L"designUsedByOthers"));
 }
 
 TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {

@@ -25,6 +25,7 @@
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/FolderBrowser/QTDestinationsDlg.h"
 
 #include <QtCore/QTimer>
 #include <QtWidgets/QAbstractButton>
@@ -601,6 +602,27 @@ TEST_F(Designs, GetACopyOfTheirOwnWithSaveAsAndReplace) {
     TranscriptMgr::get()->replay(script, status);
     EXPECT_TRUE(status.isOk()) << ToHString(status.toString()) << *FileUtil::readTextFile(script);
     EXPECT_EQ(shownNow(), std::pair(IString(L"Recorded"), IString(L"Pin")));
+}
+
+TEST_F(Designs, AreNotOfferedAsTheirOwnComponents) {
+    design("Pin");
+    design("Holder");
+    const auto picker = Ku::QTDestinationsDlg::create(Ku::QTDestinationsDlg::eInsertDocument);
+    picker->setFilter("v3d");
+    picker->setFolderUrn(home);
+    Application::get()->tasks()->add(LambdaTask::make([&] {
+        const auto* const table = picker->findChild<QTableWidget*>("folderTable");
+        const auto isListed = [&](const char* name) {
+            return table && !table->findItems(name, Qt::MatchExactly).isEmpty();
+        };
+        if (!isListed("Pin"))
+            return false;
+        EXPECT_FALSE(isListed("Holder"));
+        picker->reject();
+        return true;
+    }));
+    click({L"nothing"});
+    picker->doModal();
 }
 
 TEST_F(Designs, AreAvailableOfflineOnlyWithTheirComponents) {

@@ -1,0 +1,43 @@
+#include "Platform/Data/Service/Trash.h"
+
+#include "Platform/Data/Service/LocalService.h"
+
+namespace Ks::Store {
+
+Folder restoredWith(Folder folder) {
+    const LocalService& service = *LocalService::get();
+    for (auto outer = service.folder(folder.parentId); outer && outer->trashed;
+         outer = service.folder(folder.parentId))
+        folder = *std::move(outer);
+    return folder;
+}
+
+Status restore(const HString& id) {
+    LocalService& service = *LocalService::get();
+    const auto item = service.item(id);
+    const HString folderId = item ? item->folderId : id;
+    auto folder = service.folder(folderId);
+    const auto project = service.project(folder ? folder->projectId : id);
+    Status status;
+    if (project && project->archived)
+        status = service.archiveProject(project->id, false);
+    for (; status.isOk() && folder && folder->trashed; folder = service.folder(folderId))
+        status = service.trashFolder(restoredWith(*folder).id, false);
+    // A file that was deleted with its folder is there again. For an unknown id, the service says why.
+    const auto file = service.item(id);
+    if (status.isOk() && (file ? file->trashed : !folder && !project))
+        status = service.trashItem(id, false);
+    return status;
+}
+
+std::vector<Project> archivedProjects(const HString& hubId) {
+    const LocalService& service = *LocalService::get();
+    auto found = service.projects(hubId);
+    const bool isAdministrator = service.role(hubId) == Role::administrator;
+    std::erase_if(found, [&](const Project& project) {
+        return !project.archived || (!isAdministrator && project.ownerId != service.currentUserId());
+    });
+    return found;
+}
+
+}  // namespace Ks::Store

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Service/Records.h"
+
+// What users have deleted or archived, and how they get it back.
+
+namespace Ks::Store {
+
+/// Returns the outermost trashed folder around this one. Restoring it also restores everything that was
+/// deleted with it.
+Folder restoredWith(Folder folder);
+
+/// Restores a file or a folder from the trash, or an archived project. The folders and the project in which
+/// it lies are restored too, since nobody could find it otherwise.
+Status restore(const HString& id);
+
+/// The archived projects of a hub that the user can restore, as their owner or as an administrator of the
+/// team.
+std::vector<Project> archivedProjects(const HString& hubId);
+
+}  // namespace Ks::Store
