@@ -215,7 +215,11 @@ private:
     // Loading.
     void fillDataFromAsync();
     void fillFolderContentFromAsync(const Ks::HString& id);
+    /// Adds a row for each file, with the user who has changed it last.
+    void insertFiles(const FileColl& files);
     void fillUserName(const QString& name, int row, std::uint64_t timeUTC);
+    /// Selects the rows with these ids, as far as they still exist.
+    void selectAgain(std::set<QString> ids);
     /// Shows a directory of this computer. `depth` counts the steps from the root that the dialog offers.
     void openLocalFolder(const Ks::IString& path, std::size_t depth);
     /// Repeats the request that has failed.

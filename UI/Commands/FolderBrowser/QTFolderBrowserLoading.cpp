@@ -189,33 +189,50 @@ void QTFolderBrowser::fillFolderContent(const FileColl& stored, const FolderColl
 
     // The table is laid out only once, after all rows were added, because this is slow for large folders.
     QSignalBlocker layout(m_folderTable->verticalHeader());
-    const auto name = [](const auto& item) { return QString::fromStdString(repairString(item->name())); };
     const QIcon folderPicture = folderIcon();
     for (const auto& folder : folders) {
         const QString id = QString::fromStdString(folder->id());
-        insertItem(id, name(folder), std::uint64_t(folder->lastModified()), id, folderPicture);
+        insertItem(id, QString::fromStdString(repairString(folder->name())),
+                   std::uint64_t(folder->lastModified()), id, folderPicture);
     }
 
+    if (m_bShowFiles)
+        insertFiles(files);
+
+    layout.unblock();
+    sort();
+    m_folderTable->doItemsLayout();
+    m_folderTable->setUpdatesEnabled(true);
+    onFilledFolderContent(files, folders);
+    selectAgain(std::move(chosen));
+    m_folderTable->setColumnHidden(1, m_bSamplesSelected);
+    m_folderTable->horizontalHeader()->setVisible(!m_bSamplesSelected);
+    updateBreadcrumbs();
+    updateSaveButtonState();
+    updateNewFolderButtonState();
+    updateLabels();
+}
+
+void QTFolderBrowser::insertFiles(const FileColl& files) {
     std::map<Ks::HString, std::map<int, std::uint64_t>> rowsByUser;
     std::map<std::pair<Ks::HString, Ks::HString>, QIcon> pictures;
     for (const auto& file : files) {
-        if (!m_bShowFiles)
-            break;
         if (!canAddDocument(file))
             continue;
         QIcon& picture = pictures[{file->mimeType(), file->subType()}];
         if (picture.isNull())
             picture = Icons::fromFile(Ks::toQString(iconPathForFile(*file)));
         const auto time = std::uint64_t(file->lastModified());
-        const int row = insertItem(QString::fromStdString(file->id()), name(file), time, {}, picture);
+        const int row = insertItem(QString::fromStdString(file->id()),
+                                   QString::fromStdString(repairString(file->name())), time, {}, picture);
         if (const Ks::HString user = file->lastModifiedBy(); !user.empty())
             rowsByUser[user][row] = time;
     }
 
-    const auto hub = m_bSamplesSelected ? nullptr : Browser::get()->currentTenant();
+    // Samples come with the program, so nobody needs to know who has changed them.
+    if (m_bSamplesSelected || !Browser::get()->currentTenant())
+        return;
     for (const auto& [userId, rows] : rowsByUser) {
-        if (!hub)
-            break;
         const auto user = Browser::get()->getUserAsync({}, userId);
         const QString name = user ? Ks::toQString(user->displayName()) : QString();
         const QSignalBlocker tooltipsOnly(m_folderTable->model());
@@ -224,26 +241,17 @@ void QTFolderBrowser::fillFolderContent(const FileColl& stored, const FolderColl
                 fillUserName(name, row, time);
         }
     }
+}
 
-    layout.unblock();
-    sort();
-    m_folderTable->doItemsLayout();
-    m_folderTable->setUpdatesEnabled(true);
-    onFilledFolderContent(files, folders);
-    for (int each = 0; !chosen.empty() && each < m_folderTable->rowCount(); ++each) {
-        if (chosen.erase(getIdFromTableRow(each)))
-            m_folderTable->selectionModel()->select(m_folderTable->model()->index(each, 0),
+void QTFolderBrowser::selectAgain(std::set<QString> ids) {
+    for (int row = 0; !ids.empty() && row < m_folderTable->rowCount(); ++row) {
+        if (ids.erase(getIdFromTableRow(row)))
+            m_folderTable->selectionModel()->select(m_folderTable->model()->index(row, 0),
                                                     QItemSelectionModel::Select | QItemSelectionModel::Rows);
     }
     // The other selected items no longer exist.
-    if (!chosen.empty())
+    if (!ids.empty())
         onFileSelected(selectedFiles(false));
-    m_folderTable->setColumnHidden(1, m_bSamplesSelected);
-    m_folderTable->horizontalHeader()->setVisible(!m_bSamplesSelected);
-    updateBreadcrumbs();
-    updateSaveButtonState();
-    updateNewFolderButtonState();
-    updateLabels();
 }
 
 void QTFolderBrowser::onFilledFolderContent(const FileColl&, const FolderColl&) {
