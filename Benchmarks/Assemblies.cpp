@@ -1,5 +1,6 @@
 #include "Benchmarks/MeasuredProgram.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -8,6 +9,7 @@
 #include <QtCore/QTemporaryDir>
 
 #include <benchmark/benchmark.h>
+#include <tbb/parallel_for.h>
 
 #include <cmath>
 
@@ -20,29 +22,45 @@ StrongRef<Document> makeDesign() {
     return DesignFile::makeNew(DocumentMgr::get()->documentType(type->defaultDocType()), type);
 }
 
-/// Writes an assembly with this many components, each in a file of its own.
-QString makeAssembly(const QTemporaryDir& folder, int components) {
-    const auto path = [&folder](const QString& name) {
-        return folder.filePath(name + ".v3d").toStdWString();
-    };
-    const auto assembly = makeDesign();
-    const auto* const adapter = query<Comp::ComponentAssetAdapter>(assembly->activeAsset()->adapter());
-    const int side = int(std::sqrt(components));
-    Status status;
-    for (int i = 0; i < components; ++i) {
+QString fileIn(const QTemporaryDir& folder, const QString& name) {
+    return folder.filePath(name + ".v3d");
+}
+
+/// Uses all processors, which also wait together until their files are on the disk.
+std::vector<StrongRef<Document>> makeParts(const QTemporaryDir& folder, int count) {
+    std::vector<StrongRef<Document>> parts(std::size_t(count), nullptr);
+    tbb::parallel_for(0, count, [&](int i) {
         const auto part = makeDesign();
         auto* const root = Comp::rootComponentOf(part->activeAsset());
         part->activeAsset()
             ->create<Geometry::Body>(root, L"Body")
             ->mesh(Shapes::box({}, {1, 1, 1.0 + i % 7}));
         part->setDocumentNameSilently(L"Part " + std::to_wstring(i));
-        part->path(path("Part" + QString::number(i)));
-        DesignFile::write(*part, part->path(), status);
-        adapter->insert(part.get(), adapter->rootComponent(),
-                        DrGeMatrix3d::translation({2.0 * (i % side), 2.0 * (i / side), 0}));
+        part->path(fileIn(folder, "Part" + QString::number(i)).toStdWString());
+        Status status;
+        DesignFile::save(*DesignFile::pack(*part, part->path()), status);
+        parts[std::size_t(i)] = part;
+    });
+    return parts;
+}
+
+/// Writes an assembly with this many components, each in a file of its own.
+QString makeAssembly(const QTemporaryDir& folder, int components) {
+    const auto assembly = makeDesign();
+    Asset* const asset = assembly->activeAsset();
+    auto* const root = Comp::rootComponentOf(asset);
+    const int side = int(std::sqrt(components));
+    int i = 0;
+    for (const auto& part : makeParts(folder, components)) {
+        // Not by the adapter, which compares each name with those of all other components.
+        auto* const instance = asset->create<Comp::ComponentInstance>(root, part->displayName() + L":1");
+        instance->xAssetLinkName(assembly->linkMgr()->addLink(part.get())->name());
+        instance->transform(DrGeMatrix3d::translation({2.0 * (i % side), 2.0 * (i / side), 0}));
+        ++i;
     }
     assembly->setDocumentNameSilently(L"Assembly");
-    const QString file = folder.filePath("Assembly.v3d");
+    const QString file = fileIn(folder, "Assembly");
+    Status status;
     return DesignFile::write(*assembly, file.toStdWString(), status) ? file : QString();
 }
 
@@ -54,7 +72,7 @@ void assemblies(benchmark::State& state) {
     for (auto _ : state) {
         const QTemporaryDir data;
         const auto found =
-            runProgram(data.path(), {"Document.Open " + folder.filePath("Part0.v3d"),
+            runProgram(data.path(), {"Document.Open " + fileIn(folder, "Part0"),
                                      measured("Document.Open " + assembly), measured("Document.Close")});
         if (found.size() != 2)
             return state.SkipWithError("the program failed");

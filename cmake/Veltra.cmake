@@ -31,6 +31,8 @@ elseif(VELTRA_SANITIZE)
 elseif(CMAKE_BUILD_TYPE STREQUAL "Release")
     # A warning of another compiler version must not prevent users from building the program.
     add_compile_options(-Wno-error)
+    # Loading a library is quicker when its own functions needn't be looked up in all others.
+    add_link_options(-Wl,-Bsymbolic-functions)
 endif()
 
 # Compiles the headers in cmake/Precompiled/<layer>.h once for all targets of that layer.
