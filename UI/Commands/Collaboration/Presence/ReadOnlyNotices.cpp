@@ -135,7 +135,9 @@ private:
         Ks::NotificationInfo notice;
         notice.id = L"designUsedByOthers";
         const auto state = document ? Ks::DesignStates::get()->of(*document) : Ks::DesignState();
-        const bool isOvertaken = document && overtaken_.contains(document->sessionWideID());
+        const bool isInPlace = document && document == editedInPlace();
+        // Another notice tells which components of a design have newer versions.
+        const bool isOvertaken = document && !isInPlace && overtaken_.contains(document->sessionWideID());
         if (document)
             notice.message = whatOthersDo(document, state, isOvertaken);
         // If the user has closed the notice, it is shown again for the next version.
@@ -161,7 +163,7 @@ private:
             return;
         }
         // The commands that help work on the active design, so the component gets a tab first.
-        if (document == editedInPlace()) {
+        if (isInPlace) {
             notice.linkText = CyclonOpenAttachmentCmdDef::info()->name();
             notice.linkAction = [lineage = document->lineageId()] {
                 auto context = CommandContext::activeContext(CommandContext::programCode);
