@@ -233,6 +233,8 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(store->getAllQueuedFiles().at(0).id)));
     store->startUploadThreads();
     closeAll();
+    // As after a restart, when the row in Job Status may be gone.
+    CloudService::unsentSaves().clear();
     Document* const again = open(lineage);
     EXPECT_EQ(bodies(again), before + 1);
     EXPECT_TRUE(again->isDirty())
@@ -257,8 +259,6 @@ TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
     closeAll();
     AutoSaveController::get()->remoteTermination(false);
     CloudService::unsentSaves().clear();
-    CloudFileStoreEvent started;
-    CloudFileStoreEventSource::get()->fireUserAuthenticated(started);
 
     EXPECT_EQ(bodies(open(lineage)), before + 1);
     EXPECT_TRUE(shown()->isDirty())
