@@ -175,6 +175,14 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestAndAllKeepTheirContent) {
         EXPECT_EQ(bodies(open(urn(number))), count) << number;
 }
 
+TEST_F(Versions, AnEarlierOneIsNotChangedWhenItsDesignIsRenamed) {
+    const Document* const first = open(urn(1));
+    run("Document.Rename Holder");
+    EXPECT_EQ(first->displayName(), L"Holder v1");
+    EXPECT_EQ(bracket->displayName(), L"Holder");
+    EXPECT_TRUE(documents->dirtyDocuments().empty());
+}
+
 TEST_F(Versions, AnotherOneNeverTakesThePlaceOfUnsavedWorkInAComponent) {
     Document* const pin = design("Pin");
     query<Comp::ComponentAssetAdapter>(bracket->activeAsset()->adapter())->insert(pin, root(bracket), {});
