@@ -16,6 +16,7 @@
 #include "Platform/Base/Option.h"
 #include "Platform/Base/OutputFile.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/ScriptLine.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -115,12 +116,12 @@ void dress() {
 /// The lines of the command line say which buttons to press.
 int runServiceUtility() {
     dress();
-    for (const Ks::IString& line : linesToExecute()) {
-        const bool mayFail = line.starts_with(L'-');
-        const auto result = Ks::TextCommandMgr::get()->executeCommand(line.substr(mayFail ? 1 : 0));
+    for (const Ks::IString& each : linesToExecute()) {
+        const Ks::ScriptLine line(each);
+        const auto result = Ks::TextCommandMgr::get()->executeCommand(line.command);
         if (result.code != 0)
             std::cerr << Ks::ToHString(result.message) << std::endl;
-        if (result.code != 0 && !mayFail)
+        if (result.code != 0 && !line.mayFail)
             return 1;
     }
     showServiceUtility();

@@ -6,6 +6,7 @@
 #include "Platform/Base/Python.h"
 #include "Platform/Base/SecretLines.h"
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -62,22 +63,22 @@ void Script::next() {
     takeFailure();
     if (done_ == lines_.size())
         return leave();
-    run(lines_[done_++]);
-    // Tasks that the line has queued belong to it, and the next line expects their result.
-    Ks::waitUnlessClosing([] { return Ks::Application::get()->tasks()->nextDue() != 0; }, 10000);
-    takeFailure();
+    run(Ks::ScriptLine(lines_[done_++]));
     nextWhenReady();
 }
 
-void Script::run(const Ks::IString& line) {
+void Script::run(const Ks::ScriptLine& line) {
     lineFailed_ = false;
-    mayFail_ = line.starts_with(L'-');
-    const Ks::IString command = line.substr(mayFail_ ? 1 : 0);
-    line_ = Ks::withoutSecrets(command);
+    mayFail_ = line.mayFail;
+    line_ = Ks::withoutSecrets(line.command);
     Ks::appLog(Ks::LogType::information, L"> " + line_);
-    const Ks::TextCommandResult result = Ks::TextCommandMgr::get()->executeCommand(command);
-    if (result.code != 0)
-        return fail(result.message);
+    const Ks::TextCommandResult result = Ks::TranscriptMgr::runStep(line.command);
+    if (result.code != 0) {
+        // A Python script has already reported its error while it ran.
+        if (!lineFailed_)
+            fail(result.message);
+        return;
+    }
     if (!result.message.empty())
         std::cout << Ks::ToHString(result.message) << std::endl;
     if (const Ks::IString warning = result.status.toString();
@@ -100,7 +101,9 @@ void Script::fail(const Ks::IString& message) {
 
 /// Says which line has failed. What may fail is no error.
 void Script::tell(const Ks::HString& reason) const {
-    (mayFail_ ? std::cout : std::cerr) << Ks::ToHString(line_) << ": " << reason << std::endl;
+    (mayFail_ ? std::cout : std::cerr)
+        << Ks::ToHString(line_) << ": "
+        << (reason.empty() ? "It failed or was cancelled, and gave no reason." : reason) << std::endl;
 }
 
 void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Text.h"
+#include "Platform/Base/ScriptLine.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 
 #include <vector>
@@ -24,7 +24,7 @@ private:
     void nextWhenReady();
     void next();
     void takeFailure();
-    void run(const Ks::IString& line);
+    void run(const Ks::ScriptLine& line);
     /// Says what went wrong in the current line, and ends the run with a failure unless the line may fail.
     void fail(const Ks::IString& message);
     void tell(const Ks::HString& reason) const;

@@ -4,11 +4,12 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Python.h"
+#include "Platform/Base/ScriptLine.h"
 #include "Platform/Base/SecretLines.h"
 #include "Platform/Base/Test/TestMgr.h"
-#include "Platform/Base/Thread.h"
 
 #include <QtCore/QScopeGuard>
 
@@ -94,8 +95,11 @@ TextCommandResult TranscriptMgr::runStep(const IString& line) {
     ++get()->step_;
     TextCommandResult result = TextCommandMgr::get()->executeCommand(line);
     constexpr int patience = 10000;
-    waitFor([&] { return application->tasks()->nextDue() != 0 && application->tasks(0)->nextDue() != 0; },
-            patience);
+    waitUnlessClosing(
+        [&] { return application->tasks()->nextDue() != 0 && application->tasks(0)->nextDue() != 0; },
+        patience);
+    if (const IString late = TextCommandMgr::get()->takeFailure(); !late.empty() && result.code == 0)
+        return {1, late};
     return result;
 }
 
@@ -149,12 +153,17 @@ Status TranscriptMgr::replayText(const fs::path& file) {
             continue;
         while (isOpen(line) && number < lines.size())
             line += u'\n' + lines[number++];
-        const auto result = runStep(line.toStdWString());
-        if (result.code != 0) {
-            status.addError(ToIString(file.string()) + L":" + std::to_wstring(number) + L": " +
-                            result.message + L" (" + withoutSecrets(line.toStdWString()) + L")");
+        const ScriptLine step(line.toStdWString());
+        const auto result = runStep(step.command);
+        if (result.code == 0)
+            continue;
+        const IString failure = ToIString(file.string()) + L":" + std::to_wstring(number) + L": " +
+                                result.message + L" (" + withoutSecrets(step.command) + L")";
+        if (!step.mayFail) {
+            status.addError(failure);
             break;
         }
+        appLog(LogType::information, failure);
     }
     return status;
 }

@@ -5,6 +5,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Memory.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -420,6 +421,12 @@ HString Browser::getLastUsedProjectId() {
     const HString last = PlaceOptions::get()->lastProject();
     if (groups.find(last))
         return last;
+    // If the project was archived or deleted, a script has to choose another one. Nobody would look for its
+    // designs elsewhere.
+    const auto project = LocalService::get()->project(last);
+    const bool isInOtherHub = project && project->hubId != currentHubId();
+    if (!last.empty() && !isInOtherHub && TextCommandMgr::get()->runningTextCmds())
+        return {};
     for (const auto& group : groups) {
         if (!group->isExcluded() && group->permission(Actions::WRITE_ACTION))
             return group->id();

@@ -70,14 +70,13 @@ CloudFile describe(const Store::Item& item, int version) {
     return file;
 }
 
-Status checkFolder(const HString& id) {
-    const auto folder = LocalService::get()->folder(id);
+Status checkFolder(const std::optional<Store::Folder>& folder) {
     if (!folder || folder->trashed)
         return StatusCode::makeError(
             text("FolderGone", "The folder does not exist any more. Choose another one."), "NOT_FOUND");
-    if (LocalService::get()->role(id) >= Store::Role::editor)
+    if (LocalService::get()->role(folder->id) >= Store::Role::editor)
         return {};
-    const DesignState place = DesignStates::ofPlace(folder->projectId, id);
+    const DesignState place = DesignStates::ofPlace(folder->projectId, folder->id);
     return StatusCode::makeError(
         text("FolderReadOnly", "You can't save in this folder.") + L" " +
             (place.main() == DesignState::archivedProject ? place.reason()
@@ -175,7 +174,13 @@ bool CloudFileStore::authenticate() {
     return opened.isOk();
 }
 
+Status CloudFileStore::Data::ensureOpen() {
+    const std::lock_guard lock(opening);
+    return cache.folder().empty() ? open() : Status();
+}
+
 Status CloudFileStore::Data::open() {
+    const std::lock_guard lock(opening);
     IString userId;
     if (!BaseAuth::globalInstance()->getUserId(userId))
         return StatusCode::makeError(
@@ -199,6 +204,7 @@ Status CloudFileStore::Data::open() {
 bool CloudFileStore::logOut() {
     // Callers that wait for a download must not receive a file that no longer belongs to the session.
     stopNonUploadingThreads();
+    const std::lock_guard lock(data_->opening);
     data_->queue.open({}, {});
     data_->cache.open({});
     return true;
@@ -336,11 +342,11 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
         if (const auto project = service->project(file.projectId))
             file.parentFolderUrn = project->rootFolderId;
     }
-    if (const Status closed = checkFolder(file.parentFolderUrn); closed.isError()) {
+    const auto folder = service->folder(file.parentFolderUrn);
+    if (const Status closed = checkFolder(folder); closed.isError()) {
         status += closed;
         return {};
     }
-    const auto folder = service->folder(file.parentFolderUrn);
     // A design that is converted to a configured one hands its name on.
     if (!arguments.exists("converts") && isNameTaken(folder->id, file.name, file.extension)) {
         status.addError(

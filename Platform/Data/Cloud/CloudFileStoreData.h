@@ -18,14 +18,21 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     /// Opens the cache and the upload queue of the signed-in user. Returns an error if that isn't possible.
     Status open();
     /// Tries to open them again if that has failed at the sign-in.
-    Status ensureOpen() { return cache.folder().empty() ? open() : Status(); }
+    Status ensureOpen();
     void follow(const CloudFile& cached, const Store::Item& item);
     bool isAsRecorded(const CloudFile& cached);
     Status wait(std::function<Status()> work);
     Status fetch(const Store::Item& item, int number, Path& path);
+    bool findCached(const Store::Item& item, const CloudFile& wanted, const std::optional<CloudFile>& working,
+                    Path& path);
+    Status keep(const CloudFile& file, const Path& content, const std::optional<CloudFile>& working,
+                std::filesystem::file_time_type savedBefore);
     /// Returns an error with the reason if a reference is missing that should have been available.
     Status fetchReferences(const HString& versionUrn);
 
+    /// Locked while the cache and the queue are opened or closed, since downloads may open them too.
+    /// Recursive, since their listeners may call the store.
+    std::recursive_mutex opening;
     FileCache cache;
     /// Why the cache is closed, as the user has been told since the sign-in.
     IString toldReason;
@@ -40,8 +47,8 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
 
 /// Creates the record of an item from the service's data. `version` 0 means the newest version.
 CloudFile describe(const Store::Item& item, int version = 0);
-/// An error when nothing can be saved in a folder.
-Status checkFolder(const HString& id);
+/// An error when nothing can be saved in the folder, or when there is none.
+Status checkFolder(const std::optional<Store::Folder>& folder);
 /// Gives a record the name and place that its item has now.
 void followItem(CloudFile& file, const Store::Item& item);
 

@@ -119,6 +119,40 @@ Status ask() {
     return answer.isError() ? refusal(answer) : answer;
 }
 
+/// Says why nobody, or only this user, can't open the designs of a folder. The service is asked, since the
+/// known state of a design may be older.
+Status closedPlace(const Store::Item& item) {
+    return StatusCode::makeError(DesignStates::ofPlace(item.projectId, item.folderId).reason(),
+                                 "NO_PERMISSION");
+}
+
+/// Finds the service's file with the content of a version. Returns an error if it can't be downloaded now.
+Status findContent(const Store::Item& item, const HString& versionUrn, fs::path& content) {
+    if (Status status = ask(); status.isError())
+        return status;
+    const auto* const service = LocalService::get();
+    if (service->role(item.folderId) == Store::Role::none)
+        return closedPlace(item);
+    if (Processing::get().has(versionUrn))
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("KsData", "NotYetAvailable",
+                                            "This version is not yet available. Try again in a moment."),
+            "NOT_YET_AVAILABLE");
+    content = service->content(versionUrn);
+    if (content.empty())
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("KsData", "NoContent", "This version has no content."),
+            "NOT_FOUND");
+    if (std::error_code error; !fs::exists(content, error)) {
+        const IString advice = StringTable::getLocalizedString(
+            "KsData", "LostContent",
+            "The stored file of this version is missing. A backup of this folder brings it back:");
+        return StatusCode::makeError(advice + L" " + ToIString(content.parent_path().parent_path()),
+                                     "LOST_CONTENT");
+    }
+    return {};
+}
+
 CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
     if (status.isOk())
         return CloudFileStore::contentReady;
@@ -180,73 +214,36 @@ bool CloudFileStore::Data::isAsRecorded(const CloudFile& cached) {
     return isKnown;
 }
 
-/// Downloads one version into the cache. From any thread.
-Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& path) {
-    auto* service = LocalService::get();
-    const bool newest = number == 0 || number == item.tipVersion;
-    CloudFile file = describe(item, newest ? item.tipVersion : number);
-    // A save that waits for its upload is newer than all versions in the project.
-    const auto isAhead = [&] { return queue.hasSave(item.id); };
-    // An archived project is closed for everybody, even if there are cached copies. Only a save that waits
-    // for its upload can still be opened.
-    if (const auto project = service->project(item.projectId); project && project->archived && !isAhead())
-        return StatusCode::makeError(DesignStates::get()->ask(item.id).reason(), "NO_PERMISSION");
+/// Finds a cached file that can be used in place of a download.
+bool CloudFileStore::Data::findCached(const Store::Item& item, const CloudFile& wanted,
+                                      const std::optional<CloudFile>& working, Path& path) {
+    const bool isNewest = wanted.versionNumber == item.tipVersion;
     // A user who has lost access to the folder can only open his own saves that never arrived.
-    const bool hasAccess = service->role(item.folderId) != Store::Role::none;
-    auto working = cache.byId(item.id);
-    // The only cached copy may be one that earlier versions of other designs show. It isn't the working copy.
-    if (newest && working && EarlierVersions::isBesideWorkingCopy(working->localPath))
-        working.reset();
+    const bool hasAccess = LocalService::get()->role(item.folderId) != Store::Role::none;
     std::error_code error;
-    const auto savedAt = [&] {
-        return working ? fs::last_write_time(working->localPath, error) : fs::file_time_type();
-    };
-    const auto savedBefore = savedAt();
-    if (working && (hasAccess || isAhead() || neverArrived(*working)) &&
+    if (working && (hasAccess || queue.hasSave(item.id) || neverArrived(*working)) &&
         fs::exists(working->localPath, error)) {
         follow(*working, item);
         // A save may have been uploaded since the item was looked up.
-        const bool isNewer = working->versionNumber > file.versionNumber || isAhead();
-        if ((working->versionUrn == file.versionUrn || (newest && isNewer)) && isAsRecorded(*working)) {
+        const bool isNewer = working->versionNumber > wanted.versionNumber || queue.hasSave(item.id);
+        if ((working->versionUrn == wanted.versionUrn || (isNewest && isNewer)) && isAsRecorded(*working)) {
             path = working->localPath;
-            return {};
+            return true;
         }
     }
-    file.localPath = cache.place(item.id, newest ? 0 : number, file.name, file.extension);
-    // The session has ended, so the cache is closed.
-    if (file.localPath.is_relative())
-        return interrupted();
-    if (newest && working && working->localPath.parent_path() == file.localPath.parent_path()) {
-        file.localPath = working->localPath;
-        file.keepOffline = working->keepOffline;
-        file.openArguments = working->openArguments;
-    } else if (const auto older = cache.byId(file.versionUrn);
-               older && !newest && hasAccess && fs::exists(older->localPath, error)) {
-        follow(*older, item);
-        path = older->localPath;
-        return {};
-    }
-    if (Status status = ask(); status.isError())
-        return status;
-    if (!hasAccess)
-        return StatusCode::makeError(DesignStates::get()->ask(item.id).reason(), "NO_PERMISSION");
-    if (Processing::get().has(file.versionUrn))
-        return StatusCode::makeError(
-            StringTable::getLocalizedString("KsData", "NotYetAvailable",
-                                            "This version is not yet available. Try again in a moment."),
-            "NOT_YET_AVAILABLE");
-    const Path content = service->content(file.versionUrn);
-    if (content.empty())
-        return StatusCode::makeError(
-            StringTable::getLocalizedString("KsData", "NoContent", "This version has no content."),
-            "NOT_FOUND");
-    if (!fs::exists(content, error)) {
-        const IString advice = StringTable::getLocalizedString(
-            "KsData", "LostContent",
-            "The stored file of this version is missing. A backup of this folder brings it back:");
-        return StatusCode::makeError(advice + L" " + ToIString(content.parent_path().parent_path()),
-                                     "LOST_CONTENT");
-    }
+    const auto older = isNewest || !hasAccess ? std::nullopt : cache.byId(wanted.versionUrn);
+    if (!older || !fs::exists(older->localPath, error))
+        return false;
+    follow(*older, item);
+    path = older->localPath;
+    return true;
+}
+
+/// Puts the content of a version into the cache. `working` is the design's working copy, if there is one, and
+/// `savedBefore` the time of its last change before the download.
+Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
+                                  const std::optional<CloudFile>& working, fs::file_time_type savedBefore) {
+    std::error_code error;
     const bool isReplaced = working && working->localPath == file.localPath;
     std::unique_lock oneAtATime(replacing, std::defer_lock);
     if (isReplaced) {
@@ -254,14 +251,15 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         // Another thread may have downloaded the same version meanwhile.
         if (const auto now = cache.byPath(file.localPath); now && now->versionNumber >= file.versionNumber &&
                                                            fs::exists(file.localPath, error) &&
-                                                           isAsRecorded(*now)) {
-            path = file.localPath;
+                                                           isAsRecorded(*now))
             return {};
-        }
     }
     // During the download the user may save the design, and that save is newer. After a sign-out, nothing may
     // be written into the cache.
-    const auto isOvertaken = [&] { return isReplaced && (isAhead() || savedAt() != savedBefore); };
+    const auto isOvertaken = [&] {
+        return isReplaced &&
+               (queue.hasSave(file.lineageUrn) || fs::last_write_time(file.localPath, error) != savedBefore);
+    };
     const auto hasSession = [&] { return cache.folder() == file.localPath.parent_path().parent_path(); };
     const Path beside = file.localPath.parent_path() / ("." + Store::newId() + ".new");
     Status status = copyFile(content, beside);
@@ -276,16 +274,47 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     if (status.isOk() && !leavesSaved && ::rename(beside.c_str(), file.localPath.c_str()) != 0)
         status = FileUtil::failure(file.localPath, errno);
     fs::remove(beside, error);
-    if (leavesSaved) {
-        path = file.localPath;
-        return {};
-    }
-    if (const Path picture = service->thumbnail(file.versionUrn); status.isOk() && !picture.empty())
+    if (status.isError() || leavesSaved)
+        return status;
+    if (const Path picture = LocalService::get()->thumbnail(file.versionUrn); !picture.empty())
         copyFile(picture, Path(file.localPath).replace_extension("png"));
-    if (status.isOk())
-        status = cache.save(file);
+    return cache.save(file);
+}
+
+/// Downloads one version into the cache. From any thread.
+Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& path) {
+    if (Status closed = ensureOpen(); closed.isError())
+        return closed;
+    const bool isNewest = number == 0 || number == item.tipVersion;
+    CloudFile file = describe(item, isNewest ? item.tipVersion : number);
+    // An archived project is closed for everybody, even if there are cached copies. Only a save that waits
+    // for its upload can still be opened.
+    if (const auto project = LocalService::get()->project(item.projectId);
+        project && project->archived && !queue.hasSave(item.id))
+        return closedPlace(item);
+    auto working = cache.byId(item.id);
+    // The only cached copy may be one that earlier versions of other designs show. It isn't the working copy.
+    if (isNewest && working && EarlierVersions::isBesideWorkingCopy(working->localPath))
+        working.reset();
+    std::error_code error;
+    const auto savedBefore = fs::last_write_time(working ? working->localPath : Path(), error);
+    if (findCached(item, file, working, path))
+        return {};
+
+    file.localPath = cache.place(item.id, isNewest ? 0 : number, file.name, file.extension);
+    // The session has ended, so the cache is closed.
+    if (file.localPath.is_relative())
+        return interrupted();
+    if (isNewest && working && working->localPath.parent_path() == file.localPath.parent_path()) {
+        file.localPath = working->localPath;
+        file.keepOffline = working->keepOffline;
+        file.openArguments = working->openArguments;
+    }
+    Path content;
+    if (Status refused = findContent(item, file.versionUrn, content); refused.isError())
+        return refused;
     path = file.localPath;
-    return status;
+    return keep(file, content, working, savedBefore);
 }
 
 CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,

@@ -79,7 +79,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         refuses(
             StatusCode::makeError(text("ImportItemGone", "The item does not exist any more."), "NOT_FOUND")))
         return false;
-    if (refuses(checkFolder(existing ? existing->folderId : arguments["parentFolder"].asHString())))
+    if (refuses(checkFolder(
+            service().folder(existing ? existing->folderId : arguments["parentFolder"].asHString()))))
         return false;
     const auto answer = [&](const HString& lineage, const IString& itemName, const Path& file) {
         arguments["itemName"] = itemName;

@@ -112,6 +112,9 @@ private:
     void documentFullyOpened(DocumentEvent& event) override {
         Document* const document = event.document();
         const auto file = CloudFileStore::get()->fileByPath(toPath(document->path()));
+        std::error_code ignored;
+        if (file && fs::exists(unsentMark(file->localPath), ignored))
+            unsentSaves().try_emplace(file->localPath, Unsent::interrupted);
         if (file && file->isReady() && unsentSaves().contains(file->localPath) &&
             !document->isRecoveredFile() && !CloudFileStore::get()->isLineageQueued(file->lineageUrn) &&
             neverArrived(*file))
@@ -176,29 +179,25 @@ private:
         document->isCloudTipVersion(true);
     }
 
-    /// Finds saves of earlier sessions that were never uploaded. A new design that never arrived can only be
-    /// opened from its row in the job list, which is removed after a day. Then it becomes a recovery copy.
+    /// A new design that never arrived can only be opened from its row in the job list, which is removed
+    /// after a day. Then it becomes a recovery copy.
     void userAuthenticated(CloudFileStoreEvent&) override {
         std::set<HString> listed;
-        for (const auto& job : JobManager::Manager::get()->jobs()) {
-            const HString lineage = job->description()["attachment"]["lineageUri"].asHString();
-            listed.insert(lineage);
-            const auto file = CloudFileStore::get()->fileById(lineage);
-            if (file && job->type() == JobManager::Job::cloudSave && job->isCancelled())
-                unsentSaves().try_emplace(file->localPath, Unsent::cancelled);
-        }
-        std::error_code ignored;
+        for (const auto& job : JobManager::Manager::get()->jobs())
+            listed.insert(job->description()["attachment"]["lineageUri"].asHString());
         for (const CloudFile& file : CloudFileStore::get()->files()) {
-            if (file.isReady() && fs::exists(unsentMark(file.localPath), ignored))
-                unsentSaves().try_emplace(file.localPath, Unsent::interrupted);
-            else if (!file.isReady() && !listed.contains(file.lineageUrn))
+            if (!file.isReady() && !listed.contains(file.lineageUrn))
                 recoverNewDesign(file.lineageUrn);
         }
     }
 
     void uploadCanceled(CloudFileStoreEvent& event) override {
         endConversion(event);
-        unsentSaves().try_emplace(toPath(event.filePath), Unsent::cancelled);
+        const fs::path file = toPath(event.filePath);
+        unsentSaves().try_emplace(file, Unsent::interrupted);
+        // An import is cancelled too, and its file belongs to the user.
+        if (CloudFileStore::get()->isCloudFile(file))
+            std::ofstream(unsentMark(file));
     }
 
     /// Called before other documents that show the design open its file again. A cancelled save stays, since

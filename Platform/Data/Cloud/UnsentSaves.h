@@ -7,12 +7,13 @@
 /// Handles saves that are only in the cache, because their upload was cancelled or never queued.
 namespace Ks::CloudService {
 
-/// `interrupted` means that the program was killed before the save was queued.
-enum class Unsent { notQueued, interrupted, cancelled };
+/// `interrupted` means that the program was killed before the save was queued, or that the user has cancelled
+/// the upload.
+enum class Unsent { notQueued, interrupted };
 /// The design files of these saves, and why each wasn't uploaded. On the user-interface thread.
 std::map<std::filesystem::path, Unsent>& unsentSaves();
 /// Returns the path of a mark beside a cached file. The mark exists from the beginning of a save until it is
-/// queued. If the program is killed meanwhile, the mark remains.
+/// queued, and again when its upload is cancelled. So later sessions know that the save has not arrived.
 std::filesystem::path unsentMark(const std::filesystem::path& file);
 /// Restores the content from before such a save. Called when the save was stored in another design, or when
 /// the user has discarded it. On the user-interface thread.

@@ -27,24 +27,29 @@ std::vector<IString> distinctNames(const std::vector<const Document*>& documents
     std::vector<IString> names;
     for (const Document* const document : documents)
         names.push_back(document->displayName());
+    // Each design is looked up only once, since a script may have opened hundreds with the same name.
+    std::vector<std::vector<IString>> allMarks;
+    for (const Document* const document : documents)
+        allMarks.push_back(std::ranges::count(names, document->displayName()) > 1 ? marksOf(*document)
+                                                                                  : std::vector<IString>());
     std::vector<IString> distinct = names;
     for (std::size_t i = 0; i < documents.size(); ++i) {
-        std::vector<std::vector<IString>> others;
+        std::vector<const std::vector<IString>*> others;
         int number = 1;
         for (std::size_t other = 0; other < documents.size(); ++other) {
             if (other == i || names[other] != names[i])
                 continue;
-            others.push_back(marksOf(*documents[other]));
+            others.push_back(&allMarks[other]);
             number += other < i;
         }
         if (others.empty())
             continue;
-        const auto marks = marksOf(*documents[i]);
+        const auto& marks = allMarks[i];
         const auto found =
             std::ranges::find_if(marks, [&, column = std::size_t(0)](const IString& mark) mutable {
                 const std::size_t own = column++;
                 return !mark.empty() &&
-                       std::ranges::none_of(others, [&](const auto& other) { return other[own] == mark; });
+                       std::ranges::none_of(others, [&](const auto* other) { return (*other)[own] == mark; });
             });
         if (found != marks.end())
             distinct[i] += L" \u2013 " + *found;

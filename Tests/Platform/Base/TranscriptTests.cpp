@@ -45,16 +45,16 @@ TEST(Transcripts, SayThatTheDiskWasFull) {
     EXPECT_TRUE(transcripts->endRecording().isOk());
 }
 
-TEST(Transcripts, StopAtTheFirstFailureAndNameIt) {
+TEST(Transcripts, StopAtTheFirstFailureThatMayNotHappenAndNameIt) {
     const auto file = Tests::newFolder() / "steps.txt";
     Ks::FileUtil::writeFile(
-        file, "# begin\nTranscriptTest.Say one\nTranscriptTest.Say fail\nTranscriptTest.Say two\n");
+        file, "# begin\n-TranscriptTest.Say fail\nTranscriptTest.Say fail\nTranscriptTest.Say two\n");
     heard.clear();
     Ks::Status status;
     Ks::TranscriptMgr::get()->replay(file, status);
     EXPECT_THAT(Ks::ToHString(status.toString()),
                 testing::HasSubstr("steps.txt:3: no (TranscriptTest.Say fail)"));
-    EXPECT_EQ(heard, (std::vector<std::wstring>{L"one", L"fail"}));
+    EXPECT_EQ(heard, (std::vector<std::wstring>{L"fail", L"fail"}));
 }
 
 const Ks::TextCommandFunction runScript("TranscriptTest", "Run", "<file> Runs a script", "",

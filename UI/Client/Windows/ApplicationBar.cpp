@@ -349,11 +349,14 @@ void ApplicationBar::tabDirty(int index, bool dirty) {
 void ApplicationBar::setAvatarImages(int index, const std::vector<Ks::IString>& paths) {
     if (!eventHandlerAt(index))
         return;
-    auto& persons = widget_->strip->tabs[std::size_t(index)].persons;
-    persons.clear();
+    std::vector<QImage> persons;
     for (const Ks::IString& path : paths)
         persons.emplace_back(Ks::toQString(path));
-    widget_->strip->refresh(index);
+    // A refresh computes the sizes of all tabs.
+    if (auto& shown = widget_->strip->tabs[std::size_t(index)].persons; shown != persons) {
+        shown = std::move(persons);
+        widget_->strip->refresh(index);
+    }
 }
 
 void ApplicationBar::requestTabActivate(int index) {

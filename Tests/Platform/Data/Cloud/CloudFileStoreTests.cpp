@@ -145,6 +145,10 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
 }
 
 TEST_F(CloudFiles, AFolderThatCannotBeMadeIsNamedAndTriedAgain) {
+    const auto stored = create(L"Stored");
+    const HString lineage = store->fileByPath(stored)->lineageUrn;
+    save(stored, "first");
+    waitForUploads();
     store->logOut();
     const std::filesystem::path uploads = Ks::PathInfo::uploadsDirectory(),
                                 aside = uploads.string() + ".aside";
@@ -155,8 +159,12 @@ TEST_F(CloudFiles, AFolderThatCannotBeMadeIsNamedAndTriedAgain) {
     Ks::Status status;
     EXPECT_TRUE(store->createItem("VeltraDocType", L"Bracket", folder, "", JSONNode(), {}, status).empty());
     EXPECT_TRUE(status.matchingError("FILE")) << Ks::ToHString(status.toString());
+    auto content = CloudFileStore::contentReady;
+    EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
+    EXPECT_TRUE(CloudFileStore::whyNotDownloaded().matchingError("FILE"));
     std::filesystem::remove(uploads);
     std::filesystem::rename(aside, uploads);
+    EXPECT_EQ(store->downloadLatest(lineage, content), stored);
     save(create(L"Bracket"), "first");
     waitForUploads();
 }

@@ -175,6 +175,14 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestAndAllKeepTheirContent) {
         EXPECT_EQ(bodies(open(urn(number))), count) << number;
 }
 
+TEST_F(Versions, AnEarlierOneIsNotChangedWhenItsDesignIsRenamed) {
+    const Document* const first = open(urn(1));
+    run("Document.Rename Holder");
+    EXPECT_EQ(first->displayName(), L"Holder v1");
+    EXPECT_EQ(bracket->displayName(), L"Holder");
+    EXPECT_TRUE(documents->dirtyDocuments().empty());
+}
+
 TEST_F(Versions, AnotherOneNeverTakesThePlaceOfUnsavedWorkInAComponent) {
     Document* const pin = design("Pin");
     query<Comp::ComponentAssetAdapter>(bracket->activeAsset()->adapter())->insert(pin, root(bracket), {});
@@ -233,6 +241,8 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(store->getAllQueuedFiles().at(0).id)));
     store->startUploadThreads();
     closeAll();
+    // As after a restart, when the row in Job Status may be gone.
+    CloudService::unsentSaves().clear();
     Document* const again = open(lineage);
     EXPECT_EQ(bodies(again), before + 1);
     EXPECT_TRUE(again->isDirty())
@@ -257,8 +267,6 @@ TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
     closeAll();
     AutoSaveController::get()->remoteTermination(false);
     CloudService::unsentSaves().clear();
-    CloudFileStoreEvent started;
-    CloudFileStoreEventSource::get()->fireUserAuthenticated(started);
 
     EXPECT_EQ(bodies(open(lineage)), before + 1);
     EXPECT_TRUE(shown()->isDirty())

@@ -168,6 +168,12 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
         notifyNoPlace(L"docutility_nosavesynchronizing2", L"docutility_nosavesynchronizing2");
         return OpCode::keepOpen;
     }
+    if (result == SaveFileDialog::cancelled && !place.folder && save.status &&
+        Ks::TextCommandMgr::get()->runningTextCmds())
+        save.status->addError(
+            localizedString("LastProjectGone",
+                            "The project that was used last was archived or deleted. Choose "
+                            "another one with Dashboard.ActivateProject."));
     if (result != SaveFileDialog::confirmed)
         return result == SaveFileDialog::dontSave ? OpCode::dontSave : OpCode::keepOpen;
     if (place.show)

@@ -34,10 +34,12 @@ Ks::IString helpLink(const wchar_t* topic) {
     return address.empty() ? L"<a>" : L"<a href=\"" + Ks::Strings::sanitizeName(address) + L"\">";
 }
 
+/// Users see a notice with the reason. Scripts only get the status.
 bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) {
-    status.addError(localizedString("NotSavedReadOnly",
-                                    "%1% was not saved to its project. Use Save As to keep the changes.",
-                                    document->displayName()),
+    const Ks::IString text = localizedString(
+        "NotSavedReadOnly", "%1% was not saved to its project. Use Save As to keep the changes.",
+        document->displayName());
+    status.addError(Ks::Strings::trimmed(text + L" " + Ks::DesignStates::get()->of(*document).reason()),
                     code);
     status.reported(true);
     return false;

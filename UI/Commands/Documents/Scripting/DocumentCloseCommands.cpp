@@ -2,6 +2,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -110,6 +111,13 @@ Result rename(const Parameters& parameters) {
             renameInProject(Ks::ToHString(document->lineageId()), Ks::ToHString(parameters[0]));
         if (renamed.isError())
             return Result(renamed);
+        // An earlier version can't be saved, so it must not count as changed. Its name ends with its number.
+        if (Ks::EarlierVersions::isEarlierVersion(*document)) {
+            CommandContext context = CommandContext::emptyContext();
+            context.addArgument("extUrn", document->lineageId());
+            context.addArgument("name", parameters[0]);
+            return CommandRun(L"CyclonRefreshRenamedItemCommand", context).result();
+        }
     }
     document->documentName(parameters[0]);
     return {};
