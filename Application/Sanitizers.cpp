@@ -3,6 +3,12 @@
 
 #if __has_feature(address_sanitizer)
 
+#include <tbb/global_control.h>
+
+/// Many tests run at the same time. If each of them drew with all processors, its threads would mostly wait
+/// for each other.
+static const tbb::global_control twoThreads(tbb::global_control::max_allowed_parallelism, 2);
+
 /// Qt's web engine deletes some of its objects with another size. Freed memory is kept for a while, to find
 /// later uses of it. With the usual limit, tests would always need new memory, which is slow.
 extern "C" const char* __asan_default_options() {

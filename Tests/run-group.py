@@ -1,4 +1,4 @@
-"""run-suite.py PROGRAM TEST...: runs tests in one process, since starting a process takes longer than most tests.
+"""run-group.py PROGRAM TEST...: runs tests in one process, since starting a process takes longer than most tests.
 
 A test that fails there is repeated alone, and that result counts."""
 import re
