@@ -88,6 +88,26 @@ TEST_F(Look, TheSelectionIsTheSameOnEveryColourAndHasAnOutline) {
     }
 }
 
+TEST_F(Look, EdgesAndOutlinesAreAsThickOnScreensWithSmallPixels) {
+    MeshNode* const box = add(Shapes::box({-5, -5, 0}, {5, 5, 1}));
+    lookFrom({0, 0, 50});
+    fragment->renderParams()->visualStyle(Lumo::Scene::shadedWithVisibleEdges);
+    const auto linePixels = [&](int scale) {
+        const QImage picture = renderer.draw(*view, size * scale, scale);
+        const int row = picture.height() / 2;
+        const QRgb outside = picture.pixel(0, row), inside = picture.pixel(picture.width() / 2, row);
+        int count = 0;
+        for (int x = 0; x < picture.width(); ++x)
+            count += picture.pixel(x, row) != outside && picture.pixel(x, row) != inside;
+        return count;
+    };
+    for (const Emphasis emphasis : {Emphasis::none, Emphasis::selected}) {
+        box->emphasize(emphasis);
+        EXPECT_GE(linePixels(1), 2);
+        EXPECT_EQ(linePixels(2), 2 * linePixels(1));
+    }
+}
+
 TEST_F(Look, DrawnByHandSidesDifferAndTheSelectionKeepsItsColour) {
     MeshNode* const cube = add(Shapes::box({-4, -4, -4}, {4, 4, 4}));
     lookFrom({50, 50, 50});
