@@ -71,7 +71,7 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
     solidsShown_ = params_->visualStyle() < Lumo::Scene::wireframe;
     if (solidsShown_)
         colors_.edge = inkOnSolids;
-    ground_.begin(*params_, scene_, projection_, isFirst && colors.top.alpha > 0);
+    ground_.begin(*params_, scene_, projection_, scale, isFirst && colors.top.alpha > 0);
     lighting_ = Lighting(*rays_, ground_.daylight().up, params_->nprEffect());
     reach_ = reachOfSolids();
 
