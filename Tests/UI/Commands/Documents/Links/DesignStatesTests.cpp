@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/DistinctNames.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
@@ -13,6 +14,7 @@
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/IAssetShell.h"
+#include "UI/Client/Windows/Shortcuts.h"
 
 using namespace Ks;
 using testing::HasSubstr;
@@ -259,6 +261,23 @@ TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
     Tests::waitUntil([&] { return inner->instances().at(0)->targetComponent() != nullptr; });
     EXPECT_TRUE(inner->instances().at(0)->targetComponent());
     EXPECT_FALSE(notice(L"missingReferences"));
+}
+
+TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
+    const auto pressDelete = [] {
+        Ku::ShortcutEvent event("Del");
+        Ku::ShortcutEventSource::get()->fireUnavailable(event);
+        return ToHString(notice(EIPMgr::waitingNotice).value_or(NotificationInfo()).message);
+    };
+    selectComponent();
+    run("Commands.Start EditInPlaceCmd");
+    EXPECT_THAT(pressDelete(), HasSubstr("Finish Edit in Place first"));
+    const ObjectPath body = ObjectPath(componentOf(rack)).child(root(pin)->bodies().at(0));
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(body)});
+    EXPECT_THAT(pressDelete(), HasSubstr(pinName));
+    run("Commands.Start EndEditInPlaceCmd");
+    EXPECT_FALSE(notice(EIPMgr::waitingNotice));
+    EXPECT_THAT(pressDelete(), HasSubstr(pinName));
 }
 
 TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {
