@@ -270,6 +270,19 @@ TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
     EXPECT_FALSE(notice(L"missingReferences"));
 }
 
+TEST_F(AssemblyWithComponent, IsInsertedAgainFromTheFolderOfTheLastTime) {
+    const Document* const shelf = newDesign(L"Shelf");
+    auto* const user = Ku::DialogScript::get();
+    user->add(L"projectTree", ToIString(project.name));
+    user->add(L"folderTable", L"Small", true);
+    for (std::size_t count = 1; count < 3; ++count) {
+        user->add(L"folderTable", ToIString(pinName));
+        user->add(L"SaveButton", L"click");
+        run("Commands.Start VeltraImportCommand");
+        EXPECT_EQ(root(shelf)->instances().size(), count);
+    }
+}
+
 TEST_F(AssemblyWithComponent, IsMovedOnAfterACancelledSave) {
     const auto running = [] {
         const auto* const command = Ku::CommandMgr::getActiveCommandManager(-1)->activeCommand();
