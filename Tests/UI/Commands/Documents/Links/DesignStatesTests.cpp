@@ -375,6 +375,11 @@ TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
     EXPECT_THAT(ToHString(notice(L"designUsedByOthers")->message), HasSubstr(pinName));
     EIPMgr::get()->endEditInPlace(rack);
     EXPECT_FALSE(notice(L"designUsedByOthers"));
+
+    addBody(pin, L"Head", 2);
+    save(rack);
+    ASSERT_TRUE(notice(L"docutils_leftout")) << "the assembly was saved without the change of its component";
+    EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr(pinName));
 }
 
 TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
