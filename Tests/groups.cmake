@@ -5,8 +5,9 @@ if(NOT CTEST_CONFIGURATION_TYPE STREQUAL "groups")
 endif()
 
 cmake_policy(VERSION 3.25)
-# Each test of these suites runs in its own process, since earlier tests would influence it.
-set(apart BatchRendering Teams WorkingTogether)
+# These tests run in their own process, since earlier tests would influence them. So do all of ApplicationTests, which
+# start the program themselves.
+set(apart "^(Teams\\.|BatchRendering.JobsThatAKillInterruptedFailOrGoOn|WorkingTogether.each_banner_has_its_way_out)")
 
 set(environment "QT_QPA_PLATFORM=offscreen")
 execute_process(COMMAND env ${environment} ${program} --gtest_list_tests
@@ -18,7 +19,7 @@ foreach(line IN LISTS lines)
     string(STRIP "${line}" name)
     if(NOT line MATCHES "^ ")
         string(REGEX REPLACE "\\.$" "" suite ${name})
-    elseif(suite IN_LIST apart OR program MATCHES "/ApplicationTests$")  # these tests start the program themselves
+    elseif("${suite}.${name}" MATCHES "${apart}" OR program MATCHES "/ApplicationTests$")
         set_tests_properties(${suite}.${name} PROPERTIES LABELS groups)  # the test already exists
     else()
         list(APPEND together ${suite}.${name})

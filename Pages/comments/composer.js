@@ -16,6 +16,8 @@ function editor(draft, { placeholder, message, extras = () => [], tools = () => 
     const post = (event) => {
         event.preventDefault();
         if (draft.status || !draft.text.trim()) return;
+        // The button that was used is disabled until the comment is posted.
+        field.focus();
         send(draft, ...message(draft));
     };
     const cancel = () => {

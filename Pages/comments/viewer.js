@@ -27,6 +27,7 @@ async function saveImage() {
 
 const close = () => call("closeSelf");
 const place = make("main", { className: "place full" });
+const leave = make("button", { onclick: close }, text("Close"));
 const save = make("button", { className: "main", disabled: true, onclick: saveImage }, text("Save As..."));
 document.body.append(
     place,
@@ -35,10 +36,11 @@ document.body.append(
         { className: "bar" },
         make("h2", { className: "clipped" }, info.author),
         make("span", { className: "quiet grow clipped" }, [info.versionStr, info.creationTime].filter(Boolean).join(" · ")),
-        make("button", { onclick: close }, text("Close")),
+        leave,
         save,
     ),
 );
+leave.focus();
 addEventListener("keydown", ({ key }) => key === "Escape" && close());
 load(place, download, (src) => {
     put(place, make("img", { src, alt: document.title }));

@@ -202,6 +202,8 @@ function onKey(event) {
     if (event.key === "F5") read(false);
     else if ((event.key === "f" && event.ctrlKey) || (event.key === "/" && !isTyping)) searching.input.focus();
     else if ((event.key === "Backspace" && !isTyping) || (event.key === "ArrowUp" && event.altKey)) steps().at(-2)?.run();
+    else if (event.key.startsWith("Arrow") && document.activeElement === document.body)
+        (document.querySelector("main .state button") ?? listing.list).focus();
     else return;
     event.preventDefault();
 }

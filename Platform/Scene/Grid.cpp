@@ -7,7 +7,7 @@ namespace Ks::Scene {
 /// The smallest distance in pixels between the lines of an adaptive grid.
 constexpr double densest = 14;
 
-Grid::Grid(const IRenderParams& params, const BBox& solids, const Projection& projection) {
+Grid::Grid(const IRenderParams& params, const BBox& solids, const Projection& projection, double scale) {
     const DrGePlane plane = params.calculateGroundPlane(solids);
     normal = plane.normal();
     origin = plane.pointOnPlane();
@@ -20,7 +20,7 @@ Grid::Grid(const IRenderParams& params, const BBox& solids, const Projection& pr
         return;
     }
     // Cells of 1, 10, 100 … units of the design.
-    const double pixel = projection.pixelSize(std::max(projection.targetDepth(), 1e-9));
+    const double pixel = projection.pixelSize(std::max(projection.targetDepth(), 1e-9)) * scale;
     const double step = std::log10(pixel * densest / params.gridUnit());
     minor = params.gridUnit() * std::pow(10, std::ceil(step));
     major = minor * 10;

@@ -6,7 +6,8 @@ namespace Ks::Scene {
 
 /// The layout grid as a view draws it at one moment.
 struct Grid {
-    Grid(const IRenderParams& params, const BBox& solids, const Projection& projection);
+    /// A line of width 1 is `scale` pixels of the projection wide.
+    Grid(const IRenderParams& params, const BBox& solids, const Projection& projection, double scale = 1);
     /// The grid for a view of this size.
     static Grid of(const ViewFragment& fragment, Size2 size);
 

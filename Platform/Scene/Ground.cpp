@@ -36,8 +36,8 @@ Floats lineAt(Floats place, Floats perPixel, float cell) {
 }  // namespace
 
 void Ground::begin(const IRenderParams& params, std::shared_ptr<const TracedScene> scene,
-                   const Projection& projection, bool isShown) {
-    const Grid grid(params, scene->bounds(), projection);
+                   const Projection& projection, double scale, bool isShown) {
+    const Grid grid(params, scene->bounds(), projection, scale);
     const Vec up(grid.normal);
     u_ = Vec(grid.u);
     v_ = Vec(grid.v);
@@ -50,6 +50,7 @@ void Ground::begin(const IRenderParams& params, std::shared_ptr<const TracedScen
     fineCell_ = float(grid.minor);
     coarseCell_ = float(grid.major);
     fineness_ = float(grid.minorOpacity);
+    scale_ = float(scale);
     // In a wireframe there are no shadows.
     hasShadow_ = isShown_ && params.groundPlaneEnabled() && params.groundShadowEnabled() &&
                  params.visualStyle() < Lumo::Scene::wireframe && !scene->solids().empty();
@@ -93,8 +94,8 @@ Ground::Sight Ground::look(const Rays& rays, float x, float y) const {
         sight.shade[i] = isHit[i] && slope[i] < 0 ? shadow_.at(u[i], v[i]) : 0;
     if (!hasGrid_)
         return sight;
-    // The distance on the ground between one pixel and the next.
-    const Floats pixel = rays.pixelSize(0) + (rays.pixelSize(1) - rays.pixelSize(0)) * distance;
+    // The size of a line of width 1 on the ground.
+    const Floats pixel = (rays.pixelSize(0) + (rays.pixelSize(1) - rays.pixelSize(0)) * distance) * scale_;
     const auto perPixel = [&](const Vec& axis, Floats axisHeading) {
         const auto moves = [&](const Vec& step) {
             return abs(axis.dot(step) - axisHeading * perSlope * light_.up.dot(step));

@@ -19,9 +19,9 @@ public:
         Floats line, shade;
     };
 
-    /// `isShown` is false for pictures without a background.
+    /// A line of width 1 is `scale` pixels wide. `isShown` is false for pictures without a background.
     void begin(const IRenderParams& params, std::shared_ptr<const TracedScene> scene,
-               const Projection& projection, bool isShown);
+               const Projection& projection, double scale, bool isShown);
     /// Sends another round of rays for a sharper shadow.
     void refine();
 
@@ -40,6 +40,7 @@ private:
     float height_ = 0;
     /// The spacing of the fine and the coarse lines, and how clearly the fine ones show.
     float fineCell_ = 1, coarseCell_ = 10, fineness_ = 1;
+    float scale_ = 1;
     GroundShadow shadow_;
 };
 

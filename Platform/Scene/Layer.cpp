@@ -55,10 +55,12 @@ QPointF shiftOf(int sample) {
 
 }  // namespace
 
-void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 picture, bool isFirst) {
+void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 picture, double scale,
+                  bool isFirst) {
     area_ = fragment.viewport()->pixels(picture);
     width_ = area_.width();
     height_ = area_.height();
+    edgeWidth_ = std::max(1, int(std::lround(scale)));
     isFirst_ = isFirst;
     colors_ = colors;
     params_ = fragment.renderParams();
@@ -69,7 +71,7 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
     solidsShown_ = params_->visualStyle() < Lumo::Scene::wireframe;
     if (solidsShown_)
         colors_.edge = inkOnSolids;
-    ground_.begin(*params_, scene_, projection_, isFirst && colors.top.alpha > 0);
+    ground_.begin(*params_, scene_, projection_, scale, isFirst && colors.top.alpha > 0);
     lighting_ = Lighting(*rays_, ground_.daylight().up, params_->nprEffect());
     reach_ = reachOfSolids();
 
@@ -112,7 +114,7 @@ QRect Layer::reachOfSolids() const {
         corners << QPointF(std::clamp(p.x, 0.0, double(width_)),
                            std::clamp(height_ - p.y, 0.0, double(height_)));
     }
-    constexpr int margin = outlineReach + 2;
+    const int margin = (outlineReach + 2) * edgeWidth_;
     return corners.boundingRect().toAlignedRect().adjusted(-margin, -margin, margin, margin) & whole;
 }
 
@@ -350,28 +352,31 @@ void Layer::drawEdges(Frame& frame, QPointF shift) const {
     const auto line = pixel(Vec(colors_.edge));
     const auto* const surfaces = frame.surfaces.data();
     const auto* const depths = frame.depths.data();
+    // Pixels at this distance are compared, so that edges are as wide.
+    const int step = edgeWidth_;
+    const float gap = 30 * float(step);
     forRows(reach_.top(), reach_.bottom() + 1, [&](int y) {
-        const auto row = indexOf(0, y), below = indexOf(0, std::min(y + 1, height_ - 1)),
-                   above = indexOf(0, std::max(y - 1, 0));
+        const int above = std::max(y - step, 0), below = std::min(y + step, height_ - 1);
         for (int x = reach_.left(); x <= reach_.right(); ++x) {
-            const auto at = row + std::size_t(x), right = x + 1 < width_ ? at + 1 : at,
-                       left = x > 0 ? at - 1 : at;
-            const auto under = below + std::size_t(x), over = above + std::size_t(x);
+            const int left = std::max(x - step, 0), right = std::min(x + step, width_ - 1);
+            const auto at = indexOf(x, y);
             const auto surface = surfaces[at];
             // An edge where a face hides a part of itself: the depth changes more than a slope could explain.
             const auto breaks = [&](std::size_t a, std::size_t b) {
                 const float before = depths[at] - depths[a], after = depths[b] - depths[at];
-                return std::abs(after - before) > 30 * rays_->pixelSize(depths[at]) &&
+                return std::abs(after - before) > gap * rays_->pixelSize(depths[at]) &&
                        std::abs(after) > 4 * std::abs(before) && surface == surfaces[a];
             };
-            const auto ends = [&](std::size_t next, QPoint place) {
+            const auto ends = [&](QPoint place) {
+                const auto next = indexOf(place.x(), place.y());
                 return surface != surfaces[next] &&
                        (surface == 0 || surfaces[next] == 0 ||
-                        std::abs(depths[next] - depths[at]) > 30 * rays_->pixelSize(depths[at]) ||
+                        std::abs(depths[next] - depths[at]) > gap * rays_->pixelSize(depths[at]) ||
                         !areOverlapping(frame, {x, y}, place, shift));
             };
-            if (ends(right, {x + 1, y}) || ends(under, {x, y + 1}) ||
-                (surface != 0 && (breaks(left, right) || breaks(over, under))))
+            if (ends({right, y}) || ends({x, below}) ||
+                (surface != 0 && (breaks(indexOf(left, y), indexOf(right, y)) ||
+                                  breaks(indexOf(x, above), indexOf(x, below)))))
                 frame.pixels[at] = mix(frame.pixels[at], line, 205);
         }
     });
@@ -391,11 +396,11 @@ void Layer::drawOutlines(Frame& frame) const {
     forRows(reach_.top(), reach_.bottom() + 1, [&](int y) {
         for (int x = reach_.left(); x <= reach_.right(); ++x) {
             auto& target = frame.pixels[indexOf(x, y)];
-            if (const auto [least, most] = around(x, y, 1); least != most) {
+            if (const auto [least, most] = around(x, y, edgeWidth_); least != most) {
                 const Color& color = most == Emphasis::selected ? colors_.selection : colors_.highlight;
                 target = mix(target, pixel(Vec(color)), of256(color.alpha));
             } else if (most != Emphasis::selected &&
-                       around(x, y, outlineReach).second == Emphasis::selected) {
+                       around(x, y, outlineReach * edgeWidth_).second == Emphasis::selected) {
                 target = mix(target, white, of256(0.75f * colors_.selection.alpha));
             }
         }

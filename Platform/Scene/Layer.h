@@ -14,8 +14,10 @@ namespace Ks::Scene {
 /// smoother and shadows finer, but nothing is ever grainy.
 class Layer {
 public:
-    /// Sends one ray through the middle of each pixel. Only the first layer has a background and a ground.
-    void begin(const ViewFragment& fragment, const ViewColors& colors, Size2 picture, bool isFirst);
+    /// Sends one ray through the middle of each pixel. Only the first layer has a background and a ground. A
+    /// line of width 1 is `scale` pixels wide.
+    void begin(const ViewFragment& fragment, const ViewColors& colors, Size2 picture, double scale,
+               bool isFirst);
     /// Does a small part of a round. Each round sends rays a little beside the middle of the pixels, and more
     /// rays for shadows.
     void refine();
@@ -69,6 +71,8 @@ private:
 
     Rect2 area_;
     int width_ = 0, height_ = 0;
+    /// How many pixels wide edges are.
+    int edgeWidth_ = 1;
     bool isFirst_ = true;
     ViewColors colors_;
     StrongRef<IRenderParams> params_;

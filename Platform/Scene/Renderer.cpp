@@ -27,7 +27,7 @@ struct Renderer::State {
         const auto& fragments = view.viewFragments();
         layers.resize(size.isEmpty() ? 0 : fragments.size());
         for (std::size_t i = 0; i < layers.size(); ++i)
-            layers[i].begin(*fragments[i], colors, {size.width(), size.height()}, i == 0);
+            layers[i].begin(*fragments[i], colors, {size.width(), size.height()}, scale, i == 0);
     }
     int rounds() const {
         return layers.empty() ? shadowRounds : std::ranges::min_element(layers, {}, &Layer::rounds)->rounds();
@@ -97,7 +97,7 @@ QImage Renderer::withOverlays(ViewNode& view, QSize size, const QImage& model, d
     picture.setDevicePixelRatio(scale);
     for (std::size_t i = 1; i < fragments.size(); ++i) {
         Layer layer;
-        layer.begin(*fragments[i], view.colors(), {size.width(), size.height()}, false);
+        layer.begin(*fragments[i], view.colors(), {size.width(), size.height()}, scale, false);
         layer.paint(picture);
     }
     return picture;

@@ -64,7 +64,7 @@ void ShapePainter::paint(const TracedScene& scene, int visualStyle, bool fills) 
     if (visualStyle == wireframe)
         solidEdges(scene, {colors_.edge, 1.15f * scale_, 0.9f, false, Part::all, true});
     else if (visualStyle == shadedWithHiddenEdges || visualStyle == wireframeWithHiddenEdges)
-        solidEdges(scene, {colors_.edge, 1, 0.45f, true, Part::covered, true});
+        solidEdges(scene, {colors_.edge, scale_, 0.45f, true, Part::covered, true});
     for (const auto& shape : scene.shapes())
         if (shape.node->fill() > 0)
             paint(shape);
@@ -304,14 +304,17 @@ void ShapePainter::blend(int x, int y, const Color& color, float part) {
 bool ShapePainter::isIn(Part part, int x, int y, double depth) const {
     if (part != Part::covered)
         return part == Part::all || isBehind(x, y, depth) == (part == Part::hidden);
-    return isBehind(std::max(x - 1, 0), y, depth) && isBehind(std::min(x + 1, area_.width() - 1), y, depth) &&
-           isBehind(x, std::max(y - 1, 0), depth) && isBehind(x, std::min(y + 1, area_.height() - 1), depth);
+    const int step = std::max(1, int(std::lround(scale_)));
+    return isBehind(std::max(x - step, 0), y, depth) &&
+           isBehind(std::min(x + step, area_.width() - 1), y, depth) &&
+           isBehind(x, std::max(y - step, 0), depth) &&
+           isBehind(x, std::min(y + step, area_.height() - 1), depth);
 }
 
 bool ShapePainter::isBehind(int x, int y, double depth) const {
     const double there = depths_[std::size_t(y) * std::size_t(area_.width()) + std::size_t(x)];
     // A line on the surface itself counts as in front of it.
-    return depth > there + 2.5 * projection_.pixelSize(std::abs(there));
+    return depth > there + 2.5 * scale_ * projection_.pixelSize(std::abs(there));
 }
 
 }  // namespace Ks::Scene

@@ -141,7 +141,7 @@ IString DesignState::reason() const {
     const IString fact = text(about.key, about.text);
     if (about.remedy == Remedy::restore)
         return fact + L" " +
-               (mayRestore ? text("RestoreIt", "Restore it, then try again.")
+               (mayRestore ? text("RestoreIt", "Restore it to go on using the design.")
                            : text("AskToRestore", "Ask an administrator of its project to restore it."));
     const IString whole = main() == reserved ? (boost::wformat(fact) % holder).str() : fact;
     return isReadOnly() && has(newerVersion) ? whole + L" " + text(newer.key, newer.text) : whole;

@@ -87,6 +87,7 @@ struct NoticeWatch : DocumentEventSite, AssetEventSite {
 
 void EIPMgr::hideNotice(const Document* document) {
     NotificationStore::get()->deleteNotification(noticeOf(document));
+    NotificationStore::get()->deleteNotification(waitingNotice);
 }
 
 bool EIPMgr::canEditInPlace(const ObjectPath& instance) {

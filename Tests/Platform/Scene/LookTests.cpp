@@ -88,6 +88,45 @@ TEST_F(Look, TheSelectionIsTheSameOnEveryColourAndHasAnOutline) {
     }
 }
 
+TEST_F(Look, EdgesAndOutlinesAreAsThickOnScreensWithSmallPixels) {
+    MeshNode* const box = add(Shapes::box({-5, -5, 0}, {5, 5, 1}));
+    lookFrom({0, 0, 50});
+    fragment->renderParams()->visualStyle(Lumo::Scene::shadedWithVisibleEdges);
+    const auto linePixels = [&](int scale) {
+        const QImage picture = renderer.draw(*view, size * scale, scale);
+        const int row = picture.height() / 2;
+        const QRgb outside = picture.pixel(0, row), inside = picture.pixel(picture.width() / 2, row);
+        int count = 0;
+        for (int x = 0; x < picture.width(); ++x)
+            count += picture.pixel(x, row) != outside && picture.pixel(x, row) != inside;
+        return count;
+    };
+    for (const Emphasis emphasis : {Emphasis::none, Emphasis::selected}) {
+        box->emphasize(emphasis);
+        EXPECT_GE(linePixels(1), 2);
+        EXPECT_EQ(linePixels(2), 2 * linePixels(1));
+    }
+}
+
+TEST_F(Look, TheGridIsTheSameOnScreensWithSmallPixels) {
+    fragment->renderParams()->layoutGrid(true);
+    lookFrom({3, 50, 3}, -DrGeVector3d::kZAxis);
+    const QImage usual = renderer.draw(*view, size);
+    const QImage fine = renderer.draw(*view, size * 2, 2).scaled(size, {}, Qt::SmoothTransformation);
+    const auto row = [](const QImage& picture) {
+        std::vector<int> grays;
+        for (int x = 0; x < picture.width(); ++x)
+            grays.push_back(qGray(picture.pixel(x, 50)));
+        return grays;
+    };
+    const auto [dark, light] = std::ranges::minmax(row(usual));
+    EXPECT_GT(light - dark, 3) << "there must be a line";
+    EXPECT_THAT(row(fine), testing::Pointwise(testing::Truly([](const auto& pair) {
+                                                  return std::abs(std::get<0>(pair) - std::get<1>(pair)) <= 1;
+                                              }),
+                                              row(usual)));
+}
+
 TEST_F(Look, DrawnByHandSidesDifferAndTheSelectionKeepsItsColour) {
     MeshNode* const cube = add(Shapes::box({-4, -4, -4}, {4, 4, 4}));
     lookFrom({50, 50, 50});

@@ -13,6 +13,7 @@
 
 #include <QtCore/QPointer>
 #include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QFrame>
 #include <QtWidgets/QGridLayout>
 #include <QtWidgets/QLabel>
@@ -76,6 +77,16 @@ public:
         }
     }
 
+    /// The notice stays while one of its buttons has the focus.
+    void leaveLater() {
+        QTimer::singleShot(8000, this, [this] {
+            if (isAncestorOf(QApplication::focusWidget()))
+                leaveLater();
+            else
+                deleteLater();
+        });
+    }
+
     const Ks::IString id;
     const bool closable;
 };
@@ -136,7 +147,7 @@ private:
         const bool stays = info.presentation == Ks::NotificationInfo::stickyToast ||
                            info.type == Ks::NotificationInfo::error;
         if (!stays)
-            QTimer::singleShot(8000, notice, &QWidget::deleteLater);
+            notice->leaveLater();
         notice->show();
         arrange();
     }

@@ -431,7 +431,8 @@ void LayoutWindow::arrange() {
     // has asked for, the last one first. The others follow in the order of their "GivesWay".
     std::ranges::stable_sort(panels, {}, [this](const PanelWindow* panel) {
         const auto place = std::ranges::find(opened_, panel->area());
-        return std::tuple(!panel->isTabbed(), place - opened_.begin(), panel->area()->parameter(L"GivesWay"));
+        return std::tuple(!panel->isTabbed(), place - opened_.begin(),
+                          Ks::toQString(panel->area()->parameter(L"GivesWay")).toInt());
     });
     std::erase_if(panels, [this](const PanelWindow* panel) {
         return panel->area()->collapsed() && !isFoldedForRoom(panel->area()) && !panel->isTabbed();

@@ -11,6 +11,7 @@
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Support/Picture.h"
+#include "UI/Client/Support/TabOrder.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/QTMainWindow.h"
@@ -224,19 +225,28 @@ bool QTMainWindow::focusNextPrevChild(bool next) {
         canvas->setFocus();
         return true;
     }
+    // After the last panel come the notices, which lie over the page, then the bar above it.
+    QList<QWidget*> parts = findChildren<QWidget*>("notice", Qt::FindDirectChildrenOnly);
+    std::ranges::sort(parts, {}, &QWidget::y);
+    orderTabStops(parts << bar_->widget());
     // Qt moves panels that are behind another tab out of the window. They are skipped, since the user
     // couldn't see the focus there.
-    const auto isBeyondEdge = [focus] {
-        const QWidget* widget = QApplication::focusWidget();
-        while (widget && widget != focus && !widget->isWindow() && widget->geometry().right() >= 0)
+    const auto isBeyondEdge = [](const QWidget* widget) {
+        while (widget && !widget->isWindow() && widget->geometry().right() >= 0)
             widget = widget->parentWidget();
-        return widget && widget != focus && !widget->isWindow();
+        return widget && !widget->isWindow();
     };
-    bool isMoved = false;
-    do
-        isMoved = QMainWindow::focusNextPrevChild(next);
-    while (isMoved && isBeyondEdge());
-    return isMoved;
+    const QWidget* firstSkipped = nullptr;
+    while (QMainWindow::focusNextPrevChild(next)) {
+        const QWidget* const reached = QApplication::focusWidget();
+        if (!isBeyondEdge(reached))
+            return true;
+        if (reached == firstSkipped)
+            return false;
+        if (!firstSkipped)
+            firstSkipped = reached;
+    }
+    return false;
 }
 
 WorkspaceWindow::WorkspaceWindow(int index) : index_(index) {

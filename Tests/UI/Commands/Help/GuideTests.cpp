@@ -155,6 +155,8 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
 
     switchTo(L"VeltraSolidEnvironment");
     EXPECT_TRUE(guide().visible());
+    EXPECT_TRUE(options.wantToShowDataPanel()) << "the user hasn't asked for the guide";
+    start(L"GuideOpenCommand");
     EXPECT_FALSE(options.wantToShowDataPanel())
         << "the window is too narrow for the guide and the data panel";
     switchTo(L"VeltraRenderEnvironment");

@@ -87,6 +87,7 @@ TEST_F(CaptureImage, TheDialogConvertsInchesKeepsTheShapeAndRemembers) {
         sizes->setCurrentText("1920 x 1080 (16:9)");
         EXPECT_EQ(size(), QSize(1920, 1080));
         EXPECT_FALSE(edit("lineEditWidth")->isEnabled());
+        EXPECT_EQ(edit("lineEditWidth")->text() + "x" + edit("lineEditHeight")->text(), "1920x1080");
         sizes->setCurrentText("Custom...");
         dialog.findChild<QComboBox*>("comboBoxWidthUnit")->setCurrentText("Inches");
         EXPECT_EQ(edit("lineEditWidth")->text(), "11.11");

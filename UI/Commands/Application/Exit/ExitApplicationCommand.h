@@ -31,10 +31,10 @@ protected:
 private:
     static bool confirmRenders();
     static bool confirmJobs();
-    static bool closeChangedDocuments();
-    static bool closeAutomatedDrawings();
+    static bool confirmChanges();
+    static bool confirmAutomation();
     static bool confirmUploads();
-    static bool closeOtherDocuments();
+    static bool closeDocuments();
 
     static bool confirmShutdownWithUserDialogForCloudFiles();
     static bool confirmShutdownWithUserDialogForOptionsUpload();

@@ -54,23 +54,30 @@ bool confirm(const Text& text, const Text& goOn, const std::optional<Text>& stay
     return box.show() == yes;
 }
 
-/// The documents that the exit closes, by the question that they need. Each step collects them again, since
-/// earlier questions may have closed some.
-enum class Kind { automated, changed, clean };
-std::set<Ks::Document*> openDocuments(Kind kind) {
+/// Marks a document whose changes the user has agreed to lose.
+constexpr const char* givenUp = "IsForceClose";
+
+bool isGivenUp(const Ks::Document* document) {
+    return document->getCustomFlag(givenUp) == "true";
+}
+
+/// The documents that the exit closes. Each step collects them again, since earlier questions may have closed
+/// some.
+std::set<Ks::Document*> openDocuments() {
     std::set<Ks::Document*> result;
     const auto* manager = Ks::DocumentMgr::get();
     for (int i = 0; i < manager->documents(); ++i) {
         Ks::Document* document = manager->document(i);
-        if (document->openedForReference() || document->managedByCommand())
-            continue;
-        const Kind its = isAutomatedDrawing(document)              ? Kind::automated
-                         : Ks::Utility::wouldLoseChanges(document) ? Kind::changed
-                                                                   : Kind::clean;
-        if (its == kind)
+        if (!document->openedForReference() && !document->managedByCommand())
             result.insert(document);
     }
     return result;
+}
+
+std::set<Ks::Document*> automatedDrawings() {
+    auto drawings = openDocuments();
+    std::erase_if(drawings, [](const Ks::Document* document) { return !isAutomatedDrawing(document); });
+    return drawings;
 }
 
 void abort(const Jobs& jobs) {
@@ -101,9 +108,13 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
     const QScopedValueRollback running(checksRunning, true);
     const Ks::AutoSaveDisabler noAutoSave;
     CommandTranscript::hold();
-    for (const auto step : {&confirmRenders, &confirmJobs, &closeChangedDocuments, &closeAutomatedDrawings,
-                            &confirmUploads, &closeOtherDocuments}) {
+    // Nothing is closed before the last answer, so that a cancelled exit loses nothing.
+    // Documents can change during the other questions, so the user is asked about changes repeatedly.
+    for (const auto step : {&confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation,
+                            &confirmChanges, &confirmUploads, &confirmChanges, &closeDocuments}) {
         if (!step()) {
+            for (Ks::Document* document : openDocuments())
+                document->setCustomFlag(givenUp, {});
             cancelApplicationShutdownProcess();
             return true;
         }
@@ -179,14 +190,23 @@ bool ExitApplicationCmdDef::confirmJobs() {
     return true;
 }
 
-bool ExitApplicationCmdDef::closeChangedDocuments() {
-    return DocumentUtilities::closeDocumentsWithUserActionIfNeeded(openDocuments(Kind::changed), false);
+bool ExitApplicationCmdDef::confirmChanges() {
+    auto documents = openDocuments();
+    std::erase_if(documents, [](const Ks::Document* document) {
+        return isGivenUp(document) || isAutomatedDrawing(document);
+    });
+    if (!Ks::IDocMgmtHandler::mayClose(documents))
+        return false;
+    for (Ks::Document* document : openDocuments()) {
+        if (documents.contains(document) && Ks::Utility::wouldLoseChanges(document))
+            document->setCustomFlag(givenUp, "true");
+    }
+    return true;
 }
 
-bool ExitApplicationCmdDef::closeAutomatedDrawings() {
-    // A drawing that was finished meanwhile is treated like any other changed document.
-    if (openDocuments(Kind::automated).empty())
-        return closeChangedDocuments();
+bool ExitApplicationCmdDef::confirmAutomation() {
+    if (automatedDrawings().empty())
+        return true;
     if (!confirm(
             {"AppClose_AutomationIncompleteText",
              "If you quit Veltra now, drawing automation will be cancelled.\nDo you really want to quit?"},
@@ -195,18 +215,12 @@ bool ExitApplicationCmdDef::closeAutomatedDrawings() {
         appLog(LogType::information, "DrawingAutomationShutdownDialog closed");
         return false;
     }
-    if (!closeChangedDocuments())
-        return false;
-    const auto drawings = openDocuments(Kind::automated);
-    for (Ks::Document* drawing : drawings) {
-        drawing->setCustomFlag("IsForceClose", "true");
+    // A drawing that was finished meanwhile is treated like any other changed document.
+    for (Ks::Document* drawing : automatedDrawings()) {
+        drawing->setCustomFlag(givenUp, "true");
         drawing->markChange();
     }
-    if (DocumentUtilities::closeDocumentsWithUserActionIfNeeded(drawings, true))
-        return true;
-    for (Ks::Document* drawing : openDocuments(Kind::automated))
-        drawing->setCustomFlag("IsForceClose", {});
-    return false;
+    return true;
 }
 
 bool ExitApplicationCmdDef::confirmUploads() {
@@ -216,10 +230,8 @@ bool ExitApplicationCmdDef::confirmUploads() {
             (!controller->isOnline() || confirmShutdownWithUserDialogForCloudFiles()));
 }
 
-bool ExitApplicationCmdDef::closeOtherDocuments() {
-    // Documents that were changed during the other questions need a question too.
-    return closeChangedDocuments() &&
-           DocumentUtilities::closeDocumentsWithUserActionIfNeeded(openDocuments(Kind::clean), true);
+bool ExitApplicationCmdDef::closeDocuments() {
+    return DocumentUtilities::closeDocumentsWithUserActionIfNeeded(openDocuments(), true);
 }
 
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForOptionsUpload() {

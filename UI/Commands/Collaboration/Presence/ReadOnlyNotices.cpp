@@ -7,6 +7,7 @@
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
@@ -95,23 +96,50 @@ private:
 
     void shortcutUnavailable(ShortcutEvent& event) override {
         const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+        if (document && tellWhereToDelete(*document, QString::fromStdString(event.keys)))
+            return;
         if (document && Ks::EIPMgr::get()->isEditInPlaceSessionActive(document))
             tellWhatWaits(QString::fromStdString(event.keys));
         else if (document && event.keys == CyclonSaveCmdDef::info()->shortcut())
             Utils::tellWhyUnsavable(document);
     }
 
+    static const CommandDefinition* commandWith(const QKeySequence& keys, const wchar_t* id) {
+        const auto* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
+        return command && keys == QKeySequence(QString::fromStdString(command->info()->shortcut())) ? command
+                                                                                                    : nullptr;
+    }
+
+    /// If only parts of an inserted design are selected, tells the user that they can't be deleted here, also
+    /// during Edit in Place.
+    static bool tellWhereToDelete(const Ks::Document& document, const QKeySequence& keys) {
+        const auto paths = SelectionMgr::activeSessionSelectionSet()->paths();
+        const auto owner = [&document](const Ks::ObjectPath& path) {
+            const Ks::Entity* const object = path.leaf();  // null if it was deleted
+            return object ? object->asset()->document() : &document;
+        };
+        if (!commandWith(keys, L"DeleteCommand") || paths.empty() ||
+            std::ranges::find(paths, &document, owner) != paths.end())
+            return false;
+        MessageManager::get()->addMessage(Message::make(
+            localizedString("DeleteInOwnDesign",
+                            "This belongs to <b>%1%</b> and can't be deleted here. Open that design to "
+                            "delete it.",
+                            shownName(owner(paths.front()))),
+            Ks::EIPMgr::waitingNotice, 2));
+        return true;
+    }
+
     /// Tells the user that a command isn't available during Edit in Place, because it works on the outer
     /// design.
     static void tellWhatWaits(const QKeySequence& keys) {
         for (const wchar_t* id : {L"CyclonSaveCommand", L"DeleteCommand", L"CutCommand", L"PasteCommand"}) {
-            const auto* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
-            if (command && keys == QKeySequence(QString::fromStdString(command->info()->shortcut())))
+            if (const auto* const command = commandWith(keys, id))
                 MessageManager::get()->addMessage(Message::make(
                     localizedString("FinishEditInPlaceFirst",
                                     "Finish Edit in Place first. Until then, %1% is not available.",
                                     command->info()->name()),
-                    L"docutils_unsavable", 2));
+                    Ks::EIPMgr::waitingNotice, 2));
         }
     }
 

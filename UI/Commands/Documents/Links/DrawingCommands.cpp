@@ -108,9 +108,14 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     const auto hasChanges = [&] {
         return std::ranges::any_of(Ks::Utility::getSavableDocuments(design), &Ks::Document::isDirty);
     };
-    if (!design || !design->isCloud() || design->isDirty() || hasChanges()) {
+    if (!design || !design->isCloud()) {
         status.addError(localizedString(
             "DrawingNeedsSave", "A drawing shows a saved version. Save the design in a project first."));
+        return {};
+    }
+    if (design->isDirty() || hasChanges()) {
+        status.addError(localizedString("DrawingNeedsChangesSaved",
+                                        "A drawing shows a saved version. Save your changes first."));
         return {};
     }
     std::vector<Ks::StrongRef<Ks::Document>> shown;

@@ -23,6 +23,7 @@
 #include "UI/Client/Commands/CyclonStringsUtils.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/AssetSession.h"
@@ -356,6 +357,8 @@ void CyclonSaveCmd::saveLocally(Ks::Document* document, Ks::Status& status) cons
     const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
     if (result.code != 0)
         status.addError(result.message);
+    else
+        commandManager()->cancelAll(true);
 }
 
 bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
@@ -392,8 +395,11 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     const auto result = Utils::DocumentUtils::saveDocument(
         document, status, name, saveAs_, path, &label, &message, isSet(context, Args::closingNewDocument()),
         requestInfo(), &folder, saveAsLatest_, dialogs, &context);
-    if (result == Ks::IDocMgmtHandler::done)
+    if (result == Ks::IDocMgmtHandler::done) {
         saved_ = document;
+        // Ends the command that has waited. Its changes are a part of what was saved.
+        commandManager()->cancelAll(true);
+    }
     if (wasRecovered) {
         Ks::AutoSaveEvent event(document->path(), document, Ks::Event::plain);
         event.followUpWorkflow(saveAs_ ? L"SaveAs" : saveAsLatest_ ? L"SaveAsLatest" : L"Save");

@@ -64,6 +64,8 @@ public:
 protected:
     void onExecute(Ks::Status& status) override;
     void onEnd(ETerminationReason reason) override;
+    /// A running command such as Move waits, and goes on when the user cancels the save.
+    EStackingBehavior onStackingBehavior() const override { return pausesOthers; }
     void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) override;
 
 private:

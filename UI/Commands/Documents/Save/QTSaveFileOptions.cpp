@@ -58,6 +58,21 @@ QString asFileName(QString name) {
     return name;
 }
 
+constexpr int longestName = 100;
+
+/// Cuts off what the dialog would refuse. Names of files are limited in bytes, too.
+QString shortened(const QString& name, bool forFile) {
+    constexpr int longestEnding = 8;
+    QList<uint> characters = name.toUcs4();
+    const auto text = [&] {
+        return QString::fromUcs4(reinterpret_cast<const char32_t*>(characters.data()), characters.size());
+    };
+    characters.resize(std::min<qsizetype>(characters.size(), longestName));
+    while (forFile && text().toUtf8().size() > NAME_MAX - longestEnding)
+        characters.removeLast();
+    return text();
+}
+
 /// Returns the name for a design if the user enters none.
 QString nameFromTime() {
     const QDateTime now = QDateTime::currentDateTime();
@@ -245,7 +260,8 @@ void QTSaveFileOptions::on_labelLocalSavePath_textChanged() {
 // The name.
 
 void QTSaveFileOptions::proposeName(const Ks::IString& name) {
-    const QString own = Ks::toQString(name), text = isFileOfOthers() ? asFileName(own) : own;
+    const QString own = shortened(Ks::toQString(name), m_question.local.intent != Intent::notOffered);
+    const QString text = isFileOfOthers() ? asFileName(own) : own;
     m_editName->setProperty(proposal, text);
     m_editName->setText(text);
     m_editName->selectAll();
@@ -260,7 +276,7 @@ QString QTSaveFileOptions::getEditedName() const {
 
 QString QTSaveFileOptions::nameProblem() const {
     const QString name = getEditedName();
-    if (name.toUcs4().size() > 100)
+    if (name.toUcs4().size() > longestName)
         return localizedQString("SaveFileDialogErrMsg", "The maximum file name length is 100 characters.");
     // The limit is in bytes, and most letters of other alphabets need several.
     if (isLocalSaveChosen() && getLocalSavePath().filename().native().size() > NAME_MAX)

@@ -59,6 +59,7 @@ public:
         setFocusProxy(question_);
 
         auto* const contents = new QWidget(this);
+        contents->setMinimumWidth(200);
         auto* const column = new QVBoxLayout(contents);
         column->setContentsMargins(0, 0, 0, 0);
         column->setSpacing(0);
@@ -89,6 +90,8 @@ private:
         title->setObjectName("panelTitle");
         auto* const text = new QLabel(windowTitle());
         text->setObjectName("panelTitleText");
+        // In a narrow window the title is cut off instead of the button.
+        text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
         auto* const cross = new QToolButton;
         cross->setIcon(Icons::named("close"));
         cross->setToolTip(localizedQString("CommandDialogClose", "Close"));

@@ -16,6 +16,7 @@
 #include "UI/Client/Layout/Area.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Help/Guide/GuideWindows.h"
 #include "UI/Commands/Help/Guide/MockInsights.h"
@@ -50,6 +51,15 @@ bool showsDesign(const CommandContext& context) {
     return WorkspaceMgr::get()->shell(context.assetSession()) && !HomeTabSelectionUtility::isHomeTabShown();
 }
 
+/// Closes the data panel in a narrow window, where there isn't enough room for two panels.
+void makeRoom() {
+    constexpr int wideEnough = 1500;
+    const QWidget* const window = Utility::UI::topLevelWidget();
+    if (window && window->width() < wideEnough && options().wantToShowDataPanel())
+        CommandDefinitionMgr::get()->executeCommand(L"DashboardModeCloseCommand",
+                                                    CommandContext::activeContext(CommandContext::page));
+}
+
 QElapsedTimer guideOpenTimer;
 
 void openGuide() {
@@ -74,6 +84,7 @@ void openGuide() {
     options().showGuidePanel(true);
     LayoutWindow::open(panel);
     guide().visible(true);
+    makeRoom();
     guide().resetInsights();
 }
 

@@ -29,15 +29,6 @@ UIBaseOptionGroup& options() {
     return *UIBaseOptionGroup::get();
 }
 
-/// Closes the data panel in a narrow window, where there isn't enough room for two panels.
-void makeRoom() {
-    constexpr int wideEnough = 1500;
-    const QWidget* const window = Utility::UI::topLevelWidget();
-    if (window && window->width() < wideEnough && options().wantToShowDataPanel())
-        CommandDefinitionMgr::get()->executeCommand(L"DashboardModeCloseCommand",
-                                                    CommandContext::activeContext(CommandContext::page));
-}
-
 }  // namespace
 
 const Ks::UniqueString* guideJsObjectId() {
@@ -294,13 +285,9 @@ void VeltraGuideController::showGuide(bool show) {
     const bool changes = show != options().guidePanelVisible();
     if (!std::exchange(m_sinceSignIn.guideShowReported, true) || changes)
         analyticsEvent("GuideShow", {{"visible", show ? "true" : "false"}});
-    const bool opens = show && !panel->visible();
     options().guidePanelVisible(show);
     panel->setVisible(show);
     panel->update();
-    // A folded panel needs no additional room.
-    if (opens && !panel->collapsed())
-        makeRoom();
 }
 
 void VeltraGuideController::setVeltraGuideVisibility(bool show) {

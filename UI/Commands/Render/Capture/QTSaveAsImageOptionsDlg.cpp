@@ -127,8 +127,6 @@ QTSaveAsImageOptionsDlg::QTSaveAsImageOptionsDlg(SaveAsImageOptions* options)
         sizeIndex_ = windowRow;
     options_.transparentBackground = transparent_->isChecked();
     sizes_->setCurrentIndex(sizeIndex_);
-    showValue(width_);
-    showValue(height_);
     applySizePreset();
     connectForm();
 }
@@ -239,8 +237,10 @@ void QTSaveAsImageOptionsDlg::setValue(Side& side, double value) {
     side.pixels = whole(isInInches() ? side.value * resolution_ : side.value);
 }
 
+/// Shows the user's own value only when it is used. It stays stored while another size is chosen.
 void QTSaveAsImageOptionsDlg::showValue(const Side& side) {
-    side.edit->setText(numberText(side.value, isInInches()));
+    const double value = sizeIndex_ == customRow ? side.value : inUnit(side.pixels);
+    side.edit->setText(numberText(value, isInInches()));
 }
 
 void QTSaveAsImageOptionsDlg::sideEdited(Side& side) {
@@ -255,7 +255,7 @@ void QTSaveAsImageOptionsDlg::sideEdited(Side& side) {
 void QTSaveAsImageOptionsDlg::unitChosen(int index) {
     unitIndex_ = index;
     for (Side* side : {&width_, &height_}) {
-        setValue(*side, isInInches() ? double(side->pixels) / resolution_ : side->pixels);
+        setValue(*side, inUnit(side->pixels));
         showValue(*side);
     }
     refresh();
@@ -270,6 +270,8 @@ void QTSaveAsImageOptionsDlg::applySizePreset() {
         options_.width = size.width();
         options_.height = size.height();
     }
+    showValue(width_);
+    showValue(height_);
     refresh();
 }
 

@@ -40,6 +40,7 @@ private:
     void connectForm();
     bool isInInches() const { return unitIndex_ == 1; }
     double aspect() const { return double(window_.width()) / window_.height(); }
+    double inUnit(int pixels) const { return isInInches() ? double(pixels) / resolution_ : pixels; }
     void setValue(Side& side, double value);
     void showValue(const Side& side);
     void sideEdited(Side& side);

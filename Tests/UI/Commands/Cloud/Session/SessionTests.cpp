@@ -467,21 +467,26 @@ TEST_F(Session, GoingKeepsOrEndsExactlyWhatTheUserSays) {
     }
 }
 
-TEST_F(Session, ARecordingHoldsWhatAnExitHasClosedOnlyWhenTheUserStays) {
+TEST_F(Session, ACancelledExitClosesNothingAndForgetsTheAnswers) {
     const auto file = Tests::newFolder() / "steps.txt";
     const auto closings = [&file] {
         return QString::fromStdString(*Ks::FileUtil::readTextFile(file)).count("CloseDocumentCommand");
     };
+    newDesign(L"Unchanged");
     change(newDesign(L"Bracket"));
     change(newDesign(L"Lever"));
     ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(file).isOk());
-    answer(L"Don't Save");
-    EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
-    ASSERT_EQ(documents->documents(), 1);
-    EXPECT_EQ(closings(), 1);
-    answer(L"Don't Save");
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        answer(L"Don't Save");
+        answer(L"Cancel");
+        EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
+        EXPECT_EQ(documents->documents(), 3);
+    }
+    for (int design = 0; design < 2; ++design)
+        answer(L"Don't Save");
     EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
-    EXPECT_EQ(closings(), 1);
+    EXPECT_EQ(documents->documents(), 0);
+    EXPECT_EQ(closings(), 0) << "a replay must not close the designs";
     Ks::TranscriptMgr::get()->endRecording();
 }
 

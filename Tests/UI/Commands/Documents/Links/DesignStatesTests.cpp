@@ -10,11 +10,13 @@
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/IAssetShell.h"
+#include "UI/Client/Windows/Shortcuts.h"
 
 using namespace Ks;
 using testing::HasSubstr;
@@ -266,6 +268,48 @@ TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
     Tests::waitUntil([&] { return inner->instances().at(0)->targetComponent() != nullptr; });
     EXPECT_TRUE(inner->instances().at(0)->targetComponent());
     EXPECT_FALSE(notice(L"missingReferences"));
+}
+
+TEST_F(AssemblyWithComponent, IsMovedOnAfterACancelledSave) {
+    const auto running = [] {
+        const auto* const command = Ku::CommandMgr::getActiveCommandManager(-1)->activeCommand();
+        return command ? command->commandDefinition()->id() : IString();
+    };
+    const auto place = [this] { return componentOf(rack)->transform().origin().x; };
+    selectComponent();
+    run("Commands.Start MoveCommand");
+    run("Commands.SetInput MoveX \"50 mm\"");
+    click({L"cancel"});
+    EXPECT_NE(attempt("Commands.Start CyclonSaveCommand").code, 0);
+    EXPECT_EQ(running(), L"MoveCommand");
+    EXPECT_DOUBLE_EQ(place(), 5);
+    run("Commands.Start CancelCommand");
+    EXPECT_DOUBLE_EQ(place(), 0);
+
+    run("Commands.Start MoveCommand");
+    run("Commands.SetInput MoveX \"60 mm\"");
+    click({L"save"});
+    run("Commands.Start CyclonSaveCommand");
+    EXPECT_NE(running(), L"MoveCommand");
+    EXPECT_DOUBLE_EQ(place(), 6);
+    EXPECT_FALSE(rack->isDirty());
+}
+
+TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
+    const auto pressDelete = [] {
+        Ku::ShortcutEvent event("Del");
+        Ku::ShortcutEventSource::get()->fireUnavailable(event);
+        return ToHString(notice(EIPMgr::waitingNotice).value_or(NotificationInfo()).message);
+    };
+    selectComponent();
+    run("Commands.Start EditInPlaceCmd");
+    EXPECT_THAT(pressDelete(), HasSubstr("Finish Edit in Place first"));
+    const ObjectPath body = ObjectPath(componentOf(rack)).child(root(pin)->bodies().at(0));
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(body)});
+    EXPECT_THAT(pressDelete(), HasSubstr(pinName));
+    run("Commands.Start EndEditInPlaceCmd");
+    EXPECT_FALSE(notice(EIPMgr::waitingNotice));
+    EXPECT_THAT(pressDelete(), HasSubstr(pinName));
 }
 
 TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {

@@ -251,16 +251,19 @@ TEST_F(LinkedDesignsTest, AnAutomatedDrawingThatIsUpdatedMeanwhileKeepsTheNewVie
 
 TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
     struct Finish : Ku::MessageBoxEventSite {
-        Finish() { Ku::MessageBoxEventSource::get()->subscribe(this); }
-        void messageBoxShown(Ku::MessageBoxEvent&) override {
-            shown()->setCustomFlag("IsAutomatedDrawing", {});
+        explicit Finish(Document* drawing) : drawing(drawing) {
+            Ku::MessageBoxEventSource::get()->subscribe(this);
         }
+        void messageBoxShown(Ku::MessageBoxEvent&) override {
+            drawing->setCustomFlag("IsAutomatedDrawing", {});
+        }
+        Document* const drawing;
     };
     design("Block");
     run("KuCommands.AutomatedDrawingCmd");
     Document* const drawing = shown();
     drawing->markChange();
-    const Finish finish;
+    const Finish finish(drawing);
     Ku::ScriptedAnswers::get()->add(L"Quit Anyway");
     EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication())
         << "a question without an answer must keep the program open";
@@ -280,6 +283,7 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
     ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
     drawing->isCloud(true);
     giveUpAnother("Cover");
+    Ku::ScriptedAnswers::get()->add(L"Don't Save");  // for the plate, which is still open
     run("Commands.Start UserHubsCommand hub string::" + team.id);
     EXPECT_TRUE(documents->isValid(drawing));
 }

@@ -139,6 +139,17 @@ TEST_F(SaveFileDialogTest, SaysWhatIsWrongBesideTheField) {
     EXPECT_TRUE(panel->findChild<QLabel*>("labelLocalWarning")->isVisible());
 }
 
+TEST_F(SaveFileDialogTest, ProposesOnlyNamesThatItAccepts) {
+    image(Intent::notOffered, Intent::always);
+    for (const IString& letter : {L"n", L"\u6797", L"\U0001F529"}) {
+        question.name.clear();
+        for (int i = 0; i < 200; ++i)
+            question.name += letter;
+        EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed) << Ks::ToHString(letter);
+        EXPECT_NE(question.local.path.find(question.name.substr(0, 50)), IString::npos);
+    }
+}
+
 TEST_F(SaveFileDialogTest, ADesignNeedsANameThatIsFree) {
     const auto panel = QTSaveFileOptions::create(question);
     panel->show();

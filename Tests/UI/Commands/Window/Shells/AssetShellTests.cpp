@@ -282,7 +282,8 @@ TEST_F(AssetShells, keep_room_for_the_design_in_a_window_of_any_width) {
     frame->show();
     Ku::UIBaseOptionGroup::get()->gettingStartedPaletteVisible(true);
     area("QuickSetupPalette")->setVisible(true);
-    area("QuickSetupPalette")->setParameter(L"GivesWay", L"2");
+    area("MainDashboardPalette")->setParameter(L"GivesWay", L"2");
+    area("QuickSetupPalette")->setParameter(L"GivesWay", L"10");
     Tests::run(L"KuCommands.DashboardModeSwitchCmdDef");
     const auto open = [this] {
         std::string names;
