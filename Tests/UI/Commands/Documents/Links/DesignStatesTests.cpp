@@ -270,6 +270,19 @@ TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
     EXPECT_FALSE(notice(L"missingReferences"));
 }
 
+TEST_F(AssemblyWithComponent, IsInsertedAgainFromTheFolderOfTheLastTime) {
+    const Document* const shelf = newDesign(L"Shelf");
+    auto* const user = Ku::DialogScript::get();
+    user->add(L"projectTree", ToIString(project.name));
+    user->add(L"folderTable", L"Small", true);
+    for (std::size_t count = 1; count < 3; ++count) {
+        user->add(L"folderTable", ToIString(pinName));
+        user->add(L"SaveButton", L"click");
+        run("Commands.Start VeltraImportCommand");
+        EXPECT_EQ(root(shelf)->instances().size(), count);
+    }
+}
+
 TEST_F(AssemblyWithComponent, IsMovedOnAfterACancelledSave) {
     const auto running = [] {
         const auto* const command = Ku::CommandMgr::getActiveCommandManager(-1)->activeCommand();
@@ -362,6 +375,11 @@ TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
     EXPECT_THAT(ToHString(notice(L"designUsedByOthers")->message), HasSubstr(pinName));
     EIPMgr::get()->endEditInPlace(rack);
     EXPECT_FALSE(notice(L"designUsedByOthers"));
+
+    addBody(pin, L"Head", 2);
+    save(rack);
+    ASSERT_TRUE(notice(L"docutils_leftout")) << "the assembly was saved without the change of its component";
+    EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr(pinName));
 }
 
 TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
