@@ -228,7 +228,7 @@ OpCode saveAndRecord(Ks::Document* document, DocumentSession* session) {
 OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
                                                 const DocumentName& text) {
     const bool isTest = Ks::Test::TestMgr::testContext() && !Ks::TranscriptMgr::get()->willValidateUIAlerts();
-    // "IsForceClose" marks unfinished automated drawings, which the user has agreed to discard.
+    // "IsForceClose" marks a document whose changes the user has already agreed to lose.
     if (isTest || Ks::ApplicationOptions::isNoInteractiveUser() ||
         document->getCustomFlag("IsForceClose") == "true")
         return OpCode::done;
