@@ -190,6 +190,9 @@ void finishActiveCommand(bool accept) {
     const auto* interactive = Ks::query<InteractiveCommandBase>(command.get());
     if (accept && (!interactive || interactive->areInputsValidForCommit()))
         CommandDefinitionMgr::get()->executeCommitCommand();
+    // If the user cancels the exit at a later question, the design is still open, and nothing may be lost.
+    if (!accept)
+        manager->finishSteps();
     if (!command->isEnded())
         command->destroy(CommandBase::cancelled);
 }
