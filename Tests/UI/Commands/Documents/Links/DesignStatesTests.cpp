@@ -17,6 +17,7 @@
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/IAssetShell.h"
 #include "UI/Client/Windows/Shortcuts.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 using namespace Ks;
 using testing::HasSubstr;
@@ -306,6 +307,15 @@ TEST_F(AssemblyWithComponent, IsMovedOnAfterACancelledSave) {
     EXPECT_NE(running(), L"MoveCommand");
     EXPECT_DOUBLE_EQ(place(), 6);
     EXPECT_FALSE(rack->isDirty());
+}
+
+TEST_F(AssemblyWithComponent, IsNotMovedBackBeforeItsAssemblyIsClosed) {
+    selectComponent();
+    run("Commands.Start MoveCommand");
+    run("Commands.SetInput MoveX \"50 mm\"");
+    Ku::ScriptedAnswers::get()->add(L"Don't Save");
+    EXPECT_EQ(Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(rack), IDocMgmtHandler::done);
+    EXPECT_DOUBLE_EQ(componentOf(rack)->transform().origin().x, 5) << "the user may still cancel the exit";
 }
 
 TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
