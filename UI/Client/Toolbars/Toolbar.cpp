@@ -194,8 +194,7 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
     for (const Ks::XMLNode& child : node.getChildren()) {
         const auto type = types.find(child.name());
         const Ks::IString command = Ks::ToIString(child["command"].value());
-        // Loading a file again doesn't add its items twice. Inside menus, an item may be the same as one
-        // outside.
+        // Several files may have the same item. Inside menus, an item may be the same as one outside.
         const bool known = !command.empty() && std::any_of(items.begin(), items.end(), [&](const auto& item) {
             return item->commandId() == command;
         });
@@ -216,10 +215,14 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
 }  // namespace
 
 Ks::Status ToolbarPersister::loadToolbars(const Ks::IString& path) {
+    // The toolbars outlive the add-in. When it is loaded again, their menus and separators must not be added
+    // twice.
+    static std::set<Ks::IString> loaded;
     Ks::Status status;
     Ks::XMLDocument document;
-    if (!document.load(Ks::toPath(path), status))
+    if (loaded.contains(path) || !document.load(Ks::toPath(path), status))
         return status;
+    loaded.insert(path);
     const Ks::XMLNode root = document.root();
     const Ks::IString folder = path.substr(0, path.rfind(L'/') + 1);
     for (const Ks::XMLNode& include : root.getChildren("Include"))

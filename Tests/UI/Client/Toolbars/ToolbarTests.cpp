@@ -35,8 +35,11 @@ protected:
         const auto file = Tests::newFolder() / "toolbars.xml";
         Ks::FileUtil::writeFile(
             file, "<Toolbars><Toolbar id=\"" + std::string(id) + "\">" + items + "</Toolbar></Toolbars>");
-        const Ks::Status status = Ku::ToolbarPersister::loadToolbars(Ks::ToIString(file));
-        EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+        // An add-in that is loaded again loads its toolbars again.
+        for (int time = 0; time < 2; ++time) {
+            const Ks::Status status = Ku::ToolbarPersister::loadToolbars(Ks::ToIString(file));
+            EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+        }
         return Ku::ToolbarManager::get()->toolbarById(std::string_view(id));
     }
     static QToolButton* button(const QWidget& toolbar, const char* id) {
