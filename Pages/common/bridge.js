@@ -107,6 +107,13 @@ port.then((application) => {
         calls.get(number)?.(text);
         calls.delete(number);
     });
-    application.sent.connect((...message) => receive(application, ...message));
+    // The application sends a long text in several parts.
+    let begun = "";
+    application.continued.connect((part) => (begun += part));
+    application.sent.connect((number, name, lastPart, isQuestion) => {
+        const payload = begun + lastPart;
+        begun = "";
+        receive(application, number, name, payload, isQuestion);
+    });
     application.start();
 });

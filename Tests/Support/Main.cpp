@@ -54,6 +54,7 @@ private:
             while (Operation::isOperationActive(type))
                 Operation::endOperation(type, L"The next test begins");
         useNewFolder();
+        qputenv("KORVANE_OFFSCREEN_MODE", "");
         Ks::Settings::get()->removeOverrides();
         Ks::OptionMgr::get()->userFolderId({});
         Ks::OptionMgr::get()->load();

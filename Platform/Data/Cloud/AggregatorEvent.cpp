@@ -17,8 +17,11 @@ HString AggregatorEventPackage::serialize() const {
     package["partial"] = partial;
     package["failed"] = failed;
     HString text = package.stringify();
-    if (isJSON)
-        text.insert(text.size() - 1, ",\"data\":" + data);
+    if (isJSON) {
+        text.pop_back();
+        text.reserve(text.size() + data.size() + 16);
+        text.append(",\"data\":").append(data).append("}");
+    }
     return text;
 }
 

@@ -421,8 +421,8 @@ HString Browser::getLastUsedProjectId() {
     const HString last = PlaceOptions::get()->lastProject();
     if (groups.find(last))
         return last;
-    // If the project was archived or deleted, a script has to choose another one. Nobody would look for its
-    // designs elsewhere.
+    // If the project is gone, or closed to the user, a script has to choose another one. Nobody would look
+    // for its designs elsewhere.
     const auto project = LocalService::get()->project(last);
     const bool isInOtherHub = project && project->hubId != currentHubId();
     if (!last.empty() && !isInOtherHub && TextCommandMgr::get()->runningTextCmds())

@@ -30,7 +30,7 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     /// Returns an error with the reason if a reference is missing that should have been available.
     Status fetchReferences(const HString& versionUrn);
 
-    /// Locked while the cache and the queue are opened or closed, since downloads may open them too.
+    /// Locked while the cache and the queue are opened or closed, since any thread may open them.
     /// Recursive, since their listeners may call the store.
     std::recursive_mutex opening;
     FileCache cache;

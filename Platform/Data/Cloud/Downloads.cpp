@@ -283,8 +283,6 @@ Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
 
 /// Downloads one version into the cache. From any thread.
 Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& path) {
-    if (Status closed = ensureOpen(); closed.isError())
-        return closed;
     const bool isNewest = number == 0 || number == item.tipVersion;
     CloudFile file = describe(item, isNewest ? item.tipVersion : number);
     // An archived project is closed for everybody, even if there are cached copies. Only a save that waits
@@ -321,11 +319,16 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
                                               const std::function<int(int)>& choose,
                                               eDownloadContentStatus& contentStatusOut) {
     contentStatusOut = contentReady;
-    lastFailure = {};
+    // Not on the download's own thread, which may still run after a sign-out and would open the cache again.
+    lastFailure = data_->ensureOpen();
     const auto cached = data_->cache.byId(lineageUrn);
     if (isOffline() || !isSignedIn()) {
         contentStatusOut = cached ? contentReady : noContent;
         return cached ? cached->localPath : Path();
+    }
+    if (lastFailure.isError()) {
+        contentStatusOut = cloudError;
+        return {};
     }
     const auto item = LocalService::get()->item(HString(lineageUrn));
     if (!item) {

@@ -227,13 +227,10 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
         design = context.argumentAsString(CommandContext::pathArgumentName());
     if (design.empty()) {
         constexpr int insertDocument = 6;
-        // Many parts of an assembly lie in the same folder.
-        static Ks::HString lastFolder;
         const auto file =
-            picker().selectFile(text("InsertTitle", "Insert Design"), "v3d", lastFolder, insertDocument);
+            picker().selectFile(text("InsertTitle", "Insert Design"), "v3d", {}, insertDocument);
         if (!file)
             return CommandTranscript::drop();
-        lastFolder = file->parentFolderUrn();
         design = Ks::ToIString(file->id());
         CommandTranscript::addArgument(CommandContext::pathArgumentName(), design);
     }

@@ -77,7 +77,7 @@ public:
         }
     }
 
-    /// The notice stays while one of its buttons has the focus.
+    /// Deletes the notice after eight seconds. While one of its buttons has the focus, it stays.
     void leaveLater() {
         QTimer::singleShot(8000, this, [this] {
             if (isAncestorOf(QApplication::focusWidget()))

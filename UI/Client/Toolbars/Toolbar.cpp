@@ -194,15 +194,19 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
     for (const Ks::XMLNode& child : node.getChildren()) {
         const auto type = types.find(child.name());
         const Ks::IString command = Ks::ToIString(child["command"].value());
-        // Several files may have the same item. Inside menus, an item may be the same as one outside.
-        const bool known = !command.empty() && std::any_of(items.begin(), items.end(), [&](const auto& item) {
-            return item->commandId() == command;
+        const Ks::IString text = child["text"].exists() ? localized(child["text"].value()) : Ks::IString();
+        // Loading a file again doesn't add its items twice, and a menu takes the new items of one with the
+        // same text. Inside menus, an item may be the same as one outside.
+        const auto known = std::ranges::find_if(items, [&](const auto& item) {
+            return item->commandId() == command &&
+                   (!command.empty() || (!text.empty() && item->text() == text));
         });
-        if (type == types.end() || known)
+        if (known != items.end())
+            readItems(child, toolbar, (*known)->items);
+        if (known != items.end() || type == types.end())
             continue;
         auto item = std::make_unique<ToolbarItem>(toolbar, command, type->second);
-        if (child["text"].exists())
-            item->text(localized(child["text"].value()));
+        item->text(text);
         item->icon = Ks::ToIString(child["icon"].value());
         item->keys = child["keys"].value();
         item->showsText(child["showText"].value() == "true");
@@ -215,14 +219,10 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
 }  // namespace
 
 Ks::Status ToolbarPersister::loadToolbars(const Ks::IString& path) {
-    // The toolbars outlive the add-in. When it is loaded again, their menus and separators must not be added
-    // twice.
-    static std::set<Ks::IString> loaded;
     Ks::Status status;
     Ks::XMLDocument document;
-    if (loaded.contains(path) || !document.load(Ks::toPath(path), status))
+    if (!document.load(Ks::toPath(path), status))
         return status;
-    loaded.insert(path);
     const Ks::XMLNode root = document.root();
     const Ks::IString folder = path.substr(0, path.rfind(L'/') + 1);
     for (const Ks::XMLNode& include : root.getChildren("Include"))

@@ -5,6 +5,8 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "UI/Client/Web/IJavaScriptHandler.h"
 
+#include <QtCore/QTimer>
+
 #include <set>
 
 namespace Ku {
@@ -35,8 +37,11 @@ bool JavaScriptObject::lives(const JavaScriptObject* object) {
 void JavaScriptObject::send(Message message) {
     QMetaObject::invokeMethod(this, [this, message = std::move(message)]() mutable {
         message.number = ++lastNumber_;
-        if (port_->connected_)
-            Q_EMIT port_->sent(message.number, message.name, message.payload, bool(message.callback));
+        if (port_->connected_) {
+            port_->outgoing_.push_back(message);
+            if (port_->outgoing_.size() == 1)
+                port_->sendNext();
+        }
         unconfirmed_.push_back(std::move(message));
         // Limits the messages for a page that may never be opened. At its start it reads the present state
         // anyway.
@@ -57,12 +62,12 @@ void JavaScriptObject::send(Message message) {
 }
 
 void JavaScriptObject::sendJavascriptEvent(const Ks::HString& name, const Ks::HString& payload) {
-    send({0, QString::fromStdString(name), QString::fromStdString(payload), {}});
+    send({0, QString::fromStdString(name), QByteArray::fromStdString(payload), {}});
 }
 
 void JavaScriptObject::sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload,
                                            Callback callback) {
-    send({0, Ks::toQString(name), Ks::toQString(payload), std::move(callback)});
+    send({0, Ks::toQString(name), Ks::toQString(payload).toUtf8(), std::move(callback)});
 }
 
 void JavaScriptObject::ExecuteJavaScript(const Ks::IString& script) {
@@ -73,9 +78,30 @@ void PagePort::start() {
     connected_ = true;
     owner_->asked_.clear();
     // Messages that the former page has not confirmed are sent again.
-    const auto waiting = owner_->unconfirmed_;
-    for (const auto& message : waiting)
-        Q_EMIT sent(message.number, message.name, message.payload, bool(message.callback));
+    outgoing_ = owner_->unconfirmed_;
+    begun_ = 0;
+    decoder_.resetState();
+    sendNext();
+}
+
+/// Sends the waiting messages. The parts of a long list are sent in several turns, since the web channel
+/// would block the window for a while.
+void PagePort::sendNext() {
+    constexpr qsizetype longest = 200'000;
+    while (!outgoing_.empty()) {
+        const QByteArrayView rest = QByteArrayView(outgoing_.front().payload).sliced(begun_);
+        const QString part = decoder_(rest.first(std::min(longest, rest.size())));
+        if (rest.size() > longest) {
+            begun_ += longest;
+            Q_EMIT continued(part);
+            return QTimer::singleShot(0, this, &PagePort::sendNext);
+        }
+        begun_ = 0;
+        decoder_.resetState();
+        const auto message = std::move(outgoing_.front());
+        outgoing_.pop_front();
+        Q_EMIT sent(message.number, message.name, part, bool(message.callback));
+    }
 }
 
 void PagePort::received(int number) {

@@ -4,6 +4,7 @@
 #include "Platform/Base/Text.h"
 
 #include <QtCore/QObject>
+#include <QtCore/QStringDecoder>
 
 #include <deque>
 #include <functional>
@@ -48,7 +49,8 @@ private:
     friend class PagePort;
     struct Message {
         int number;
-        QString name, payload;
+        QString name;
+        QByteArray payload;
         Callback callback;
     };
     void send(Message message);
@@ -67,7 +69,10 @@ public:
     explicit PagePort(JavaScriptObject* owner) : QObject(owner), owner_(owner) {}
 
     /// Called when another page uses the port, or the page reloads.
-    void disconnectPage() { connected_ = false; }
+    void disconnectPage() {
+        connected_ = false;
+        outgoing_.clear();
+    }
 
 public Q_SLOTS:
     void start();
@@ -76,13 +81,21 @@ public Q_SLOTS:
     void answer(int number, const QString& text);
 
 Q_SIGNALS:
+    /// The next part of a long payload. The last part comes with `sent`.
+    void continued(const QString& part);
     void sent(int number, const QString& name, const QString& payload, bool wantsAnswer);
     void answered(int number, bool handled, const QString& text);
 
 private:
     friend class JavaScriptObject;
+    void sendNext();
+
     JavaScriptObject* const owner_;
     bool connected_ = false;
+    std::deque<JavaScriptObject::Message> outgoing_;
+    /// How much of the first payload has been sent.
+    qsizetype begun_ = 0;
+    QStringDecoder decoder_{QStringDecoder::Utf8};
 };
 
 }  // namespace Ku

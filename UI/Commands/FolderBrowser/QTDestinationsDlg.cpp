@@ -32,10 +32,10 @@ Ks::Option<int>& openSize(const char* which, int otherwise) {
     return UIInternalOptionGroup::get()->option<int>(std::string("QTDestinations_Open_") + which, otherwise);
 }
 
-/// The path of the folder from which the last design was opened.
-std::vector<Ks::HString>& lastOpenPath() {
-    static std::vector<Ks::HString> ids;
-    return ids;
+/// The path of the folder from which the user has last opened or inserted a design.
+std::vector<Ks::HString>& lastPath(QTDestinationsDlg::ActionType action) {
+    static std::map<QTDestinationsDlg::ActionType, std::vector<Ks::HString>> paths;
+    return paths[action];
 }
 
 /// Whether the folder can still be opened. The user may have left its project or switched to another team.
@@ -231,8 +231,8 @@ void QTDestinationsDlg::hideInfoOverlay() {
 // ---- the first folder
 
 void QTDestinationsDlg::getLastFolderPath(std::vector<Ks::HString>& ids) {
-    if (m_action == eOpen && isStillThere(lastOpenPath())) {
-        ids = lastOpenPath();
+    if (isStillThere(lastPath(m_action))) {
+        ids = lastPath(m_action);
     } else if (!m_folderUrn.empty()) {
         ids = getFolderPath(m_folderUrn);
     } else {
@@ -248,11 +248,11 @@ void QTDestinationsDlg::getLastFolderPath(std::vector<Ks::HString>& ids) {
 
 void QTDestinationsDlg::setLastFolderPath(const FolderPath& path) const {
     // The stored path changes only if the user has opened another folder.
-    if (m_action != eOpen || path.empty() || !m_bUserNavigated)
+    if ((m_action != eOpen && m_action != eInsertDocument) || path.empty() || !m_bUserNavigated)
         return;
-    lastOpenPath().clear();
+    lastPath(m_action).clear();
     for (const auto& folder : path)
-        lastOpenPath().push_back(folder->id());
+        lastPath(m_action).push_back(folder->id());
 }
 
 // ---- the choice

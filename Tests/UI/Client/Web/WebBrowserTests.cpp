@@ -107,6 +107,27 @@ TEST(WebBrowser, EventsDuringAReloadReachTheNewPage) {
         EXPECT_TRUE(listener.heard("echo " + std::to_string(i))) << i;
 }
 
+TEST(WebBrowser, ALongTextArrivesWholeAndInItsOrder) {
+    Listener listener;
+    Browser browser(
+        page(R"(on("news", (data) => call("echo", [data.length, new Set(data).size])); call("ready");)"));
+    Tests::waitUntil([&] { return listener.heard("ready {}"); });
+    std::string text;
+    for (int i = 0; i < 300'000; ++i)
+        text += "€";
+    const std::vector<std::string> expected{"ready {}", "echo [300000,1]", "echo [5,5]"};
+    for (const bool reloads : {false, true}) {
+        if (reloads)
+            listener.said.clear();
+        browser->sendJavascriptEvent("news", '"' + text + '"');
+        browser->sendJavascriptEvent("news", R"("short")");
+        if (reloads)
+            browser.browser->reload();
+        Tests::waitUntil([&] { return listener.said.size() == expected.size(); });
+        EXPECT_EQ(listener.said, expected);
+    }
+}
+
 TEST(WebBrowser, APageMayCloseItselfAndHearsNothingAfterwards) {
     Listener listener;
     Browser browser(page(R"(on("news", () => call("late")); call("close");)"));

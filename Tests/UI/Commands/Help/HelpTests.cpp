@@ -370,9 +370,10 @@ TEST(Manual, finds_words_in_all_forms_and_shows_developers_pages_last) {
     EXPECT_TRUE(recording.back()->isForDevelopers);
     EXPECT_THAT(manual.results("VAChat.SetIcon", 1).toStdString(),
                 testing::AllOf(HasSubstr("(text-commands#VAChat)"), HasSubstr("Set VA Chat icon")));
-    // The pages' texts don't contain these words, so the results quote the first lines of the pages.
-    for (const char* phrase : {"\"quotes\" AND (OR*", "unhide"})
-        EXPECT_THAT(manual.results(phrase, 3).toStdString(), testing::Not(HasSubstr("![")));
+    // Only the comment at the top of the page has this word, so the first paragraph is quoted, which comes
+    // after a picture.
+    EXPECT_THAT(manual.results("unhide", 1).toStdString(),
+                testing::AllOf(HasSubstr("(hide)"), testing::Not(HasSubstr("!["))));
 }
 
 TEST(Manual, opens_for_a_question_that_stands_in_front_of_it) {

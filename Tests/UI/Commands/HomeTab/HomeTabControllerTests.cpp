@@ -235,5 +235,4 @@ TEST_F(HomeTabController, ByItsFlagItAlsoFillsTheDataPanel) {
     EXPECT_FALSE(keepsItsOwnPage());
     qputenv("KORVANE_OFFSCREEN_MODE", "OSMESA");
     EXPECT_TRUE(keepsItsOwnPage()) << "without a home tab, the data panel must show its own page";
-    qunsetenv("KORVANE_OFFSCREEN_MODE");
 }

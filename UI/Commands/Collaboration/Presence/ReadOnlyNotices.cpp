@@ -121,12 +121,11 @@ private:
         if (!commandWith(keys, L"DeleteCommand") || paths.empty() ||
             std::ranges::find(paths, &document, owner) != paths.end())
             return false;
-        MessageManager::get()->addMessage(Message::make(
-            localizedString("DeleteInOwnDesign",
-                            "This belongs to <b>%1%</b> and can't be deleted here. Open that design to "
-                            "delete it.",
-                            shownName(owner(paths.front()))),
-            Ks::EIPMgr::waitingNotice, 2));
+        MessageManager::get()->addMessage(
+            Message::make(localizedString("DeleteInOwnDesign",
+                                          "This belongs to <b>%1%</b>. To delete it, open that design first.",
+                                          shownName(owner(paths.front()))),
+                          Ks::EIPMgr::waitingNotice, 2));
         return true;
     }
 

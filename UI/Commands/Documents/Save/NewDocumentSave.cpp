@@ -170,10 +170,9 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
     }
     if (result == SaveFileDialog::cancelled && !place.folder && save.status &&
         Ks::TextCommandMgr::get()->runningTextCmds())
-        save.status->addError(
-            localizedString("LastProjectGone",
-                            "The project that was used last was archived or deleted. Choose "
-                            "another one with Dashboard.ActivateProject."));
+        save.status->addError(localizedString("LastProjectGone",
+                                              "The project that was used last is not available. Choose "
+                                              "another one with Dashboard.ActivateProject."));
     if (result != SaveFileDialog::confirmed)
         return result == SaveFileDialog::dontSave ? OpCode::dontSave : OpCode::keepOpen;
     if (place.show)

@@ -34,7 +34,7 @@ Ks::IString helpLink(const wchar_t* topic) {
     return address.empty() ? L"<a>" : L"<a href=\"" + Ks::Strings::sanitizeName(address) + L"\">";
 }
 
-/// Users see a notice with the reason. Scripts only get the status.
+/// Adds the reason to the status for scripts. Users have already been told.
 bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) {
     const Ks::IString text = localizedString(
         "NotSavedReadOnly", "%1% was not saved to its project. Use Save As to keep the changes.",
@@ -57,7 +57,7 @@ void tellWhatIsLeftOut(const Ks::Document* document) {
     }
     if (!components.empty())
         notify(L"docutils_leftout",
-               localizedString("ComponentsLeftOut", "<b>%1%</b> is saved without your changes to:%2%",
+               localizedString("ComponentsLeftOut", "<b>%1%</b> will be saved without your changes to:%2%",
                                shownName(document), components));
 }
 

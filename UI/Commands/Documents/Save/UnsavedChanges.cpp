@@ -190,6 +190,9 @@ void finishActiveCommand(bool accept) {
     const auto* interactive = Ks::query<InteractiveCommandBase>(command.get());
     if (accept && (!interactive || interactive->areInputsValidForCommit()))
         CommandDefinitionMgr::get()->executeCommitCommand();
+    // If the user cancels the exit at a later question, the design is still open, and nothing may be lost.
+    if (!accept)
+        manager->finishSteps();
     if (!command->isEnded())
         command->destroy(CommandBase::cancelled);
 }
@@ -228,7 +231,7 @@ OpCode saveAndRecord(Ks::Document* document, DocumentSession* session) {
 OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
                                                 const DocumentName& text) {
     const bool isTest = Ks::Test::TestMgr::testContext() && !Ks::TranscriptMgr::get()->willValidateUIAlerts();
-    // "IsForceClose" marks unfinished automated drawings, which the user has agreed to discard.
+    // "IsForceClose" marks a document whose changes the user has already agreed to lose.
     if (isTest || Ks::ApplicationOptions::isNoInteractiveUser() ||
         document->getCustomFlag("IsForceClose") == "true")
         return OpCode::done;

@@ -97,13 +97,9 @@ void UploadDestination::startWhereTheUserIs() {
         isResolved_ = folder != nullptr;
         return setFolder(folder);
     }
-    // While the data panel lists the projects, uses the root folder of the last used project, or else of any
-    // other.
-    for (const auto& project : Browser::get()->getGroupsFromTenant(Browser::get()->currentTenant())) {
-        if (!project->isExcluded() &&
-            (folders_.empty() || project->id() == Browser::get()->getLastUsedProjectId()))
-            setFolder(project->rootFolder());
-    }
+    // While the data panel lists the projects, uses the last one.
+    const auto project = Browser::get()->getGroupByIdAsync(projectId_);
+    setFolder(project ? project->rootFolder() : nullptr);
 }
 
 void UploadDestination::setFolder(const std::shared_ptr<Folder>& folder) {

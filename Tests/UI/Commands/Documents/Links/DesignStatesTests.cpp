@@ -17,6 +17,7 @@
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/IAssetShell.h"
 #include "UI/Client/Windows/Shortcuts.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 using namespace Ks;
 using testing::HasSubstr;
@@ -270,6 +271,19 @@ TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
     EXPECT_FALSE(notice(L"missingReferences"));
 }
 
+TEST_F(AssemblyWithComponent, IsInsertedAgainFromTheFolderOfTheLastTime) {
+    const Document* const shelf = newDesign(L"Shelf");
+    auto* const user = Ku::DialogScript::get();
+    user->add(L"projectTree", ToIString(project.name));
+    user->add(L"folderTable", L"Small", true);
+    for (std::size_t count = 1; count < 3; ++count) {
+        user->add(L"folderTable", ToIString(pinName));
+        user->add(L"SaveButton", L"click");
+        run("Commands.Start VeltraImportCommand");
+        EXPECT_EQ(root(shelf)->instances().size(), count);
+    }
+}
+
 TEST_F(AssemblyWithComponent, IsMovedOnAfterACancelledSave) {
     const auto running = [] {
         const auto* const command = Ku::CommandMgr::getActiveCommandManager(-1)->activeCommand();
@@ -293,6 +307,15 @@ TEST_F(AssemblyWithComponent, IsMovedOnAfterACancelledSave) {
     EXPECT_NE(running(), L"MoveCommand");
     EXPECT_DOUBLE_EQ(place(), 6);
     EXPECT_FALSE(rack->isDirty());
+}
+
+TEST_F(AssemblyWithComponent, IsNotMovedBackBeforeItsAssemblyIsClosed) {
+    selectComponent();
+    run("Commands.Start MoveCommand");
+    run("Commands.SetInput MoveX \"50 mm\"");
+    Ku::ScriptedAnswers::get()->add(L"Don't Save");
+    EXPECT_EQ(Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(rack), IDocMgmtHandler::done);
+    EXPECT_DOUBLE_EQ(componentOf(rack)->transform().origin().x, 5) << "the user may still cancel the exit";
 }
 
 TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
@@ -362,6 +385,11 @@ TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
     EXPECT_THAT(ToHString(notice(L"designUsedByOthers")->message), HasSubstr(pinName));
     EIPMgr::get()->endEditInPlace(rack);
     EXPECT_FALSE(notice(L"designUsedByOthers"));
+
+    addBody(pin, L"Head", 2);
+    save(rack);
+    ASSERT_TRUE(notice(L"docutils_leftout")) << "the assembly was saved without the change of its component";
+    EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr(pinName));
 }
 
 TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {

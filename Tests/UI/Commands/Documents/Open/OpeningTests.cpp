@@ -621,7 +621,7 @@ TEST_F(Designs, AreNotOfferedAsTheirOwnComponents) {
         picker->reject();
         return true;
     }));
-    click({L"nothing"});
+    click({L"nothing"});  // there is no such widget, so the dialog stays open until the task closes it
     picker->doModal();
 }
 
