@@ -64,10 +64,10 @@ TEST_F(Toolbars, show_what_can_be_used_and_run_it) {
 }
 
 TEST_F(Toolbars, take_the_items_of_several_files_each_once) {
-    load("Test2", "<Item command='A'/><Menu text='More'><Item command='B'/></Menu>");
+    load("Test2", "<Item command='A'/><Separator/><Menu text='More'><Item command='B'/></Menu>");
     const Ku::Toolbar* const toolbar =
         load("Test2", "<Item command='A'/><Menu text='More'><Item command='D'/></Menu><Item command='C'/>");
-    EXPECT_EQ(toolbar->items().size(), 3u);
+    EXPECT_EQ(toolbar->items().size(), 4u);
     EXPECT_THAT(toolbar->commands(), ElementsAre(L"A", L"B", L"D", L"C"));
     EXPECT_FALSE(Ku::ToolbarPersister::loadToolbars(L"/no/such/file.xml").isOk());
 }
