@@ -347,9 +347,9 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
     // project, so they need saving.
     if (failed != savable.begin())
         std::for_each(failed, savable.end(), [](Document* left) { left->markDirty(false); });
-    // A component whose upload could not be queued is still unsaved. Saving this design again will save it.
-    if (std::any_of(savable.begin(), std::prev(savable.end()),
-                    [](const Document* component) { return component->isDirty(); }))
+    // A component is still unsaved if its upload could not be queued, or if a colleague has reserved it. Saving
+    // this design again will save it.
+    if (Utility::hasDirtyXRefs(this))
         activeAsset()->markSmudge();
     return failed == savable.end();
 }

@@ -14,20 +14,22 @@ Folder restoredWith(Folder folder) {
 
 Status restore(const HString& id) {
     LocalService& service = *LocalService::get();
-    const auto item = service.item(id);
-    const HString folderId = item ? item->folderId : id;
-    auto folder = service.folder(folderId);
-    const auto project = service.project(folder ? folder->projectId : id);
-    Status status;
-    if (project && project->archived)
-        status = service.archiveProject(project->id, false);
-    for (; status.isOk() && folder && folder->trashed; folder = service.folder(folderId))
-        status = service.trashFolder(restoredWith(*folder).id, false);
-    // A file that was deleted with its folder is there again. For an unknown id, the service says why.
-    const auto file = service.item(id);
-    if (status.isOk() && (file ? file->trashed : !folder && !project))
-        status = service.trashItem(id, false);
-    return status;
+    return service.atomically([&] {
+        const auto item = service.item(id);
+        const HString folderId = item ? item->folderId : id;
+        auto folder = service.folder(folderId);
+        const auto project = service.project(folder ? folder->projectId : id);
+        Status status;
+        if (project && project->archived)
+            status = service.archiveProject(project->id, false);
+        for (; status.isOk() && folder && folder->trashed; folder = service.folder(folderId))
+            status = service.trashFolder(restoredWith(*folder).id, false);
+        // A file that was deleted with its folder is there again. For an unknown id, the service says why.
+        const auto file = service.item(id);
+        if (status.isOk() && (file ? file->trashed : !folder && !project))
+            status = service.trashItem(id, false);
+        return status;
+    });
 }
 
 std::vector<Project> archivedProjects(const HString& hubId) {

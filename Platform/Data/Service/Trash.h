@@ -12,7 +12,7 @@ namespace Ks::Store {
 Folder restoredWith(Folder folder);
 
 /// Restores a file or a folder from the trash, or an archived project. The folders and the project in which
-/// it lies are restored too, since nobody could find it otherwise.
+/// it lies are restored too, since nobody could find it otherwise. If one of them can't be, nothing changes.
 Status restore(const HString& id);
 
 /// The archived projects of a hub that the user can restore, as their owner or as an administrator of the

@@ -185,8 +185,15 @@ TEST_F(LocalServiceTest, TrashTakesAndReturnsWhatWasInside) {
     EXPECT_TRUE(service.moveFolder(outer.id, inner.id).isError());
 
     // Items in the trash move with their folder to another project, and are restored there.
+    const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
+    ASSERT_TRUE(service.saveUser(robin).isOk());
+    ASSERT_TRUE(service.setMember(hub.id, {robin.id, Store::Role::editor}).isOk());
     Store::Project other;
-    ASSERT_TRUE(service.createProject(hub.id, "Other", other).isOk());
+    {
+        const LocalServiceActor actor(robin.id);
+        ASSERT_TRUE(service.createProject(hub.id, "Other", other).isOk());
+    }
+    ASSERT_TRUE(service.setMember(other.id, {robin.id, Store::Role::reader}).isOk());
     ASSERT_TRUE(service.trashFolder(inner.id).isOk());
     ASSERT_TRUE(service.moveFolder(outer.id, other.rootFolderId).isOk());
     EXPECT_TRUE(service.trashedFolders(project.id).empty());
@@ -198,6 +205,11 @@ TEST_F(LocalServiceTest, TrashTakesAndReturnsWhatWasInside) {
     ASSERT_TRUE(service.trashFolder(inner.id).isOk());
     ASSERT_TRUE(service.trashFolder(outer.id).isOk());
     ASSERT_TRUE(service.archiveProject(other.id).isOk());
+    {
+        const LocalServiceActor actor(robin.id);
+        EXPECT_TRUE(Store::restore(thrown.itemId).matchingError("NO_PERMISSION"));
+    }
+    EXPECT_TRUE(service.project(other.id)->archived) << "its owner may restore it, but not the folder";
     EXPECT_TRUE(Store::restore(thrown.itemId).isOk());
     EXPECT_FALSE(service.project(other.id)->archived);
     EXPECT_EQ(service.items(inner.id).size(), 2u);

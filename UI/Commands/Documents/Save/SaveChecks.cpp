@@ -45,20 +45,25 @@ bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) 
     return false;
 }
 
-/// Tells the user which changed components can't be saved now. The design is saved without their changes.
-void tellWhatIsLeftOut(const Ks::Document* document) {
+/// The design is saved without the changes of components that can't be saved now. A user is told of them. An
+/// automated run fails instead, since nobody reads its notices.
+bool checkComponents(const Ks::Document* document, Ks::Status& status) {
     Ks::Utility::UnsavableDocuments unsavable;
     Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), unsavable);
     Ks::IString components;
     for (const auto& [component, reason] : unsavable) {
-        if (component != document)
-            components += L"<br><b>" + shownName(component) + L"</b>: " +
-                          Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(*component).reason());
+        if (component == document)
+            continue;
+        if (ScriptedAnswers::get()->automated())
+            return refuse(component, status, "READ_ONLY");
+        components += L"<br><b>" + shownName(component) + L"</b>: " +
+                      Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(*component).reason());
     }
     if (!components.empty())
         notify(L"docutils_leftout",
                localizedString("ComponentsLeftOut", "<b>%1%</b> will be saved without your changes to:%2%",
                                shownName(document), components));
+    return true;
 }
 
 bool passesNewerVersion(const Ks::Document* document) {
@@ -135,10 +140,8 @@ bool checkSavable(const Ks::Document* document, Ks::Status& status) {
 }
 
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
-    if (!checkSavable(document, status))
-        return false;
-    tellWhatIsLeftOut(document);
-    return checkNewerVersions(document, asLatest, status);
+    return checkSavable(document, status) && checkComponents(document, status) &&
+           checkNewerVersions(document, asLatest, status);
 }
 
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status) {

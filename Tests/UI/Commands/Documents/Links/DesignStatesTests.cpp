@@ -387,9 +387,17 @@ TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
     EXPECT_FALSE(notice(L"designUsedByOthers"));
 
     addBody(pin, L"Head", 2);
+    EXPECT_THAT(ToHString(attempt("Document.Save").message), HasSubstr(pinName))
+        << "nobody reads the notices of an automated run";
+    Ku::ScriptedAnswers::get()->automated(false);
     save(rack);
     ASSERT_TRUE(notice(L"docutils_leftout")) << "the assembly was saved without the change of its component";
     EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr(pinName));
+    EXPECT_TRUE(pin->isDirty());
+    colleague("release");
+    settle();
+    save(rack);
+    EXPECT_FALSE(pin->isDirty()) << "the assembly must be offered for saving again";
 }
 
 TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
