@@ -108,6 +108,9 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Test.Dialog cancelButton click", "KuCommands.UploadCmd"}, "Canceled by the user"},
     {{"Test.Dialog cancelButton click", "KuCommands.SaveAsImageCmd"}, "Canceled by the user"},
     {{"Test.Dialog comboBoxSize Huge", "KuCommands.SaveAsImageCmd"}, "The entries of comboBoxSize are"},
+    {{"Document.Rename Lamp2", "Test.Answer Cancel", "Commands.Start CloseDocumentCommand"}, "stays open"},
+    {{"Document.Rename Lamp2", "Test.Answer Cancel", "KuCommands.CloseAllDocumentsCmd"},
+     "Canceled by the user"},
     {{"Document.DumpDocSchemaByFile broken.v3d out.xml /F"}, "broken.v3d"},
     {{"Document.SaveThumbnail lamp.gif"}, "Thumbnails are PNG files"},
     {{"Asset.Path some words"}, "one word too many"}};

@@ -39,7 +39,7 @@ void showNeighbour(Workspace* workspace) {
 
 }  // namespace
 
-void CloseDocumentCmd::onExecute(Ks::Status&) {
+void CloseDocumentCmd::onExecute(Ks::Status& status) {
     auto* const definition = static_cast<CloseDocumentCmdDef*>(commandDefinition());
     definition->closeCancelState(false);
     const Ks::StrongRef<Ks::Document> document(documentOf(commandContext()));
@@ -49,8 +49,14 @@ void CloseDocumentCmd::onExecute(Ks::Status&) {
     Workspace* const workspace =
         session ? WorkspaceMgr::get()->findByIndex(session->workspaceIndex()) : nullptr;
     // Modules that know where designs are kept ask about unsaved changes, and save.
-    if (!Ks::IDocMgmtHandler::mayClose({document.get()}))
-        return CommandTranscript::drop(), definition->closeCancelState(true);
+    if (!Ks::IDocMgmtHandler::mayClose({document.get()})) {
+        CommandTranscript::drop();
+        definition->closeCancelState(true);
+        // For a script, a design that is still open is an error.
+        status.addWarning(document->displayName() + ClientCommands::text("StaysOpen", " stays open."),
+                          "CANCELLED");
+        return;
+    }
     closeDocument(document.get());
     showNeighbour(workspace);
 }
@@ -84,21 +90,7 @@ std::unique_ptr<CommandBase> CloseDocumentCmdDef::onCreateCommand(const CommandC
 
 KU_CLIENT_COMMAND(CloseDocumentCmdDef);
 
-namespace {
-
-/// For a script, cancelling is an error, since the design is still open.
-class CloseDocumentTextCommand : public ClientCommands::TextCommand {
-    using TextCommand::TextCommand;
-    Ks::TextCommandResult makeResult(const Ks::Status& status) const override {
-        auto* const close = static_cast<CloseDocumentCmdDef*>(
-            CommandDefinitionMgr::get()->findCommandDefinitionById(CloseDocumentCmdDef::info()->key()));
-        return close->popCloseCancelState() ? Ks::TextCommandResult(1, L"The design stays open.")
-                                            : TextCommand::makeResult(status);
-    }
-};
-const CloseDocumentTextCommand closeDocument{"CloseDocumentCmd", "Close the active design.",
-                                             L"CloseDocumentCommand"};
-
-}  // namespace
+static const ClientCommands::TextCommand closeDocument{"CloseDocumentCmd", "Close the active design.",
+                                                       L"CloseDocumentCommand"};
 
 }  // namespace Ku::Commands

@@ -27,7 +27,7 @@ Ks::Document* CommandRun::document() const {
 
 Ks::TextCommandResult CommandRun::result(const Ks::IString& message) const {
     Ks::TextCommandResult result(status_);
-    if (status_.isOk())
+    if (result.code == 0)
         result.message = message;
     return result;
 }

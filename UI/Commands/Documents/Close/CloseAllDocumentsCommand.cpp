@@ -13,6 +13,7 @@
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
@@ -60,7 +61,10 @@ bool CloseAllDocumentsCmdDef::onIsApplicable(const CommandContext* context) cons
 
 std::unique_ptr<CommandBase> CloseAllDocumentsCmdDef::onCreateCommand(const CommandContext& context) {
     cancelled_ = !notifyDocumentsHandlers();
-    return cancelled_ ? nullptr : std::make_unique<CloseAllDocumentsCmd>(this, context);
+    if (!cancelled_)
+        return std::make_unique<CloseAllDocumentsCmd>(this, context);
+    cacheCommandStatus(cancelledByUser());
+    return nullptr;
 }
 
 void CloseAllDocumentsCmd::onExecute(Ks::Status&) {

@@ -24,16 +24,10 @@ bool closesDirectly(const Ks::Document* document) {
     return document->isNoUI() && !document->isUnlockNeeded();
 }
 
-/// Closes a design. If it stays open, because the user has cancelled or its save has failed, returns an
-/// error.
 Result closeWithCommand(DocumentSession* session) {
-    const Ks::StrongRef<Ks::Document> document(session->document());
     CommandContext context = CommandContext::emptyContext();
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
-    const CommandRun run(L"CloseDocumentCommand", context);
-    if (run.status().isOk() && SessionMgr::documentSession(document.get()))
-        return {1, document->displayName() + L" stays open."};
-    return run.result(L"1");
+    return CommandRun(L"CloseDocumentCommand", context).result(L"1");
 }
 
 Result closeDocument(const Parameters& parameters) {
