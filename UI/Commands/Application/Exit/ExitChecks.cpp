@@ -54,12 +54,11 @@ bool confirm(const Text& text, const Text& goOn, const std::optional<Text>& stay
     return box.show() == yes;
 }
 
-/// Marks a document whose changes the user has agreed to lose.
-constexpr const char* givenUp = "IsForceClose";
-
-bool isGivenUp(const Ks::Document* document) {
-    return document->getCustomFlag(givenUp) == "true";
-}
+/// The numbers of the documents whose changes the user has agreed to lose. They are marked only when they are
+/// closed: until then an assembly may still save them as its components, and the mark would get into their
+/// files.
+std::set<std::uint32_t> givenUp;
+constexpr const char* givenUpMark = "IsForceClose";
 
 /// The documents that the exit closes. Each step collects them again, since earlier questions may have closed
 /// some.
@@ -108,13 +107,14 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
     const QScopedValueRollback running(checksRunning, true);
     const Ks::AutoSaveDisabler noAutoSave;
     CommandTranscript::hold();
+    givenUp.clear();
     // Nothing is closed before the last answer, so that a cancelled exit loses nothing.
     // Documents can change during the other questions, so the user is asked about changes repeatedly.
     for (const auto step : {&confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation,
                             &confirmChanges, &confirmUploads, &confirmChanges, &closeDocuments}) {
         if (!step()) {
             for (Ks::Document* document : openDocuments())
-                document->setCustomFlag(givenUp, {});
+                document->setCustomFlag(givenUpMark, {});
             cancelApplicationShutdownProcess();
             return true;
         }
@@ -193,13 +193,13 @@ bool ExitApplicationCmdDef::confirmJobs() {
 bool ExitApplicationCmdDef::confirmChanges() {
     auto documents = openDocuments();
     std::erase_if(documents, [](const Ks::Document* document) {
-        return isGivenUp(document) || isAutomatedDrawing(document);
+        return givenUp.contains(document->sessionWideID()) || isAutomatedDrawing(document);
     });
     if (!Ks::IDocMgmtHandler::mayClose(documents))
         return false;
     for (Ks::Document* document : openDocuments()) {
         if (documents.contains(document) && Ks::Utility::wouldLoseChanges(document))
-            document->setCustomFlag(givenUp, "true");
+            givenUp.insert(document->sessionWideID());
     }
     return true;
 }
@@ -217,7 +217,7 @@ bool ExitApplicationCmdDef::confirmAutomation() {
     }
     // A drawing that was finished meanwhile is treated like any other changed document.
     for (Ks::Document* drawing : automatedDrawings()) {
-        drawing->setCustomFlag(givenUp, "true");
+        givenUp.insert(drawing->sessionWideID());
         drawing->markChange();
     }
     return true;
@@ -231,7 +231,12 @@ bool ExitApplicationCmdDef::confirmUploads() {
 }
 
 bool ExitApplicationCmdDef::closeDocuments() {
-    return DocumentUtilities::closeDocumentsWithUserActionIfNeeded(openDocuments(), true);
+    const auto documents = openDocuments();
+    for (Ks::Document* document : documents) {
+        if (givenUp.contains(document->sessionWideID()))
+            document->setCustomFlag(givenUpMark, "true");
+    }
+    return DocumentUtilities::closeDocumentsWithUserActionIfNeeded(documents, true);
 }
 
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForOptionsUpload() {

@@ -16,16 +16,22 @@ protected:
             if (documents.contains(open->document(i)))
                 ordered.emplace_back(open->document(i));
         }
-        for (const auto& kept : ordered) {
-            Document* const document = kept.get();
-            // The user's answer about another document may have closed this one.
-            if (!open->isValid(document) || document->openedForReference())
-                continue;
-            if (Utility::wouldLoseChanges(document) &&
-                Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(document, name) == keepOpen)
+        // Others may close or change while the user is asked about one, so the next one is looked for after
+        // each question.
+        std::set<const Document*> givenUp;
+        const auto needsQuestion = [&](const StrongRef<Document>& document) {
+            return open->isValid(document.get()) && !document->openedForReference() &&
+                   !givenUp.contains(document.get()) && Utility::wouldLoseChanges(document.get());
+        };
+        for (;;) {
+            const auto next = std::ranges::find_if(ordered, needsQuestion);
+            if (next == ordered.end())
+                return done;
+            if (Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(next->get(), name) == keepOpen)
                 return keepOpen;
+            if (needsQuestion(*next))
+                givenUp.insert(next->get());
         }
-        return done;
     }
 };
 

@@ -490,6 +490,21 @@ TEST_F(Session, ACancelledExitClosesNothingAndForgetsTheAnswers) {
     Ks::TranscriptMgr::get()->endRecording();
 }
 
+TEST_F(Session, ADesignThatChangesDuringTheQuestionAboutAnotherIsAskedAboutToo) {
+    struct ChangeMeanwhile : Ku::MessageBoxEventSite {
+        explicit ChangeMeanwhile(Ks::Document* document) : document(document) {
+            Ku::MessageBoxEventSource::get()->subscribe(this);
+        }
+        void messageBoxShown(Ku::MessageBoxEvent&) override { change(document); }
+        Ks::Document* const document;
+    };
+    const ChangeMeanwhile meanwhile(newDesign(L"Lever"));
+    change(newDesign(L"Bracket"));
+    answer(L"Don't Save");
+    EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
+    EXPECT_EQ(documents->documents(), 2);
+}
+
 TEST_F(Session, GoingOnlineHeedsWhatHappensWhileTheServiceIsAsked) {
     auto* const controller = Ks::OnlineStatusController::get();
     std::atomic<int> questions{0};

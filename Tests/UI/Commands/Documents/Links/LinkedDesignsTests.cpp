@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
@@ -286,6 +287,36 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
     Ku::ScriptedAnswers::get()->add(L"Don't Save");  // for the plate, which is still open
     run("Commands.Start UserHubsCommand hub string::" + team.id);
     EXPECT_TRUE(documents->isValid(drawing));
+}
+
+TEST_F(LinkedDesignsTest, AComponentThatIsSavedAfterAllIsNotClosedUnaskedLater) {
+    struct ChangeAssembly : Ku::MessageBoxEventSite {
+        explicit ChangeAssembly(Document* assembly) : assembly(assembly) {
+            Ku::MessageBoxEventSource::get()->subscribe(this);
+        }
+        void messageBoxShown(Ku::MessageBoxEvent& event) override {
+            if (event.box->text().find(L"drawing automation") == IString::npos)
+                return;
+            assembly->markChange();
+            AutoSaveOptionsGroup::get()->performAutoSaveOnClose(true);
+        }
+        Document* const assembly;
+    };
+    Document* const pin = design("Pin");
+    const HString lineage = ToHString(pin->lineageId());
+    const ChangeAssembly meanwhile(design("Rack", {pin}));
+    design("Sheet")->setCustomFlag("IsAutomatedDrawing", "true");
+    addBody(pin, L"Head", 2);
+    Ku::ScriptedAnswers::get()->add(L"Don't Save");
+    Ku::ScriptedAnswers::get()->add(L"Quit Anyway");
+    click({L"goOnButton", L"goOnButton"});  // for the upload
+    EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
+    Ku::DialogScript::get()->clear();
+    AutoSaveOptionsGroup::get()->performAutoSaveOnClose(false);
+    const Document* const again = open(lineage);
+    ASSERT_TRUE(again);
+    EXPECT_EQ(root(again)->bodies().size(), 2u) << "the assembly was saved with its component";
+    EXPECT_EQ(again->getCustomFlag("IsForceClose"), "");
 }
 
 TEST_F(LinkedDesignsTest, ATemplateIsTheSheetAloneAndLeavesTheDrawingAsItIs) {
