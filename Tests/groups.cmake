@@ -5,9 +5,9 @@ if(NOT CTEST_CONFIGURATION_TYPE STREQUAL "groups")
 endif()
 
 cmake_policy(VERSION 3.25)
-# These tests run in their own process, since earlier tests would influence them. So do all of ApplicationTests, which
+# This test runs in its own process, since it checks what happens at the start. So do all of ApplicationTests, which
 # start the program themselves.
-set(apart "^(Teams\\.|BatchRendering.JobsThatAKillInterruptedFailOrGoOn|WorkingTogether.each_banner_has_its_way_out)")
+set(apart "^BatchRendering.JobsThatAKillInterruptedFailOrGoOn")
 
 set(environment "QT_QPA_PLATFORM=offscreen")
 execute_process(COMMAND env ${environment} ${program} --gtest_list_tests

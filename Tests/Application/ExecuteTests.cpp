@@ -88,39 +88,43 @@ TEST(Execute, fails_at_a_question_that_nobody_answers_and_tells_how_to) {
         EXPECT_THAT(outcome.output, HasSubstr(hint)) << line;
 }
 
-TEST(Execute, never_takes_for_done_what_it_has_not_done) {
+/// Lines that can't do what they were told, and what is said about the last one.
+const std::pair<QStringList, const char*> notDone[] = {
+    {{"Commands.Start UserHubsCommand hub string::typo"}, "There is no team \"typo\""},
+    {{"Commands.Start SaveDocumentCommand path string::typo/lamp.v3d"}, "There is no folder"},
+    {{"Commands.Start SaveDocumentAsCommand path string::typo/lamp.v3d"}, "There is no folder"},
+    {{"Commands.Start CopyToDesktopCommand path string::typo/lamp.v3d"}, "There is no folder"},
+    {{"Commands.Start ExportCommand path string::typo/lamp.stl"}, "There is no folder"},
+    {{"Test.Answer typo/lamp", "Document.SaveAs"}, "There is no folder"},
+    {{"Dashboard.ActivateProject Workshop", "Store.DeleteProject Workshop /archive",
+      "Dashboard.SaveCmd First Lamp"},
+     "Choose another one with Dashboard.ActivateProject"},
+    {{"Dashboard.ActivateProject Workshop", "Store.DeleteProject Workshop /archive",
+      "Commands.Start UploadCommand path string::lamp.v3d"},
+     "invalid folder"},
+    {{"KuCommands.SaveDocumentAsCmd lamp.step"}, "Designs are saved as .v3d"},
+    {{"Test.Answer \"\"", "KuCommands.OpenDocCmd"}, "Canceled by the user"},
+    {{"Test.Dialog CancelButton click", "KuCommands.ExportCmd"}, "Canceled by the user"},
+    {{"Test.Dialog cancelButton click", "KuCommands.UploadCmd"}, "Canceled by the user"},
+    {{"Test.Dialog cancelButton click", "KuCommands.SaveAsImageCmd"}, "Canceled by the user"},
+    {{"Test.Dialog comboBoxSize Huge", "KuCommands.SaveAsImageCmd"}, "The entries of comboBoxSize are"},
+    {{"Document.DumpDocSchemaByFile broken.v3d out.xml /F"}, "broken.v3d"},
+    {{"Document.SaveThumbnail lamp.gif"}, "Thumbnails are PNG files"},
+    {{"Asset.Path some words"}, "one word too many"}};
+
+class ExecuteLines : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(NotDone, ExecuteLines, testing::Range(0, int(std::size(notDone))));
+
+TEST_P(ExecuteLines, are_never_taken_for_done) {
+    const auto& [lines, reason] = notDone[GetParam()];
     std::filesystem::current_path(Tests::newFolder());
     Ks::FileUtil::writeFile("broken.v3d", "no design");
     const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
-    const QStringList given{"Document.Open \"" + wedge + "\"", "Document.Save lamp"};
-    const std::pair<QStringList, const char*> cases[] = {
-        {{"Commands.Start UserHubsCommand hub string::typo"}, "There is no team \"typo\""},
-        {{"Commands.Start SaveDocumentCommand path string::typo/lamp.v3d"}, "There is no folder"},
-        {{"Commands.Start SaveDocumentAsCommand path string::typo/lamp.v3d"}, "There is no folder"},
-        {{"Commands.Start CopyToDesktopCommand path string::typo/lamp.v3d"}, "There is no folder"},
-        {{"Commands.Start ExportCommand path string::typo/lamp.stl"}, "There is no folder"},
-        {{"Test.Answer typo/lamp", "Document.SaveAs"}, "There is no folder"},
-        {{"Dashboard.ActivateProject Workshop", "Store.DeleteProject Workshop /archive",
-          "Dashboard.SaveCmd First Lamp"},
-         "Choose another one with Dashboard.ActivateProject"},
-        {{"Dashboard.ActivateProject Workshop", "Store.DeleteProject Workshop /archive",
-          "Commands.Start UploadCommand path string::lamp.v3d"},
-         "invalid folder"},
-        {{"KuCommands.SaveDocumentAsCmd lamp.step"}, "Designs are saved as .v3d"},
-        {{"Test.Answer \"\"", "KuCommands.OpenDocCmd"}, "Canceled by the user"},
-        {{"Test.Dialog CancelButton click", "KuCommands.ExportCmd"}, "Canceled by the user"},
-        {{"Test.Dialog cancelButton click", "KuCommands.UploadCmd"}, "Canceled by the user"},
-        {{"Test.Dialog cancelButton click", "KuCommands.SaveAsImageCmd"}, "Canceled by the user"},
-        {{"Test.Dialog comboBoxSize Huge", "KuCommands.SaveAsImageCmd"}, "The entries of comboBoxSize are"},
-        {{"Document.DumpDocSchemaByFile broken.v3d out.xml /F"}, "broken.v3d"},
-        {{"Document.SaveThumbnail lamp.gif"}, "Thumbnails are PNG files"},
-        {{"Asset.Path some words"}, "one word too many"}};
-    for (const auto& [lines, reason] : cases) {
-        const auto outcome = Tests::execute(given + lines);
-        EXPECT_EQ(outcome.status, 1) << lines.last().toStdString();
-        EXPECT_THAT(outcome.errors, HasSubstr(lines.last().toStdString() + ": "));
-        EXPECT_THAT(outcome.errors, HasSubstr(reason));
-    }
+    const auto outcome =
+        Tests::execute(QStringList{"Document.Open \"" + wedge + "\"", "Document.Save lamp"} + lines);
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.errors, HasSubstr(lines.last().toStdString() + ": "));
+    EXPECT_THAT(outcome.errors, HasSubstr(reason));
     EXPECT_FALSE(std::filesystem::exists("typo"));
     EXPECT_FALSE(std::filesystem::exists("lamp.step"));
 }

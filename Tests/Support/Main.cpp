@@ -43,6 +43,7 @@ private:
             Ks::Application::get()->runPending();
             Ks::LocalService::get()->answers("good");
             Ks::BaseAuth::globalInstance()->logOut();
+            Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::none, {});
             mendService();
             Ks::Application::get()->runPending();
             (void)Ks::OptionMgr::get()->save();

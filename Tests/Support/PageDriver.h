@@ -33,6 +33,8 @@ public:
             const all = (selector) => [...document.querySelectorAll(selector)].filter((e) => e.getClientRects().length);
             const texts = (selector) => all(selector).map((e) => e.textContent).join("|");
             const find = (selector, text = "") => all(selector).find((e) => e.textContent.includes(text));)";
+        if (!view_ || !view_->page())
+            return "no page";
         const auto result = std::make_shared<std::optional<std::string>>();
         view_->page()->runJavaScript(
             QString::fromStdString("(() => {" + helpers + "try { return String(" + expression +

@@ -41,12 +41,9 @@ fs::path recordOf(const fs::path& copy) {
     return fs::path(copy).replace_extension(".json");
 }
 
-IString now() {
-    const std::time_t time = std::time(nullptr);
-    std::tm local{};
-    localtime_r(&time, &local);
-    std::array<wchar_t, 20> text{};
-    return {text.data(), std::wcsftime(text.data(), text.size(), L"%Y%m%dT%H%M%S", &local)};
+/// Has milliseconds, since a script can make several copies within a second.
+IString stampOf(const QDateTime& time) {
+    return time.toString("yyyyMMddThhmmss.zzz").toStdWString();
 }
 
 struct Record {
@@ -330,7 +327,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .oriSourceFile = document->path(),
                        .fileName = name,
                        .fileNameWithExt = name + extension,
-                       .fileSavedTime = now(),
+                       .fileSavedTime = stampOf(QDateTime::currentDateTime()),
                        .contextFolderName = contextOf(topLevelOf(document)),
                        .lineageID = ToHString(document->lineageId()),
                        .versionUrn = ToHString(document->url()),
@@ -555,7 +552,7 @@ Status keepForRecovery(const fs::path& file, AutoSavedFileInfo info) {
     const fs::path copy =
         recoveryFolderOfUser() / (UuidGenerator::generateRandomUuid() + file.extension().string());
     info.autoSavedFile = ToIString(copy);
-    info.fileSavedTime = QFileInfo(file).lastModified().toString("yyyyMMddThhmmss").toStdWString();
+    info.fileSavedTime = stampOf(QFileInfo(file).lastModified());
     if (info.contextFolderName.empty())
         info.contextFolderName = ToIString(copy.stem());
     Status status = CloudService::shareFile(file, copy);

@@ -13,7 +13,7 @@ struct AutoSavedFileInfo {
     IString oriSourceFile;
     IString fileName;
     IString fileNameWithExt;
-    /// Local time as yyyyMMddThhmmss.
+    /// Local time as yyyyMMddThhmmss.zzz. Copies of earlier releases have no fraction.
     IString fileSavedTime;
     IString contextFolderName;
     HString lineageID;

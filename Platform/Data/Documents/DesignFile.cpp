@@ -23,7 +23,7 @@
 #include <boost/uuid/uuid_io.hpp>
 
 #include <sys/file.h>
-#include <tbb/info.h>
+#include <tbb/global_control.h>
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
 #include <unistd.h>
@@ -366,7 +366,9 @@ bool DesignFile::write(Document& document, const IString& path, Status& status) 
             [&](Progress&) { saved = save(*package, status, document.isCloud()); },
             [&] {
                 // The other processors are left for writing the file, computing checksums and flushing.
-                tbb::task_arena(std::max(1, tbb::info::default_concurrency() * 2 / 3)).execute([&] {
+                const auto processors =
+                    int(tbb::global_control::active_value(tbb::global_control::max_allowed_parallelism));
+                tbb::task_arena(std::max(1, processors * 2 / 3)).execute([&] {
                     std::ranges::for_each(drawings, [](auto& draw) { draw(); });
                 });
             });

@@ -195,8 +195,8 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
         const auto type = types.find(child.name());
         const Ks::IString command = Ks::ToIString(child["command"].value());
         const Ks::IString text = child["text"].exists() ? localized(child["text"].value()) : Ks::IString();
-        // Loading a file again doesn't add its items twice, and a menu takes the new items of one with the
-        // same text. Inside menus, an item may be the same as one outside.
+        // An item that several files have is added once, and a menu takes the new items of one with the same
+        // text. Inside menus, an item may be the same as one outside.
         const auto known = std::ranges::find_if(items, [&](const auto& item) {
             return item->commandId() == command &&
                    (!command.empty() || (!text.empty() && item->text() == text));
@@ -219,10 +219,13 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
 }  // namespace
 
 Ks::Status ToolbarPersister::loadToolbars(const Ks::IString& path) {
+    // The toolbars outlive the add-in. When it is loaded again, separators must not be added twice either.
+    static std::set<Ks::IString> loaded;
     Ks::Status status;
     Ks::XMLDocument document;
-    if (!document.load(Ks::toPath(path), status))
+    if (loaded.contains(path) || !document.load(Ks::toPath(path), status))
         return status;
+    loaded.insert(path);
     const Ks::XMLNode root = document.root();
     const Ks::IString folder = path.substr(0, path.rfind(L'/') + 1);
     for (const Ks::XMLNode& include : root.getChildren("Include"))

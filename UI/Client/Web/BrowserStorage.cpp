@@ -69,6 +69,7 @@ QWebEngineProfile* BrowserStorage::profile(const WebBrowserSettings& settings) {
         return profile.get();
     if (key.empty()) {
         profile = std::make_unique<QWebEngineProfile>();
+        profile->setHttpCacheType(QWebEngineProfile::NoCache);
     } else {
         const auto folder = Ks::PathInfo::userDataDirectoryLocal() / "web";
         profile = makeProfile(QString::fromStdString(key), QString::fromStdString(folder.string()));
@@ -86,7 +87,9 @@ QWebEngineProfile* BrowserStorage::profile(const WebBrowserSettings& settings) {
 void BrowserStorage::clearAll() {
     for (const auto& [key, profile] : profiles()) {
         profile->cookieStore()->deleteAllCookies();
-        profile->clearHttpCache();
+        // The private profile has no cache. If it were cleared, pages could no longer load there.
+        if (!profile->isOffTheRecord())
+            profile->clearHttpCache();
         profile->clearAllVisitedLinks();
     }
 }

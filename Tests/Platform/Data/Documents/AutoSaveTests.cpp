@@ -33,7 +33,7 @@ TEST(RecoveryCopies, SurviveAProgramThatEndsWithoutWarning) {
     ASSERT_EQ(copies.size(), 1u);
     EXPECT_EQ(copies[0].oriSourceFile, ToIString(file));
     EXPECT_EQ(copies[0].fileNameWithExt, L"Lamp.v3d");
-    EXPECT_EQ(copies[0].fileSavedTime.size(), 15u);
+    EXPECT_EQ(copies[0].fileSavedTime.size(), 19u);
     Status status;
     Document* recovered = DocumentMgr::get()->open(copies[0].autoSavedFile, status);
     ASSERT_TRUE(recovered);

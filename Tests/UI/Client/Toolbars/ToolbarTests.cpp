@@ -35,8 +35,11 @@ protected:
         const auto file = Tests::newFolder() / "toolbars.xml";
         Ks::FileUtil::writeFile(
             file, "<Toolbars><Toolbar id=\"" + std::string(id) + "\">" + items + "</Toolbar></Toolbars>");
-        const Ks::Status status = Ku::ToolbarPersister::loadToolbars(Ks::ToIString(file));
-        EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+        // An add-in that is loaded again loads its toolbars again.
+        for (int time = 0; time < 2; ++time) {
+            const Ks::Status status = Ku::ToolbarPersister::loadToolbars(Ks::ToIString(file));
+            EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+        }
         return Ku::ToolbarManager::get()->toolbarById(std::string_view(id));
     }
     static QToolButton* button(const QWidget& toolbar, const char* id) {
@@ -61,10 +64,10 @@ TEST_F(Toolbars, show_what_can_be_used_and_run_it) {
 }
 
 TEST_F(Toolbars, take_the_items_of_several_files_each_once) {
-    load("Test2", "<Item command='A'/><Menu text='More'><Item command='B'/></Menu>");
+    load("Test2", "<Item command='A'/><Separator/><Menu text='More'><Item command='B'/></Menu>");
     const Ku::Toolbar* const toolbar =
         load("Test2", "<Item command='A'/><Menu text='More'><Item command='D'/></Menu><Item command='C'/>");
-    EXPECT_EQ(toolbar->items().size(), 3u);
+    EXPECT_EQ(toolbar->items().size(), 4u);
     EXPECT_THAT(toolbar->commands(), ElementsAre(L"A", L"B", L"D", L"C"));
     EXPECT_FALSE(Ku::ToolbarPersister::loadToolbars(L"/no/such/file.xml").isOk());
 }

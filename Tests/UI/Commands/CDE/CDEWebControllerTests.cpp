@@ -210,6 +210,7 @@ TEST(QTCDEWebViewer, ADialogStaysInTheMiddleOfTheMainWindowAndOnTheScreen) {
     }
     controller.moveMainWindow({-300, 0});
     EXPECT_EQ(viewer.x(), viewer.screen()->availableGeometry().x());
+    controller.moveMainWindow({});  // other tests use the same window
 }
 
 TEST(QTCDEWebViewer, DropsDownAndClosesWhenTheUserGoesOn) {

@@ -572,8 +572,14 @@ TEST_F(Versions, AComponentThatIsOpenedWhileItsAssemblyOpensAsksAboutItsChanges)
     save(shown());
     const HString rig = ToHString(design("Rig", {shown()})->lineageId());
     closeAll();
-    const ClickDuringOpening user(frame, [&] { open(frame); });
+    bool clicked = false;
+    const ClickDuringOpening user(frame, [&] {
+        open(frame);
+        clicked = true;
+    });
     const Document* const component = inserted(open(rig))->linkInfo()->toDocument();
+    // Nothing has to be downloaded, so the click may come only after the opening.
+    waitUntil([&] { return clicked; });
     EXPECT_TRUE(SessionMgr::documentSession(component));
     EXPECT_FALSE(component->openedForReference());
 }

@@ -11,8 +11,10 @@ class PageEvents : public QObject {
 public:
     explicit PageEvents(Ku::Commands::HomeTabPage& page) : page_(page) {
         auto* const port = page.jsObject()->findChild<Ku::PagePort*>();
-        connect(port, &Ku::PagePort::sent, this, [this](int, const QString&, const QString& payload) {
-            events_.emplace_back(payload.toStdString());
+        connect(port, &Ku::PagePort::sent, this, [this](int number, const QString&, const QString& payload) {
+            // When the real page has loaded, it gets all events again.
+            if (numbers_.insert(number).second)
+                events_.emplace_back(payload.toStdString());
         });
         port->start();
         events_.clear();
@@ -53,6 +55,7 @@ private:
 
     Ku::Commands::HomeTabPage& page_;
     std::vector<Ks::JSONNode> events_;
+    std::set<int> numbers_;
 };
 
 /// A JSON object with these members, as text.

@@ -35,12 +35,6 @@ bool isBlocked(const Ks::Document* document) {
 /// Describes what other people have done that prevents the user from saving normally; empty if there is
 /// nothing.
 Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& state, bool overtaken) {
-    if (state.main() == Ks::DesignState::inTrash)
-        return state.mayRestore
-                   ? localizedString("DesignInTrash",
-                                     "<b>%1%</b> is in the trash. Saving it brings it back, too.",
-                                     shownName(document))
-                   : L"<b>" + shownName(document) + L"</b>: " + state.reason();
     // What the user has saved offline is uploaded later. The upload has its own notice about that.
     if (isBlocked(document) && state.has(Ks::DesignState::waitingForUpload))
         return {};
@@ -51,6 +45,12 @@ Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& st
             "ReservedByColleague",
             "%1% is editing <b>%2%</b>. Until it is released, you can keep your changes with Save As only.",
             Utils::reservationHolder(document), shownName(document));
+    if (state.main() == Ks::DesignState::inTrash)
+        return state.mayRestore
+                   ? localizedString("DesignInTrash",
+                                     "<b>%1%</b> is in the trash. Saving it brings it back, too.",
+                                     shownName(document))
+                   : L"<b>" + shownName(document) + L"</b>: " + state.reason();
     if (overtaken && !state.isMissing())
         return localizedString("NewerVersionSaved", "A project member has saved newer changes to <b>%1%</b>.",
                                shownName(document));

@@ -445,7 +445,6 @@ TEST_F(Recovery, OpensADesignOnceAndKeepsItsEarlierCopies) {
     for (const char* number : {"L-2", "L-3"}) {
         edit(open(id), number);
         crash(shown());
-        waitFor([] { return false; }, 1100);  // their times are in full seconds
     }
     for (const wchar_t* number : {L"L-3", L"L-2"}) {
         ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
