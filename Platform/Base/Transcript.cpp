@@ -93,14 +93,19 @@ TextCommandResult TranscriptMgr::runStep(const IString& line) {
     if (application->isExiting())
         return {1, L"The program is being closed."};
     ++get()->step_;
-    TextCommandResult result = TextCommandMgr::get()->executeCommand(line);
+    // A command may run a script after it has reported its own failure, which is stored until the line has
+    // ended.
+    TextCommandMgr* const commands = TextCommandMgr::get();
+    const IString outer = commands->takeFailure();
+    TextCommandResult result = commands->executeCommand(line);
     constexpr int patience = 10000;
     waitUnlessClosing(
         [&] { return application->tasks()->nextDue() != 0 && application->tasks(0)->nextDue() != 0; },
         patience);
-    if (const IString late = TextCommandMgr::get()->takeFailure(); !late.empty() && result.code == 0)
-        return {1, late};
-    return result;
+    const IString late = commands->takeFailure();
+    if (!outer.empty())
+        commands->fail(outer);
+    return late.empty() || result.code != 0 ? result : TextCommandResult(1, late);
 }
 
 Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptType type) {
@@ -149,7 +154,7 @@ Status TranscriptMgr::replayText(const fs::path& file) {
     const QStringList lines = QString::fromStdString(*text).split(u'\n');
     while (number < lines.size()) {
         QString line = lines[number++].trimmed();
-        if (line.isEmpty() || line.startsWith(u'#') || line.startsWith(u"//"))
+        if (ScriptLine(line.toStdWString()).command.empty())
             continue;
         while (isOpen(line) && number < lines.size())
             line += u'\n' + lines[number++];
@@ -163,7 +168,7 @@ Status TranscriptMgr::replayText(const fs::path& file) {
             status.addError(failure);
             break;
         }
-        appLog(LogType::information, failure);
+        status.addWarning(failure);
     }
     return status;
 }

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Memory.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/HubDocuments.h"
@@ -421,17 +422,19 @@ HString Browser::getLastUsedProjectId() {
     const HString last = PlaceOptions::get()->lastProject();
     if (groups.find(last))
         return last;
-    // If the project is gone, or closed to the user, a script has to choose another one. Nobody would look
-    // for its designs elsewhere.
-    const auto project = LocalService::get()->project(last);
-    const bool isInOtherHub = project && project->hubId != currentHubId();
-    if (!last.empty() && !isInOtherHub && TextCommandMgr::get()->runningTextCmds())
-        return {};
     for (const auto& group : groups) {
         if (!group->isExcluded() && group->permission(Actions::WRITE_ACTION))
             return group->id();
     }
     return {};
+}
+
+HString projectForNewFiles() {
+    const HString last = PlaceOptions::get()->lastProject(), id = Browser::get()->getLastUsedProjectId();
+    const auto project = service().project(last);
+    const bool isInOtherHub = project && project->hubId != Browser::get()->currentHubId();
+    const bool isLost = !last.empty() && id != last && !isInOtherHub;
+    return isLost && TextCommandMgr::get()->runningTextCmds() ? HString() : id;
 }
 
 void Browser::setLastUsedProjectId(const HString& id) {

@@ -85,9 +85,11 @@ HString trashOf(const HString& projectId) {
     };
     for (const Folder& each : service().trashedFolders(projectId))
         add(each, each.parentId, each.name + "/");
+    const HString hint =
+        rows.empty() ? HString() : element("p", word("Is a file missing here? Restore its folder first."));
     for (const Item& each : service().trashedItems(projectId))
         add(each, each.folderId, each.name);
-    return rows.empty() ? rows : element("h2", word("Trash")) + element("table", rows);
+    return rows.empty() ? rows : element("h2", word("Trash")) + hint + element("table", rows);
 }
 
 HString archivedBeside(const HString& projectId) {

@@ -78,7 +78,8 @@ TEST_F(ServiceServerTest, AnOutsideBrowserGetsTheDetailsPagesWithoutTheKey) {
     ASSERT_TRUE(LocalService::get()->createFolder(project.rootFolderId, "Old <i>", folder).isOk());
     ASSERT_TRUE(LocalService::get()->trashFolder(folder.id).isOk());
     const HString button = "name=\"restore\" value=\"" + folder.id + '"';
-    EXPECT_NE(browser.Get(page + pass)->body.find(button), HString::npos);
+    EXPECT_THAT(browser.Get(page + pass)->body,
+                testing::AllOf(testing::HasSubstr("Restore its folder first"), testing::HasSubstr(button)));
     const httplib::Params wanted{{"restore", folder.id}};
     EXPECT_EQ(browser.Post(page, wanted)->status, 401);
     EXPECT_EQ(browser.Post(page + pass, {{"Origin", "null"}}, wanted)->status, 403);

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/ScriptLine.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -330,27 +331,41 @@ TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
     Tests::run(L"Test.Dialog SaveButton click");
     Tests::run(L"Commands.Start CyclonSaveCommand");
     Tests::waitUntil([&] { return !current()->lineageUrl().empty(); });
-    const auto first = current()->lineageUrl();
+    auto former = current()->lineageUrl();
     save(L"Second \"\" \"Rev A\" true");
     for (const wchar_t* line : {L"Test.Dialog milestone true", L"Test.Dialog milestoneName \"Rev B\"",
                                 L"Test.Dialog save click", L"Commands.Start CyclonSaveCommand"})
         Tests::run(line);
-    Tests::run(L"Dashboard.OpenAttachmentCmd " + first);
+    Tests::run(L"Dashboard.OpenAttachmentCmd " + former);
     transcripts->endRecording();
-    EXPECT_THAT(*Ks::FileUtil::readTextFile(file), testing::Not(HasSubstr("urn:")));
+    const Ks::HString script = *Ks::FileUtil::readTextFile(file);
+    EXPECT_THAT(script, testing::Not(HasSubstr("urn:")));
 
-    current()->close();
-    ASSERT_TRUE(service.trashItem(Ks::ToHString(first)).isOk());
-    Tests::run(L"KuCommands.NewDocumentCmd");
-    Ks::Status status;
-    transcripts->replay(file, status);
-    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
-    EXPECT_EQ(current()->documentName(), L"Holder");
-    EXPECT_FALSE(current()->lineageUrl().empty());
-    EXPECT_NE(current()->lineageUrl(), first);
-    Tests::waitUntil([this] { return versions(current()->lineageUrl()).size() == 3; });
-    EXPECT_EQ(versions(current()->lineageUrl())[0].milestone, "Rev B");
-    EXPECT_EQ(versions(current()->lineageUrl())[1].milestone, "Rev A");
+    const auto replay = [&] {
+        Ks::Status status;
+        transcripts->replay(file, status);
+        EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    };
+    const auto runLines = [&] {
+        for (const QString& line : Ks::toQString(script).split('\n')) {
+            const auto result = Ks::TranscriptMgr::runStep(Ks::ScriptLine(line.toStdWString()).command);
+            EXPECT_EQ(result.code, 0) << Ks::ToHString(result.message);
+        }
+    };
+    for (const std::function<void()>& repeat :
+         {std::function<void()>(replay), std::function<void()>(runLines)}) {
+        current()->close();
+        ASSERT_TRUE(service.trashItem(Ks::ToHString(former)).isOk());
+        Tests::run(L"KuCommands.NewDocumentCmd");
+        repeat();
+        EXPECT_EQ(current()->documentName(), L"Holder");
+        EXPECT_FALSE(current()->lineageUrl().empty());
+        EXPECT_NE(current()->lineageUrl(), former);
+        Tests::waitUntil([this] { return versions(current()->lineageUrl()).size() == 3; });
+        EXPECT_EQ(versions(current()->lineageUrl())[0].milestone, "Rev B");
+        EXPECT_EQ(versions(current()->lineageUrl())[1].milestone, "Rev A");
+        former = current()->lineageUrl();
+    }
 }
 
 TEST_F(CloudDocuments, that_were_made_here_are_opened_from_the_recent_ones) {

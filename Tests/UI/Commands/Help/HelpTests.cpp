@@ -368,6 +368,7 @@ TEST(Manual, finds_words_in_all_forms_and_shows_developers_pages_last) {
     const auto recording = manual.search("record", 50);
     EXPECT_TRUE(std::ranges::is_sorted(recording, {}, &Manual::Topic::isForDevelopers));
     EXPECT_TRUE(recording.back()->isForDevelopers);
+    EXPECT_THAT(manual.search("replay", 2), ElementsAre(manual.find("scripting"), manual.find("recording")));
     EXPECT_THAT(manual.results("VAChat.SetIcon", 1).toStdString(),
                 testing::AllOf(HasSubstr("(text-commands#VAChat)"), HasSubstr("Set VA Chat icon")));
     // Only the comment at the top of the page has this word, so the first paragraph is quoted, which comes

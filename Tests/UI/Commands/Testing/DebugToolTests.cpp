@@ -1,3 +1,4 @@
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
@@ -141,6 +142,24 @@ TEST_F(DebugTools, AFailingLineEndsTheReplayAndIsAnnounced) {
                 testing::MatchesRegex("Fail: .*case.py.txt:2: .*is not open.*CloseDocumentCommand.*"));
     EXPECT_FALSE(Ku::UIBaseOptionGroupDI::get()->displayDebugEnvironment());
     EXPECT_TRUE(shown()) << "the command must not close the active design in place of a missing one";
+}
+
+TEST_F(DebugTools, AReplayTellsWhatMayFailAndKeepsTheFailureOfItsCommand) {
+    const fs::path file = Tests::newFolder() / "steps.txt";
+    Ks::FileUtil::writeFile(file, "-Sleeper.Sleep -5\n-Sleeper.Sleep 0\n");
+    const std::wstring replay = L"Transcripting.Replay " + Ks::Strings::quote(Ks::ToIString(file));
+    EXPECT_THAT(run(replay), testing::MatchesRegex("Warning: .*steps.txt:1: .*negative.*"));
+
+    const char* const automatedRun[] = {"veltra", "execute"};
+    Ks::CommandLineMgr::get()->read(2, automatedRun);
+    const auto end = qScopeGuard([&] { Ks::CommandLineMgr::get()->read(1, automatedRun); });
+    const Ks::TextCommandFunction failAndReplay("Test", "FailAndReplay", "", "", [&](const auto&) {
+        Ks::TextCommandMgr::get()->fail(L"Nobody has answered.");
+        return attempt(replay);
+    });
+    const auto result = attempt(L"Test.FailAndReplay");
+    EXPECT_EQ(result.code, 1);
+    EXPECT_THAT(Ks::ToHString(result.message), HasSubstr("Nobody has answered."));
 }
 
 TEST_F(DebugTools, PacingCommandsAnswerAndRefuseWhatIsNoDelay) {

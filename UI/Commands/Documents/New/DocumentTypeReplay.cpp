@@ -123,6 +123,8 @@ bool replayNext(QTDocumentTypeSelectorDialog& dialog) {
 }  // namespace
 
 void DocumentTypeReplay::setupDialogReplayTimer(QTDocumentTypeSelectorDialog* dialog) {
+    if (!documentTypeChangeState() && !uiDataJsonState() && !dialogActionState())
+        return;
     auto* const timer = new QTimer(dialog);
     timer->setInterval(replayInterval);
     QObject::connect(timer, &QTimer::timeout, dialog, [dialog, timer] {

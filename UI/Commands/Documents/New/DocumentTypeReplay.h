@@ -24,7 +24,7 @@ void clearDeferredRecording();
 void recordDeferredCommand();
 }  // namespace DeferredNewDocCmdRecording
 
-/// The answers for the next dialog that opens during a replay.
+/// The answers of a script for the next dialog that opens.
 namespace DocumentTypeReplay {
 enum class DialogAction { Accept = 1, Cancel = 2 };
 
@@ -34,7 +34,7 @@ std::optional<Ks::HString>& uiDataJsonState();
 std::optional<DialogAction>& dialogActionState();
 void clear();
 
-/// After the dialog is shown, applies the answers to it one after the other.
+/// After the dialog is shown, applies the answers to it one after the other, if there are any.
 void setupDialogReplayTimer(QTDocumentTypeSelectorDialog* dialog);
 }  // namespace DocumentTypeReplay
 

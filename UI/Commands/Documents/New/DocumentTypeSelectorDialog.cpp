@@ -49,8 +49,7 @@ int DocumentTypeSelectorDialog::show(const Infos& infos) {
     const auto dialog = makeDialog(infos);
     if (!dialog)
         return -1;
-    if (transcripts->replaying())
-        DocumentTypeReplay::setupDialogReplayTimer(dialog);
+    DocumentTypeReplay::setupDialogReplayTimer(dialog);
 
     WorkspaceMgr::get()->showOverlay(true, -1);
     const bool accepted = DialogScript::get()->run(*dialog) == QDialog::Accepted;

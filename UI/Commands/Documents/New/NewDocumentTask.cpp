@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
@@ -52,7 +53,8 @@ void prepareRecording(CommandContext& context) {
     if (DeferredNewDocCmdRecording::hasDeferredRecording())
         return DeferredNewDocCmdRecording::clearDeferredRecording();
     context.executionBehavior(CommandTranscript::unrecorded);
-    if (Ks::TranscriptMgr::get()->recording() || Ks::TranscriptMgr::get()->replaying())
+    const auto* const transcripts = Ks::TranscriptMgr::get();
+    if (transcripts->recording() || transcripts->replaying() || ScriptedAnswers::get()->automated())
         context.addArgument(SessionTranscriptingHelper::uuidArgumentName(),
                             Ks::ToIString(to_string(SessionTranscriptingHelper::defaultDocumentUuid())));
 }

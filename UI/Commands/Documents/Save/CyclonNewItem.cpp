@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -239,7 +240,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
     Ks::HString projectId = Ks::ToHString(context.argumentAsString(Args::projectId()));
     // The text command can leave out both.
     if (projectId.empty() && parentFolder.empty())
-        projectId = Ks::CloudBrowser::Browser::get()->getLastUsedProjectId();
+        projectId = Ks::CloudBrowser::projectForNewFiles();
     localPath = store->createItem(documentType, itemName, Ks::ToHString(parentFolder), projectId,
                                   itemArguments(context), requestInfo, status);
     const auto record = localPath.empty() ? nullptr : store->fileByPath(localPath);

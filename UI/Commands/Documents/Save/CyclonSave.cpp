@@ -389,8 +389,9 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
         logOriginalVersion(document);
 
     const bool isNew = saveAs_ || document->path().empty();
-    const bool placeIsRecorded = Ks::TranscriptMgr::get()->replaying() && !name.empty() && !folder.empty();
-    const bool dialogs = !context.runBatchMode() && !placeIsRecorded;
+    const bool isPlaceInScript =
+        Ks::TextCommandMgr::get()->runningTextCmds() && !name.empty() && !folder.empty();
+    const bool dialogs = !context.runBatchMode() && !isPlaceInScript;
     const bool wasRecovered = document->isRecoveredFile();
     const auto result = Utils::DocumentUtils::saveDocument(
         document, status, name, saveAs_, path, &label, &message, isSet(context, Args::closingNewDocument()),
@@ -414,7 +415,7 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     }
     if (!saveAs_)
         reportComponents(document);
-    else if (Ks::TranscriptMgr::get()->replaying())
+    else
         SessionTranscriptingHelper::addUuidMapping(recordedDocumentId(context), document->identifier());
     if (!label.empty())
         context.addArgument(Args::labelArgument(), label);

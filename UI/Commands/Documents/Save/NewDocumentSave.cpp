@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -81,7 +82,7 @@ static DocumentUtils::FolderPointer knownFolder(const Ks::HString* named) {
         browser->getFolderById(*named, folder);
     } else if (Ks::TextCommandMgr::get()->runningTextCmds()) {
         std::shared_ptr<Ks::CloudBrowser::Group> project;
-        browser->getGroupById(browser->getLastUsedProjectId(), project);
+        browser->getGroupById(Ks::CloudBrowser::projectForNewFiles(), project);
         if (project)
             folder = project->rootFolder();
     }

@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Support/Localized.h"
@@ -59,7 +60,7 @@ void QTSaveFileOptions::selectLastUsedProject() {
     if (!path.empty() && openPath(path))
         return;
     std::shared_ptr<Group> project;
-    Browser::get()->getGroupById(Browser::get()->getLastUsedProjectId(), project);
+    Browser::get()->getGroupById(Ks::CloudBrowser::projectForNewFiles(), project);
     if (const auto root = project ? project->rootFolder() : nullptr)
         openPath({root});
     else

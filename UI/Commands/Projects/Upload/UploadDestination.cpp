@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Commands/Documents/Save/QTSaveFileDestinationOffline.h"
 #include "UI/Commands/FolderBrowser/QTDestinationsDlg.h"
@@ -73,7 +74,7 @@ UploadDestination::UploadDestination(const Start& start, bool isFixed) : isFixed
     demoProject_ = hint("demoProjectLabel", "warning");
     column->addWidget(demoProject_);
 
-    projectId_ = Browser::get()->getLastUsedProjectId();
+    projectId_ = Ks::CloudBrowser::projectForNewFiles();
     if (const Ks::JSONNode ids(start.folderHierarchy); ids.isArray() && ids.size() > 0) {
         projectId_ = start.projectGroupId.empty() ? ids[0].asHString() : start.projectGroupId;
         for (const Ks::JSONRef& id : ids.children()) {

@@ -135,4 +135,10 @@ TEST_F(DesignKinds, a_recorded_choice_can_be_replayed) {
     transcripts->replay(file, status);
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
     EXPECT_EQ(static_cast<Kind*>(handler->info(2))->chosen, 2);
+
+    // The lines do the same when they are run one by one.
+    std::ifstream lines(file);
+    for (std::string line; std::getline(lines, line);)
+        EXPECT_EQ(Ks::TranscriptMgr::runStep(Ks::ToIString(line)).code, 0) << line;
+    EXPECT_EQ(static_cast<Kind*>(handler->info(2))->chosen, 3);
 }
