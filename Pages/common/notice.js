@@ -4,6 +4,8 @@ import { words } from "./texts.js";
 
 const icons = { info: "info", good: "check", warning: "warning", error: "error" };
 const most = 4;
+/** How long a notice stays at least, in milliseconds. */
+const readingTime = 6000;
 const shown = new Map();
 // Screen readers only read texts that are added to an existing live region.
 const notices = document.body.appendChild(make("div", { className: "notices", "aria-live": "polite" }));
@@ -16,7 +18,8 @@ export function dismiss(key) {
 
 /**
  * Shows a notice at the bottom of the page. `level` is "info", "good", "warning", "error", or "busy" for running work.
- * Notices of the levels "info" and "good" disappear after some seconds. Others, and notices with an `action`, `{ title,
+ * Notices of the levels "info" and "good" disappear after some seconds. A warning says why something wasn't possible at
+ * that moment, so after the same time it ends with the user's next step. Others, and notices with an `action`, `{ title,
  * run }`, stay until they are closed. A notice replaces the one with the same `key`.
  */
 export function notify(content, { level = "info", action, key = content } = {}) {
@@ -36,5 +39,9 @@ export function notify(content, { level = "info", action, key = content } = {}) 
     );
     shown.set(key, notices.appendChild(notice));
     if (shown.size > most) dismiss(shown.keys().next().value);
-    if (!action && (level === "info" || level === "good")) setTimeout(close, 6000);
+    const closeWithNextStep = () => {
+        for (const step of ["pointerdown", "keydown", "visibilitychange"]) addEventListener(step, close, { once: true });
+    };
+    const ends = { info: close, good: close, warning: closeWithNextStep };
+    if (!action && ends[level]) setTimeout(ends[level], readingTime);
 }

@@ -107,6 +107,8 @@ let knowsUsers = false;
 export const forgetUsers = () => void (knowsUsers = false);
 /** The id of the item to select after the list is loaded. It stays set if the list is refreshed before that. */
 let wantedId;
+/** The id of the place that the user had to leave because it was no longer available. */
+let lostId;
 
 function emptiness() {
     if (place.search) return { icon: "search", title: text("Nothing has this in its name.") };
@@ -121,7 +123,9 @@ export function refresh({ quiet = false } = {}) {
         place.folder = folder;
         if (folder) place.path.at(-1).name = folder.name;
         list.show(items);
-        const wanted = wantedId && items.find(({ id, rootFolderUrn }) => wantedId === id || wantedId === rootFolderUrn);
+        const find = (wanted) => wanted && items.find(({ id, rootFolderUrn }) => wanted === id || wanted === rootFolderUrn);
+        if (find(lostId)) dismiss("lostPlace");
+        const wanted = find(wantedId);
         if (wanted) list.select(wanted.id);
         wantedId = undefined;
         drawPlace();
@@ -156,6 +160,7 @@ export async function followChanges() {
         place.path = path;
         return refresh({ quiet: true });
     }
+    lostId = place.path[path.length].id;
     goTo(path);
     return text("The location you selected was deleted or is no longer available.");
 }

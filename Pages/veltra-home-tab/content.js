@@ -33,6 +33,8 @@ let beforeSearch;
 /** The source to show after the next change of the pivot, instead of its first list. */
 let destination;
 let wantedSelection;
+/** The folder that the user had to leave because it was no longer available. */
+let lostFolderId;
 let isStale = false;
 /** The last folder of the user in each team. */
 const locations = new Map();
@@ -73,9 +75,11 @@ function show(answer) {
         const wasProject = data.path?.length === 1;
         const text = wasProject ? app.texts.stateDialogStrings.activeProjectNotExists.message : rich(failedToNavigateMessage, source.title);
         notify(text, { level: "warning", key: "gone" });
+        lostFolderId = source.folderId;
         return void queueMicrotask(steps().at(-2)?.run ?? (() => go(startSource())));
     }
     data = answer;
+    if (data.items?.some((item) => folderIdOf(item) === lostFolderId && !item.isArchived)) dismiss("gone");
     const state = listing.show(data);
     if (listing.list.select(wantedSelection)) wantedSelection = undefined;
     drawHeading();

@@ -120,11 +120,12 @@ void UploadNews::broughtBack(const QueueItem& item) {
 }
 
 void UploadNews::waitsForOthers(const QueueItem& item, const Status& reason) {
-    tellAboutOrder(item, waiting,
-                   reason.toString() + L" " +
-                       text("UploadHeldBack",
-                            "Your changes are kept on this computer and will be saved as soon as the design "
-                            "is editable."));
+    tellAboutOrder(
+        item, waiting,
+        reason.toString() + L" " +
+            text("UploadHeldBack",
+                 "What you have saved is kept on this computer and will be uploaded as soon as the "
+                 "design is editable."));
 }
 
 void UploadNews::waitsNoLonger(const QueueItem& item) {

@@ -114,6 +114,16 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
     // The user may have signed out during the download, which closes the design.
     if (path.empty() || isLeft())
         return nullptr;
+    // If another design shows an older version of it, both show the newest one from now on.
+    const Ks::Document* const shown = Ks::DocumentMgr::get()->document(path);
+    if (shown && shown->isCloud() && !shown->isCloudTipVersion() &&
+        !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(path))) {
+        const auto item = Ks::LocalService::get()->item(Ks::ToHString(shown->lineageId()));
+        if (Ks::Status ignored; item)
+            Ks::EarlierVersions::openForReference(item->tipVersionId(), ignored);
+        if (isLeft())
+            return nullptr;
+    }
     const bool wasOpen = Ks::DocumentMgr::get()->document(path);
     Ks::Document* const component = Ks::DocumentMgr::get()->open(path, true, into->isNoGraphics(), status);
     const bool isOnlyForThis = component && !wasOpen && component->isNoUI();

@@ -67,6 +67,17 @@ private:
         }
         return isMoved;
     }
+
+    /// The page keeps the focus while a menu is open. If its widget heard of the menu, the page would not hear
+    /// when it loses the focus after that.
+    bool eventFilter(QObject*, QEvent* event) override {
+        return (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut) &&
+               static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason;
+    }
+    void childEvent(QChildEvent* event) override {
+        if (event->added())
+            event->child()->installEventFilter(this);
+    }
 };
 
 /// Keeps the keys with which lists and text fields are used from the window's shortcuts while a page has the

@@ -354,6 +354,7 @@ TEST_F(WorkingTogether, offline_saves_wait_for_the_release_and_become_the_latest
     EXPECT_FALSE(CloudFileStore::get()->isUploading())
         << "the upload waits for the colleague, so the exit must not wait for it";
     EXPECT_TRUE(current()->isReadOnly(ROType::reserved));
+    EXPECT_THAT(notices(), Not(HasSubstr("Save As only"))) << "the changes are saved without that";
 
     colleague(L"save");
     colleague(L"release");

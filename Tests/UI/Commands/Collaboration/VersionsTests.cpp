@@ -754,6 +754,17 @@ TEST_F(Versions, ADesignThatIsInsertedWhileAnEarlierVersionOpensShowsTheNewestCo
     EXPECT_EQ(insertedBodies(inserted(into)->linkInfo()->toDocument()), 2);
 }
 
+TEST_F(Versions, AnInsertedDesignIsTheNewestThoughAnotherAssemblyShowsAnOlderVersion) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    const Document* const assembly = open(frame);
+    run("Store.Colleague save Bracket");
+    waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
+    run("KuCommands.NewDocumentCmd");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage);
+    EXPECT_EQ(shownVersion(shown()), urn(6));
+}
+
 TEST_F(Versions, ADesignThatWasMissingIsShownOnceItIsInserted) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();

@@ -82,9 +82,13 @@ TEST_F(DataPanelPage, LoadsOnlyWhenShownAndFollowsDesignsAndFolders) {
     confirmName("Shafts");
     page->click(".item", "Shafts", "dblclick");
     page->see(".state", "(empty)");
-    ASSERT_TRUE(service.trashFolder(service.folders(project.rootFolderId).at(0).id).isOk());
+    const Ks::HString shafts = service.folders(project.rootFolderId).at(0).id;
+    ASSERT_TRUE(service.trashFolder(shafts).isOk());
     page->see(".notice", "no longer available");
     page->expect("texts('.item .name')", "Lever");
+    ASSERT_TRUE(service.trashFolder(shafts, false).isOk());
+    page->see(".item", "Shafts");
+    page->expect("!find('.notice', 'no longer available')");
 
     page->click("#search");
     page->type("Levers");

@@ -247,6 +247,8 @@ TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
     page->see(".notice", "no longer have access");
     page->see("h1", "Projects");
     page->expect("find('#createProject').title", "Create Folder-Level project");
+    run(L"Store.Colleague role Axle reader");
+    page->expect("!find('.notice')");
 
     SingleBrowserHomeTabController::get()->homeTab()->setWorkingOnline(false);
     side->see("#team", "Offline");

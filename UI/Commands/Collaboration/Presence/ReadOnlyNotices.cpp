@@ -28,9 +28,16 @@ Ks::IString shownName(const Ks::Document* document) {
     return Ks::Strings::sanitizeName(document->displayName());
 }
 
+bool isBlocked(const Ks::Document* document) {
+    return document->isReadOnly(ROType::reserved) || document->isReadOnly(ROType::locked);
+}
+
 /// Describes what other people have done that prevents the user from saving normally; empty if there is
 /// nothing.
 Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& state, bool overtaken) {
+    // What the user has saved offline is uploaded later. The upload has its own notice about that.
+    if (isBlocked(document) && state.has(Ks::DesignState::waitingForUpload))
+        return {};
     if (document->isReadOnly(ROType::locked))
         return Utils::lockedText(document);
     if (document->isReadOnly(ROType::reserved))
@@ -152,10 +159,6 @@ private:
     void follow() {
         const Ks::Document* const inPlace = editedInPlace();
         show(inPlace ? inPlace : ActiveAssetUtils::getActiveDocument());
-    }
-
-    static bool isBlocked(const Ks::Document* document) {
-        return document->isReadOnly(ROType::reserved) || document->isReadOnly(ROType::locked);
     }
 
     void show(const Ks::Document* document) {
