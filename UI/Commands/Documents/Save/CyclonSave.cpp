@@ -210,7 +210,9 @@ bool CyclonSaveCmdDef::isApplicable(const CommandContext* context) {
         return Ks::Utility::hasDirtyXRefs(document);
     if (!document->isCloud())
         return false;
-    return document->isDirty() || (document->isSmudge() && Ks::Utility::hasDirtyXRefs(document)) ||
+    // Changed components that can't be saved now don't count, since the new version would be like the last.
+    return document->isDirty() ||
+           (document->isSmudge() && Ks::Utility::getSavableDocuments(document).size() > 1) ||
            Ks::TranscriptMgr::get()->replaying();
 }
 

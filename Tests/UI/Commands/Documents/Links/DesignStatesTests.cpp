@@ -394,8 +394,16 @@ TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
     ASSERT_TRUE(notice(L"docutils_leftout")) << "the assembly was saved without the change of its component";
     EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr(pinName));
     EXPECT_TRUE(pin->isDirty());
+    const auto isSaveOffered = [] {
+        const auto context = Ku::CommandContext::activeContext(Ku::CommandContext::programCode);
+        return Ku::CommandDefinitionMgr::get()
+            ->findCommandDefinitionById(L"CyclonSaveCommand")
+            ->isAvailable(context);
+    };
+    EXPECT_FALSE(isSaveOffered()) << "another version would be like the last one";
     colleague("release");
     settle();
+    EXPECT_TRUE(isSaveOffered());
     save(rack);
     EXPECT_FALSE(pin->isDirty()) << "the assembly must be offered for saving again";
 }
