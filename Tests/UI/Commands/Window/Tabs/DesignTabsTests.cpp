@@ -86,7 +86,7 @@ TEST_F(DesignTabs, all_close_or_none) {
     Ks::Document* const changed = newDesign(L"Second");
     change(changed);
     answer(L"Cancel");
-    Tests::run(L"KuCommands.CloseAllDocumentTabsCmd");
+    EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(L"KuCommands.CloseAllDocumentTabsCmd").code, 1);
     EXPECT_EQ(documents->documents(), 2);
     answer(L"Don't Save");
     Tests::run(L"KuCommands.CloseAllDocumentTabsCmd");
