@@ -116,7 +116,7 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
         return nullptr;
     // If another design shows an older version of it, both show the newest one from now on.
     const Ks::Document* const shown = Ks::DocumentMgr::get()->document(path);
-    if (shown && shown->isCloud() && !shown->isCloudTipVersion() &&
+    if (shown && shown != into && shown->isCloud() && !shown->isCloudTipVersion() &&
         !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(path))) {
         const auto item = Ks::LocalService::get()->item(Ks::ToHString(shown->lineageId()));
         if (Ks::Status ignored; item)

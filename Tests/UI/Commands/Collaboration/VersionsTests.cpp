@@ -765,6 +765,20 @@ TEST_F(Versions, AnInsertedDesignIsTheNewestThoughAnotherAssemblyShowsAnOlderVer
     EXPECT_EQ(shownVersion(shown()), urn(6));
 }
 
+TEST_F(Versions, AnOlderVersionThatIsEditedInPlaceStaysWhenItIsInsertedIntoItself) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    const Document* const assembly = open(frame);
+    const Document* const edited = inserted(assembly)->linkInfo()->toDocument();
+    selectInserted();
+    run("Commands.Start EditInPlaceCmd");
+    run("Store.Colleague save Bracket");
+    waitUntil([&] { return !edited->isCloudTipVersion(); });
+    const auto result = attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage);
+    EXPECT_THAT(ToHString(result.message), testing::HasSubstr("into itself"));
+    EXPECT_EQ(inserted(assembly)->linkInfo()->toDocument(), edited);
+}
+
 TEST_F(Versions, ADesignThatWasMissingIsShownOnceItIsInserted) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
