@@ -347,8 +347,8 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
     // project, so they need saving.
     if (failed != savable.begin())
         std::for_each(failed, savable.end(), [](Document* left) { left->markDirty(false); });
-    // A component is still unsaved if its upload could not be queued, or if a colleague has reserved it. Saving
-    // this design again will save it.
+    // A component is still unsaved if its upload could not be queued, or if a colleague has reserved it.
+    // Saving this design again will save it.
     if (Utility::hasDirtyXRefs(this))
         activeAsset()->markSmudge();
     return failed == savable.end();

@@ -68,8 +68,8 @@ private:
         return isMoved;
     }
 
-    /// The page keeps the focus while a menu is open. If its widget heard of the menu, the page would not hear
-    /// when it loses the focus after that.
+    /// The page keeps the focus while a menu is open. If its widget heard of the menu, the page would not
+    /// hear when it loses the focus after that.
     bool eventFilter(QObject*, QEvent* event) override {
         return (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut) &&
                static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason;
