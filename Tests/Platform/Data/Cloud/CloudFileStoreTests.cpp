@@ -88,7 +88,7 @@ struct ProgressBar : Ks::JavaScriptEventSite {
     ProgressBar() { Ks::JavaScriptEventSource::get()->subscribe(this); }
     void onSendJavaScriptEvent(Ks::JavaScriptEvent& event) override {
         if (event.commandName() == L"jobManager.progressBar")
-            shown = JSONNode(Ks::ToHString(event.jsonArgs()))["progress"].asDouble();
+            shown = event.arguments()["progress"].asDouble();
     }
     double shown = 0;
 };

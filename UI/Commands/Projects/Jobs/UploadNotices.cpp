@@ -157,16 +157,16 @@ public:
 private:
     void onSendJavaScriptEvent(Ks::JavaScriptEvent& event) override {
         const Ks::IString& name = event.commandName();
-        const auto arguments = [&] { return Ks::JSONNode(Ks::ToHString(event.jsonArgs())); };
+        const Ks::JSONNode& arguments = event.arguments();
         if (name == L"jobManager.progressBar") {
-            Commands::DataPanel::updateProgress(float(arguments()["progress"].asDouble()), "upload");
+            Commands::DataPanel::updateProgress(float(arguments["progress"].asDouble()), "upload");
         } else if (name == L"jobManager.refreshDashboard") {
-            Ks::BrowserNotificationEvent news(event.jsonArgs());
+            Ks::BrowserNotificationEvent news(arguments.toIString());
             Ks::BrowserNotificationEventSource::get()->fireBrowserNotificationReceived(news);
         } else if (name == L"jobManager.cancelJob") {
-            QTJobManagerDlg::handleCancelJob(arguments()["persistentId"].asIString());
+            QTJobManagerDlg::handleCancelJob(arguments["persistentId"].asIString());
         } else if (name == L"jobManager.onJobModified") {
-            gather(arguments());
+            gather(arguments);
         } else if (name == L"jobManager.logout") {
             told_.clear();
             waiting_ = {};
