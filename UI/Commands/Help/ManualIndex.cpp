@@ -39,7 +39,7 @@ bool isUnimportant(const QString& word) {
             "ought our out over own particular pay per perhaps please possible pressed pressing probably "
             "program properly quite rather re really s same say says seem seems shall she should shouldn "
             "shouldnt simple simply since six so software some somehow something somewhere soon sorry "
-            "sort still such suddenly supposed sure t take taken takes ten than thank thanks that thats "
+            "still such suddenly supposed sure t take taken takes ten than thank thanks that thats "
             "the their them then there theres these they thing things think this those though thought "
             "three through till time to today tomorrow tonight too took try trying two under understand "
             "until up upon us use used using usually ve very via want wants was wasn wasnt way ways we "
