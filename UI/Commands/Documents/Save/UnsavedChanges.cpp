@@ -6,6 +6,7 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -116,8 +117,10 @@ OpCode askAboutReadOnly(Ks::Document* document) {
     const int dontSave = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
     box.addButton(MessageBox::cancel);
     const int answer = Ks::TranscriptMgr::get()->replaying() ? dontSave : box.show();
-    if (answer == dontSave)
+    if (answer == dontSave) {
+        Ks::CloudService::giveUpWhenClosed(Ks::toPath(document->path()));
         return OpCode::done;
+    }
     if (answer != saveAs)
         return OpCode::keepOpen;
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
@@ -279,6 +282,7 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
         return unlessMoreIsLeftOut(saveAndRecord(document, session));
     }
     finishActiveCommand(false);
+    Ks::CloudService::giveUpWhenClosed(Ks::toPath(document->path()));
     if (document->isRecoveredFile()) {
         Ks::AutoSaveEvent event(Ks::AutoSaveController::get()->getAutoSavedFile(document), document,
                                 Ks::Event::plain);
