@@ -121,6 +121,11 @@ protected:
                         .isEmpty();
         });
     }
+    static bool isTold(const HString& text) {
+        return std::ranges::any_of(NotificationStore::get()->getNotifications(), [&](const auto& notice) {
+            return notice.message.find(ToIString(text)) != IString::npos;
+        });
+    }
     static bool commit() { return InteractiveCommandBaseUtil::activeInteractiveCommand()->commit(); }
     static void choose(int number) {
         EXPECT_TRUE(startChooser()->valueFromText(std::to_wstring(number)));
@@ -763,6 +768,51 @@ TEST_F(Versions, AnInsertedDesignIsTheNewestThoughAnotherAssemblyShowsAnOlderVer
     run("KuCommands.NewDocumentCmd");
     run("Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage);
     EXPECT_EQ(shownVersion(shown()), urn(6));
+}
+
+TEST_F(Versions, AnAssemblyKeepsTheOlderComponentWhenItsNewestVersionCannotBeRead) {
+    Document* const frame = design("Frame", {bracket});
+    const HString lineageOfFrame = ToHString(frame->lineageId());
+    const HString rig = ToHString(design("Rig", {frame})->lineageId());
+    closeAll();
+    const Document* const assembly = open(rig);
+    run("Store.Colleague save Frame");
+    waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
+    const auto stored = service.content(Store::versionId(lineageOfFrame, 2));
+    const TemporaryFile intact("v3d");
+    std::filesystem::rename(stored, intact.path());
+    FileUtil::writeFile(stored, "damaged");
+
+    const auto expectOlder = [&](const char* after) {
+        const Document* const component = inserted(assembly)->linkInfo()->toDocument();
+        ASSERT_TRUE(component && component->isOpen()) << after;
+        EXPECT_EQ(ToHString(component->url()), Store::versionId(lineageOfFrame, 1)) << after;
+        EXPECT_EQ(insertedBodies(component), 5) << after << ": it must still have its own components";
+    };
+    EXPECT_NE(attempt("Commands.Start XRefsBUComputeCmd").code, 0);
+    expectOlder("Update References");
+    attempt("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + lineageOfFrame);
+    EXPECT_TRUE(isTold("The file is damaged"));
+    expectOlder("Open");
+
+    std::filesystem::rename(intact.path(), stored);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(shownVersion(assembly), Store::versionId(lineageOfFrame, 2));
+    closeAll();
+    EXPECT_EQ(documents->documents(), 0);
+}
+
+TEST_F(Versions, TheUserHearsWhyAnInsertedDesignIsAnOlderVersion) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    Document* const component = inserted(open(frame))->linkInfo()->toDocument();
+    run("Store.Colleague save Bracket");
+    waitUntil([&] { return !component->isCloudTipVersion(); });
+    addBody(component, L"Unsaved", 3);
+    run("KuCommands.NewDocumentCmd");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage);
+    EXPECT_EQ(inserted(shown())->linkInfo()->toDocument(), component);
+    EXPECT_TRUE(isTold("without the newest changes. An older state of this design is open"));
 }
 
 TEST_F(Versions, AnOlderVersionThatIsEditedInPlaceStaysWhenItIsInsertedIntoItself) {
