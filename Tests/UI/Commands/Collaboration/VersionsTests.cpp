@@ -1197,25 +1197,19 @@ TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {
 }
 
 TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
-    const auto told = [&](const IString& text) {
-        waitUntil([&] {
-            return std::ranges::any_of(NotificationStore::get()->getNotifications(), [&](const auto& notice) {
-                return notice.message.find(text) != text.npos;
-            });
-        });
-    };
+    const auto told = [](const HString& text) { waitUntil([&] { return isTold(text); }); };
     click({L"SaveButton"});
     start(L"CreateVersionCommand");
-    told(L"Bracket: Version 1");
+    told("Bracket: Version 1");
     EXPECT_EQ(milestone(5), "Version 1");
     click({L"SaveButton"});
     start(L"CreateVersionCommand");
-    told(L"is a version already");
+    told("is a version already");
 
     addBody(bracket, L"Lug", 3);
     answerWithName(L"With lug");
     start(L"CreateVersionCommand");
-    told(L"Bracket: With lug");
+    told("Bracket: With lug");
     waitForUploads();
     EXPECT_EQ(milestone(6), "With lug");
 
@@ -1228,7 +1222,7 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
         JSONNode(R"({"name": "Bracket", "extUrn": ")" + lineage + R"(", "fileUri": ")" + urn(7) + "\"}"));
     answerWithName(L"From a page");
     command(L"CreateVersionCommand")->executeCommand(context);
-    told(L"Bracket: From a page");
+    told("Bracket: From a page");
     EXPECT_TRUE(other->isDirty());
 
     // A colleague saves a version while the user enters the name. The name must not be given to that version.
@@ -1249,6 +1243,24 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
 
     run("Store.Answers 503 0 PIMGQLXS");
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
+}
+
+TEST_F(Versions, CreateVersionSavesNothingWhileOnlyAReservedComponentHasChanges) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    const Document* const assembly = open(frame);
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    selectInserted();
+    run("Commands.Start EditInPlaceCmd");
+    addBody(inserted(assembly)->linkInfo()->toDocument(), L"Unsaved", 3);
+    run("Commands.Start EndEditInPlaceCmd");
+    run("Store.Colleague reserve Bracket");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    ASSERT_TRUE(assembly->isSmudge());
+    answerWithName(L"Release");
+    EXPECT_TRUE(start(L"CreateVersionCommand").isOk());
+    waitUntil([&] { return service.version(Store::versionId(frame, 1))->milestone == "Release"; });
+    EXPECT_EQ(service.item(frame)->tipVersion, 1) << "a second version would be equal to the first";
 }
 
 TEST_F(Versions, CreateVersionSavesTheDesignAndNotItsExportedCopy) {
