@@ -117,7 +117,7 @@ private:
         const fs::path mark = unsentMark(file->localPath);
         std::error_code ignored;
         if (fs::exists(mark, ignored))
-            unsentSaves().try_emplace(file->localPath, Unsent::interrupted);
+            unsentSaves()[file->localPath] = Unsent::interrupted;
         if (!file->isReady() || !unsentSaves().contains(file->localPath) || document->isRecoveredFile() ||
             CloudFileStore::get()->isLineageQueued(file->lineageUrn))
             return;

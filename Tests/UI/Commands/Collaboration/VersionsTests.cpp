@@ -260,7 +260,10 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     closeWithoutSaving();
     EXPECT_EQ(bodies(open(lineage)), before + 1) << "the file must stay, since Job Status has a link to it";
     JobManager::Manager::get()->remove(job);
-    shown()->close();
+    const auto steps = Tests::newFolder() / "steps.txt";
+    FileUtil::writeFile(steps, HString("KuClientCommands.CloseDocumentCmd\n"));
+    run("Transcripting.Replay \"" + steps.string() + '"');
+    EXPECT_EQ(documents->documents(), 0);
     EXPECT_EQ(bodies(open(lineage)), before + 1) << "the user hasn't given the changes up";
     closeWithoutSaving();
     EXPECT_EQ(bodies(open(lineage)), before);
