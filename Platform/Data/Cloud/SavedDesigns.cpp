@@ -112,13 +112,19 @@ private:
     void documentFullyOpened(DocumentEvent& event) override {
         Document* const document = event.document();
         const auto file = CloudFileStore::get()->fileByPath(toPath(document->path()));
+        if (!file)
+            return;
+        const fs::path mark = unsentMark(file->localPath);
         std::error_code ignored;
-        if (file && fs::exists(unsentMark(file->localPath), ignored))
+        if (fs::exists(mark, ignored))
             unsentSaves().try_emplace(file->localPath, Unsent::interrupted);
-        if (file && file->isReady() && unsentSaves().contains(file->localPath) &&
-            !document->isRecoveredFile() && !CloudFileStore::get()->isLineageQueued(file->lineageUrn) &&
-            neverArrived(*file))
-            document->markDirty(false);
+        if (!file->isReady() || !unsentSaves().contains(file->localPath) || document->isRecoveredFile() ||
+            CloudFileStore::get()->isLineageQueued(file->lineageUrn))
+            return;
+        if (neverArrived(*file))
+            return document->markDirty(false);
+        unsentSaves().erase(file->localPath);
+        fs::remove(mark, ignored);
     }
 
     /// Gives each design of a project a part number with its first version.
@@ -200,12 +206,11 @@ private:
             std::ofstream(unsentMark(file));
     }
 
-    /// Called before other documents that show the design open its file again. A cancelled save stays, since
-    /// it can still be opened from the job list. A save that could not be queued is discarded together with
-    /// the other changes.
+    /// Called before other documents that show the design open its file again. A save that could not be
+    /// queued is discarded together with the other changes.
     void documentClosed(DocumentEvent& event) override {
         const auto unsent = unsentSaves().find(toPath(event.document()->path()));
-        if (unsent != unsentSaves().end() && unsent->second == Unsent::notQueued &&
+        if (unsent != unsentSaves().end() && unsent->second != Unsent::interrupted &&
             event.document()->isDirty() && !AutoSaveController::get()->remoteTermination())
             giveUpUnsentSave(fs::path(unsent->first));
     }

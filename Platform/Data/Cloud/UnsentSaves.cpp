@@ -65,6 +65,22 @@ void giveUpUnsentSave(const fs::path& file) {
     store->removeFromCache(record->lineageUrn);
 }
 
+void giveUpWhenClosed(const fs::path& file) {
+    const auto unsent = unsentSaves().find(file);
+    const auto record = CloudFileStore::get()->fileByPath(file);
+    if (unsent != unsentSaves().end() && record && cancelledSaves(record->lineageUrn).empty())
+        unsent->second = Unsent::unwanted;
+}
+
+std::vector<std::shared_ptr<JobManager::Job>> cancelledSaves(const HString& lineageUrn) {
+    auto saves = JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave);
+    std::erase_if(saves, [&](const auto& job) {
+        return !job->isCancelled() ||
+               job->description()["attachment"]["lineageUri"].asHString() != lineageUrn;
+    });
+    return saves;
+}
+
 bool neverArrived(const CloudFile& cached) {
     HString content;
     if (Store::hashFile(cached.localPath, content).isError())

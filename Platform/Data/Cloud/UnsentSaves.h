@@ -3,13 +3,15 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Session/JobManager.h"
 
 /// Handles saves that are only in the cache, because their upload was cancelled or never queued.
 namespace Ks::CloudService {
 
 /// `interrupted` means that the program was killed before the save was queued, or that the user has cancelled
-/// the upload.
-enum class Unsent { notQueued, interrupted };
+/// the upload. Such a save stays when its design is closed, until it is `unwanted`: the user has answered
+/// that he doesn't want it.
+enum class Unsent { notQueued, interrupted, unwanted };
 /// The design files of these saves, and why each wasn't uploaded. On the user-interface thread.
 std::map<std::filesystem::path, Unsent>& unsentSaves();
 /// Returns the path of a mark beside a cached file. The mark exists from the beginning of a save until it is
@@ -18,10 +20,15 @@ std::filesystem::path unsentMark(const std::filesystem::path& file);
 /// Restores the content from before such a save. Called when the save was stored in another design, or when
 /// the user has discarded it. On the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);
+/// Has to be called when the user doesn't want to save a design that he closes. Then an interrupted save is
+/// discarded too, unless it can still be opened from the job list. On the user-interface thread.
+void giveUpWhenClosed(const std::filesystem::path& file);
 
 /// Whether the cached file differs from all stored versions of its design. From any thread, like the
 /// following functions.
 bool neverArrived(const CloudFile& cached);
+/// Returns the jobs of a design's cancelled saves. The user can open the design from their rows in the list.
+std::vector<std::shared_ptr<JobManager::Job>> cancelledSaves(const HString& lineageUrn);
 /// Describes a recovery copy of a cached design, which is recovered as a version of its item.
 AutoSavedFileInfo recoveryOf(const CloudFile& cached);
 /// Makes a recovery copy of such a save before it is removed from the cache. The user is told `why`.

@@ -16,6 +16,7 @@
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Cloud/UploadNews.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -93,11 +94,9 @@ bool offerSaveAs(const QueueItem& item) {
 /// Removes the jobs of earlier cancelled saves. They say that changes are only on this computer, but the
 /// later save contains them.
 void forgetCancelledSaves(const QueueItem& arrived) {
-    auto& manager = *JobManager::Manager::get();
-    for (const auto& job : manager.jobsOfType(JobManager::Job::cloudSave)) {
-        if (job->isCancelled() && ToHString(job->persistentId()) < arrived.id &&
-            job->description()["attachment"]["lineageUri"].asHString() == arrived.lineageUrn)
-            manager.remove(job->persistentId());
+    for (const auto& job : cancelledSaves(arrived.lineageUrn)) {
+        if (ToHString(job->persistentId()) < arrived.id)
+            JobManager::Manager::get()->remove(job->persistentId());
     }
 }
 

@@ -238,17 +238,28 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     addBody(bracket, L"Only here", 2);
     store->stopUploadThreads();
     run("Dashboard.SaveCmd Saved");
-    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(store->getAllQueuedFiles().at(0).id)));
+    const IString job = ToIString(store->getAllQueuedFiles().at(0).id);
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job));
     store->startUploadThreads();
     closeAll();
-    // As after a restart, when the row in Job Status may be gone.
+    // As after a restart.
     CloudService::unsentSaves().clear();
-    Document* const again = open(lineage);
-    EXPECT_EQ(bodies(again), before + 1);
-    EXPECT_TRUE(again->isDirty())
+    EXPECT_EQ(bodies(open(lineage)), before + 1);
+    EXPECT_TRUE(shown()->isDirty())
         << "only this computer has the changes, so the design must count as unsaved";
-    again->close();
+
+    const auto closeWithoutSaving = [] {
+        run("Test.Answer \"Don't Save\"");
+        run("KuClientCommands.CloseDocumentCmd");
+    };
+    closeWithoutSaving();
     EXPECT_EQ(bodies(open(lineage)), before + 1) << "the file must stay, since Job Status has a link to it";
+    JobManager::Manager::get()->remove(job);
+    shown()->close();
+    EXPECT_EQ(bodies(open(lineage)), before + 1) << "the user hasn't given the changes up";
+    closeWithoutSaving();
+    EXPECT_EQ(bodies(open(lineage)), before);
+    EXPECT_FALSE(shown()->isDirty());
 }
 
 TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
@@ -271,6 +282,14 @@ TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
     EXPECT_EQ(bodies(open(lineage)), before + 1);
     EXPECT_TRUE(shown()->isDirty())
         << "only this computer has the changes, so the design must count as unsaved";
+
+    save(shown());
+    const auto mark = CloudService::unsentMark(toPath(shown()->path()));
+    closeAll();
+    // As after a kill between queueing and the end of the save.
+    std::ofstream{mark};
+    EXPECT_FALSE(open(lineage)->isDirty());
+    EXPECT_FALSE(std::filesystem::exists(mark)) << "the save has arrived";
 }
 
 TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {
