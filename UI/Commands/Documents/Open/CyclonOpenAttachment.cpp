@@ -152,8 +152,8 @@ void CyclonOpenAttachmentCmd::onBegin() {
 }
 
 void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
-    const StepLog log(L"Selworth :: Open Documents Workflow - Start",
-                      L"Selworth :: Open Documents Workflow - End");
+    const StepLog log("Selworth :: Open Documents Workflow - Start",
+                      "Selworth :: Open Documents Workflow - End");
     CommandContext& context = commandContext();
     const auto* documents = Ks::DocumentMgr::get();
     if (Ks::Services::ApplicationEditionService::get()->defaultDocument() && documents->documents() == 1 &&
