@@ -82,10 +82,17 @@ private:
             auto* item = new QListWidgetItem(Icons::of(info->icon()), name, list_);
             item->setData(Qt::UserRole, Ks::toQString(info->key()));
         }
+        if (list_->count() == 0) {
+            const auto nothing = Ks::toQString(ClientCommands::text("NoCommandFound", "No command found"));
+            (new QListWidgetItem(nothing, list_))->setFlags(Qt::NoItemFlags);
+        }
         list_->setCurrentRow(0);
     }
     void run(const QListWidgetItem* item) {
-        const Ks::IString id = item ? item->data(Qt::UserRole).toString().toStdWString() : Ks::IString();
+        const Ks::IString id = item->data(Qt::UserRole).toString().toStdWString();
+        // The entry that says that nothing was found has no id.
+        if (id.empty())
+            return;
         close();
         // Delayed, since the command may show a dialog, and this field would be deleted while it still
         // handles the key.

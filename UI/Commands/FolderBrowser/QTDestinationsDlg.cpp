@@ -134,6 +134,7 @@ void QTDestinationsDlg::build() {
                       refresh);
     connectEvents();
     m_projectTree->installEventFilter(this);
+    m_folderTable->installEventFilter(this);
     connect(m_folderTable->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             [this](const auto& selected) { folderSelectionHandled(selected); });
 
@@ -208,8 +209,15 @@ void QTDestinationsDlg::resizeEvent(QResizeEvent* event) {
         m_projectTree->setFixedWidth((width() - 50) / 3);
 }
 
-/// Enter in the project tree chooses the open project, which can be a destination, too.
+/// Enter in the project tree chooses the open project, which can be a destination, too. If the Tab key moves
+/// the focus to files, the first one is selected, so that Enter opens it. When a destination is chosen, a
+/// selected folder would be another one.
 bool QTDestinationsDlg::eventFilter(QObject* object, QEvent* event) {
+    const auto* const focus = event->type() == QEvent::FocusIn ? static_cast<QFocusEvent*>(event) : nullptr;
+    const bool tabbed =
+        focus && (focus->reason() == Qt::TabFocusReason || focus->reason() == Qt::BacktabFocusReason);
+    if (tabbed && object == m_folderTable && !isDestination() && m_folderTable->selectedItems().isEmpty())
+        m_folderTable->selectRow(std::max(0, m_folderTable->currentRow()));
     const auto* const key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
     const bool enter = key && (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter);
     if (!enter || object != m_projectTree || !isDestination() || hasContentError() ||

@@ -149,15 +149,21 @@ QLayout* QTFolderBrowser::setupFolderTable() {
     connect(m_folderTable->model(), &QAbstractItemModel::rowsAboutToBeRemoved, this, forgetRows);
     connect(m_folderTable->model(), &QAbstractItemModel::modelReset, this, forgetRows);
 
+    // Looks like an empty table, and gets the focus like one.
     auto* messagePage = new QWidget(this);
-    auto* message = new QVBoxLayout(messagePage);
+    auto* messageFrame = new QFrame(messagePage);
+    messageFrame->setObjectName("folderMessageFrame");
+    messageFrame->setFocusPolicy(Qt::TabFocus);
+    auto* page = new QVBoxLayout(messagePage);
+    page->setContentsMargins(0, 0, 0, 0);
+    page->addWidget(messageFrame);
+    auto* message = new QVBoxLayout(messageFrame);
     message->setSpacing(12);
-    m_messageLabel = new QLabel(messagePage);
+    m_messageLabel = new QLabel(messageFrame);
     m_messageLabel->setWordWrap(true);
     m_messageLabel->setAlignment(Qt::AlignCenter);
     m_messageLabel->setObjectName("folderMessage");
-    m_messageLabel->setFocusPolicy(Qt::TabFocus);
-    m_tryAgainButton = new QPushButton(messagePage);
+    m_tryAgainButton = new QPushButton(messageFrame);
     m_tryAgainButton->setObjectName("TryAgainButton");
     m_tryAgainButton->setAutoDefault(false);
     connect(m_tryAgainButton, &QPushButton::clicked, this, &QTFolderBrowser::tryAgain);
@@ -167,8 +173,7 @@ QLayout* QTFolderBrowser::setupFolderTable() {
     message->addStretch();
 
     const auto goUp = [this] { on_breadcrumb_pathItemClicked(m_breadcrumbBar->labels().size() - 2); };
-    for (QWidget* const part :
-         {static_cast<QWidget*>(m_folderTable), static_cast<QWidget*>(m_messageLabel)}) {
+    for (QWidget* const part : {static_cast<QWidget*>(m_folderTable), static_cast<QWidget*>(messageFrame)}) {
         for (const QKeySequence& keys : {QKeySequence(Qt::ALT | Qt::Key_Up), QKeySequence(Qt::Key_Backspace)})
             connect(new QShortcut(keys, part, nullptr, nullptr, Qt::WidgetShortcut), &QShortcut::activated,
                     this, goUp);

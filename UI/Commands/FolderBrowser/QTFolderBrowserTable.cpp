@@ -112,12 +112,14 @@ void QTFolderBrowser::cleanFolderTable(const QString& message) {
         return;
     removeFolderRows();
     m_messageLabel->setText(message);
+    QWidget* const frame = m_messageLabel->parentWidget();
+    frame->setAccessibleName(message);
     m_tryAgainButton->hide();
     // If the table had the focus, the message gets it.
     const bool hadFocus = m_folderTable->hasFocus();
     m_folderStack->setCurrentIndex(1);
     if (hadFocus)
-        m_messageLabel->setFocus();
+        frame->setFocus();
 }
 
 void QTFolderBrowser::onSortFolderList() {

@@ -79,9 +79,8 @@ void addTo(ManualIndex& index, const Topic& topic, int page) {
         if (line.startsWith("## "))
             section = line.mid(3);
         else if (!line.startsWith('!'))
-            index.add(
-                {page, section, line.remove(bullet)},
-                QStringList{topic.title, topic.words, section, beginning.match(line).captured()}.join(' '));
+            index.add({page, section, line.remove(bullet)}, topic.title + ' ' + topic.words,
+                      (section.isEmpty() ? topic.title : section) + ' ' + beginning.match(line).captured());
     }
 }
 

@@ -1,6 +1,7 @@
 #include "UI/Commands/Help/ManualIndex.h"
 
 #include <QtCore/QRegularExpression>
+#include <QtCore/QSet>
 
 #include <algorithm>
 #include <cmath>
@@ -13,8 +14,8 @@ namespace Ku::Commands {
 namespace {
 
 /// How much a word counts in an answer. All answers of a page have its subject, so those that also have the
-/// word in their text are a little better.
-constexpr double inText = 0.5, inSubject = 1, inBoth = 1.1;
+/// word in their text are a little better, and those below a heading with the word once more.
+constexpr double inText = 0.5, inSubject = 1, inBoth = 1.1, inHeading = 0.1;
 /// How much a synonym or a word that is spelled alike counts, compared to the word of the question.
 constexpr double similar = 0.6;
 /// A word that the manual doesn't contain is mostly the name of a thing that the user designs.
@@ -24,25 +25,27 @@ constexpr char designedThing[] = "part";
 bool isUnimportant(const QString& word) {
     static const QStringList common =
         QString(
-            "a about actually after all already also always am an and any anybody anymore anyone anything "
-            "anyway anywhere apparently application are as ask asked asking at attention away bad be "
-            "because been before being best better between bit bought but by came can cannot come comes "
-            "coming completely correct correctly could couldn d did didn do does doesn doing don done "
-            "each easy either else enough even ever every everybody everyone everything everywhere "
-            "exactly few fine five for four from further get gets getting give given go goes going gonna "
-            "good got great guess had half happen happened happens has have having he hello help her here "
-            "hey hi him his how hundred i if in instead into is isn it its just kind know knows later let "
-            "like ll lot m made make makes making many maybe me mean means might more most much must my "
-            "myself need needs never no not nothing now of off often ok okay on once one only onto or "
-            "other others otherwise ought our out over own particular pay per perhaps please possible "
-            "pressed pressing probably program properly quite rather re really s same say says seem seems "
-            "shall she should shouldn simple simply since six so software some somehow something "
-            "somewhere soon sorry sort still such suddenly supposed sure t take taken takes ten than "
-            "thank thanks that the their them then there these they thing things think this those though "
-            "thought three through till time to today tomorrow tonight too took try trying two under "
-            "understand until up upon us use used using usually ve very via want wants was wasn way ways "
-            "we well went were what whatever when whenever where whether which while whom whose why will "
-            "with within without won wonder wondering worse would yes yet you your yours yourself")
+            "a about actually after all already also always am an and another any anybody anymore anyone "
+            "anything anyway anywhere apparently application are arent as ask asked asking at attention "
+            "away bad be because been before being best better between bit bought but by came can cannot "
+            "cant come comes coming completely correct correctly could couldn couldnt d did didn didnt do "
+            "does doesn doesnt doing don done dont each easy either else enough even ever every everybody "
+            "everyone everything everywhere exactly few fine five for four from further get gets getting "
+            "give given go goes going gonna good got great guess had half happen happened happens has "
+            "hasnt have havent having he hello help her here hey hi him his how hows hundred i if im in "
+            "instead into is isn isnt it its ive just kind know knows later let like ll lot m made make "
+            "makes making many maybe me mean means might more most much must my myself need needs never "
+            "no not nothing now of off often ok okay on once one only onto or other others otherwise "
+            "ought our out over own particular pay per perhaps please possible pressed pressing probably "
+            "program properly quite rather re really s same say says seem seems shall she should shouldn "
+            "shouldnt simple simply since six so software some somehow something somewhere soon sorry "
+            "still such suddenly supposed sure t take taken takes ten than thank thanks that thats "
+            "the their them then there theres these they thing things think this those though thought "
+            "three through till time to today tomorrow tonight too took try trying two under understand "
+            "until up upon us use used using usually ve very via want wants was wasn wasnt way ways we "
+            "well went were werent what whatever whats when whenever where wheres whether which while "
+            "whom whose why will with within without won wonder wondering wont worse would wouldnt yes "
+            "yet you your yours yourself")
             .split(' ');
     bool isNumber = false;
     word.toInt(&isNumber);
@@ -133,16 +136,20 @@ QStringList ManualIndex::wordsOf(const QString& text, bool withParts) const {
     return found;
 }
 
-void ManualIndex::add(Answer answer, const QString& subject) {
+void ManualIndex::add(Answer answer, const QString& subject, const QString& heading) {
     const int position = int(answers_.size());
-    for (const QString& word : wordsOf(answer.section + ' ' + answer.text, true))
+    const auto wordsIn = [this](const QString& text) {
+        const QStringList words = wordsOf(text, true);
+        return QSet<QString>(words.begin(), words.end());
+    };
+    for (const QString& word : wordsIn(answer.section + ' ' + answer.text))
         occurrences_[word][position] = inText;
-    QStringList subjectWords = wordsOf(subject, true);
-    subjectWords.removeDuplicates();
-    for (const QString& word : subjectWords) {
+    for (const QString& word : wordsIn(subject + ' ' + heading)) {
         double& weight = occurrences_[word][position];
         weight = weight > 0 ? inBoth : inSubject;
     }
+    for (const QString& word : wordsIn(heading))
+        occurrences_[word][position] += inHeading;
     answers_.push_back(std::move(answer));
 }
 

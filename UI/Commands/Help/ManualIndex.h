@@ -23,8 +23,9 @@ public:
     /// are a single one there, such as "screenshot".
     explicit ManualIndex(const QString& synonyms);
 
-    /// Words of the subject count more than other words of the text.
-    void add(Answer answer, const QString& subject);
+    /// Words of the page's subject and of the heading above the answer count more than other words of the
+    /// text.
+    void add(Answer answer, const QString& subject, const QString& heading = {});
     /// Returns the best paragraph of each page, the best page first.
     std::vector<Answer> find(const QString& question, std::size_t limit) const;
 

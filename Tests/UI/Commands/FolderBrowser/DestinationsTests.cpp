@@ -12,6 +12,7 @@
 #include "UI/Commands/FolderBrowser/QTDestinationsDlg.h"
 #include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
 
+#include <QtTest/QTest>
 #include <QtWidgets/QApplication>
 
 using namespace Ks;
@@ -141,6 +142,33 @@ TEST_F(Destinations, FilesAreChosenByName) {
     script({{L"LocalOpenButton", L"click"}});
     EXPECT_TRUE(helper.selectFiles(L"Open", "v3d", root, localChosen, true, false, 0).empty());
     EXPECT_TRUE(localChosen);
+}
+
+TEST_F(Destinations, TheTabKeySelectsTheFirstFileButNoOtherDestination) {
+    add("Shaft");
+    for (const HString& filter : {"v3d", ""}) {
+        struct Picker : QTDestinationsDlg {
+            Picker() : QTDestinationsDlg(nullptr, eSelectDocument, {}, {}) {}
+        } picker;
+        picker.setFilter(filter);
+        picker.setFolderUrn(root);
+        QString selected = "nothing";
+        Application::get()->tasks()->add(LambdaTask::make([&] {
+            auto* const table = picker.findChild<QTableWidget*>("folderTable");
+            if (!table || table->rowCount() == 0 || !QApplication::focusWidget())
+                return false;
+            QTest::keyClick(picker.findChild<QWidget*>("projectTree"), Qt::Key_Tab);
+            EXPECT_TRUE(table->hasFocus());
+            if (!table->selectedItems().isEmpty())
+                selected = table->selectedItems().first()->text();
+            picker.reject();
+            return true;
+        }));
+        script({{L"nothing", L"click"}});
+        picker.doModal();
+        // The first row is the folder "Housing".
+        EXPECT_EQ(selected, filter.empty() ? "nothing" : "Housing");
+    }
 }
 
 TEST_F(Destinations, AFileThatADeletionTakesAwayIsNoLongerChosen) {

@@ -347,6 +347,63 @@ TEST(Manual, answers_questions_among_its_first_three_results) {
     EXPECT_LE(unanswered.size(), std::size(questions) / 20) << testing::PrintToString(unanswered);
 }
 
+TEST(Manual, leads_to_the_section_that_answers) {
+    const std::pair<const char*, const char*> questions[] = {
+        {"how do I spin the model around", "views"},
+        {"model disappeared from screen", "views#The design has disappeared"},
+        {"look straight from the top", "views#View from the front, the top or a corner"},
+        {"zoom goes the wrong way", "keys#Mouse"},
+        {"hide a part", "hide"},
+        {"get hidden things back", "hide#Get hidden parts back"},
+        {"how can I see only one piece and nothing else", "hide#See one part alone"},
+        {"see inside the housing", "hide"},
+        {"put two parts together", "assemble"},
+        {"add a part from another file into my design", "assemble"},
+        {"I changed the original part but the assembly still shows the old one",
+         "assemble#An assembly still shows the old part"},
+        {"move a part a little to the left", "editing"},
+        {"trun part 90 degrees", "limits#Place"},
+        {"stop a part from moving", "editing"},
+        {"make the lid open and close like a hinge", "limits#Place"},
+        {"change inches to mm", "units"},
+        {"how far apart are these two holes", "limits#Shape"},
+        {"how heavy is it", "limits#Shape"},
+        {"white background", "styles"},
+        {"make it look like wood", "styles"},
+        {"what's the difference between what it's made of and what colour it has", "limits#Making things"},
+        {"where are my files saved", "designs#Where are my saved files?"},
+        {"go back to yesterdays version", "versions"},
+        {"program crashed, is my work gone?", "recovery"},
+        {"I deleted a file by mistake", "trash"},
+        {"make a new folder for a customer", "projects"},
+        {"invite a colleague to my project", "projects#Who may look, and who may change"},
+        {"let someone look but not change anything", "projects#Who may look, and who may change"},
+        {"can two people work on the same design at the same time", "collaboration"},
+        {"leave a note on a part for my coworker", "comments"},
+        {"send model to customer who doesnt have this program", "sharing"},
+        {"save as step file", "upload#Get files out"},
+        {"nice picture for the brochure", "rendering"},
+        {"why does the picture take so long and stay grainy", "rendering"},
+        {"make a paper drawing with dimentions", "references#Drawings"},
+        {"work on the train without internet", "offline"},
+        {"list of keyboard shortcuts", "keys#Keys"},
+        {"my stl file opens tiny", "upload#The size is wrong"},
+        {"can it check if my part will break when I put 50 kg on it", "limits#Making things"},
+        {"turn a photo into a 3d model", "limits#Shape"}};
+    const Manual manual;
+    static const QRegularExpression result(R"(^\*\*\[.*\]\((.+)\)\*\*$)",
+                                           QRegularExpression::MultilineOption);
+    std::vector<std::string> unanswered;
+    for (const auto& [question, answer] : questions) {
+        QStringList found;
+        for (const QRegularExpressionMatch& match : result.globalMatch(manual.results(question, 3)))
+            found += QUrl::fromPercentEncoding(match.captured(1).toUtf8());
+        if (!found.contains(answer))
+            unanswered.emplace_back(question);
+    }
+    EXPECT_LE(unanswered.size(), std::size(questions) / 20) << testing::PrintToString(unanswered);
+}
+
 TEST(Manual, finds_what_users_call_or_spell_differently) {
     Ku::Commands::ManualIndex index("rotate turn\nscreenshot picture # of the window\n");
     index.add({.page = 0, .text = "Rotate the view"}, "Cameras");

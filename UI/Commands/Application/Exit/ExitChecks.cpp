@@ -1,11 +1,11 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/PythonAutorunScripts.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "Platform/Scene/BatchRender/BatchRenderManager.h"
@@ -54,11 +54,7 @@ bool confirm(const Text& text, const Text& goOn, const std::optional<Text>& stay
     return box.show() == yes;
 }
 
-/// The numbers of the documents whose changes the user has agreed to lose. They are marked only when they are
-/// closed: until then an assembly may still save them as its components, and the mark would get into their
-/// files.
-std::set<std::uint32_t> givenUp;
-constexpr const char* givenUpMark = "IsForceClose";
+GivenUpChanges givenUp;
 
 /// The documents that the exit closes. Each step collects them again, since earlier questions may have closed
 /// some.
@@ -107,14 +103,14 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
     const QScopedValueRollback running(checksRunning, true);
     const Ks::AutoSaveDisabler noAutoSave;
     CommandTranscript::hold();
-    givenUp.clear();
+    givenUp = {};
     // Nothing is closed before the last answer, so that a cancelled exit loses nothing.
-    // Documents can change during the other questions, so the user is asked about changes repeatedly.
-    for (const auto step : {&confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation,
-                            &confirmChanges, &confirmUploads, &confirmChanges, &closeDocuments}) {
+    // Documents can change during the other questions, so the user is asked about changes repeatedly. Scripts
+    // come last, since they end their work when they hear of the exit.
+    for (const auto step :
+         {&confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation, &confirmChanges,
+          &confirmUploads, &confirmChanges, &confirmScripts, &confirmChanges, &closeDocuments}) {
         if (!step()) {
-            for (Ks::Document* document : openDocuments())
-                document->setCustomFlag(givenUpMark, {});
             cancelApplicationShutdownProcess();
             return true;
         }
@@ -192,16 +188,8 @@ bool ExitApplicationCmdDef::confirmJobs() {
 
 bool ExitApplicationCmdDef::confirmChanges() {
     auto documents = openDocuments();
-    std::erase_if(documents, [](const Ks::Document* document) {
-        return givenUp.contains(document->sessionWideID()) || isAutomatedDrawing(document);
-    });
-    if (!Ks::IDocMgmtHandler::mayClose(documents))
-        return false;
-    for (Ks::Document* document : openDocuments()) {
-        if (documents.contains(document) && Ks::Utility::wouldLoseChanges(document))
-            givenUp.insert(document->sessionWideID());
-    }
-    return true;
+    std::erase_if(documents, isAutomatedDrawing);
+    return givenUp.ask(documents);
 }
 
 bool ExitApplicationCmdDef::confirmAutomation() {
@@ -217,7 +205,7 @@ bool ExitApplicationCmdDef::confirmAutomation() {
     }
     // A drawing that was finished meanwhile is treated like any other changed document.
     for (Ks::Document* drawing : automatedDrawings()) {
-        givenUp.insert(drawing->sessionWideID());
+        givenUp.add(drawing);
         drawing->markChange();
     }
     return true;
@@ -230,13 +218,19 @@ bool ExitApplicationCmdDef::confirmUploads() {
             (!controller->isOnline() || confirmShutdownWithUserDialogForCloudFiles()));
 }
 
+bool ExitApplicationCmdDef::confirmScripts() {
+    appLog(LogType::information, "Signal shutdown to script manager");
+    Ks::Status status;
+    const bool mayClose = Ks::PythonAutorunScripts::get()->fireClosingDown(status);
+    if (status.isError())
+        MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+    if (!mayClose)
+        appLog(LogType::information, "Script manager shut down canceled");
+    return mayClose;
+}
+
 bool ExitApplicationCmdDef::closeDocuments() {
-    const auto documents = openDocuments();
-    for (Ks::Document* document : documents) {
-        if (givenUp.contains(document->sessionWideID()))
-            document->setCustomFlag(givenUpMark, "true");
-    }
-    return DocumentUtilities::closeDocumentsWithUserActionIfNeeded(documents, true);
+    return DocumentUtilities::closeDocumentsWithUserActionIfNeeded(openDocuments(), true, givenUp);
 }
 
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForOptionsUpload() {

@@ -246,26 +246,18 @@ bool closingIsFine(bool isHubLost) {
     // First, since saving the open designs starts further uploads.
     if (!isHubLost && !confirmSwitchDuringUploads())
         return false;
-    const auto mayClose = [](const std::set<Ks::Document*>& documents) {
-        return Ks::IDocMgmtHandler::mayClose(documents, hubSwitchDirtyDocumentMessage);
+    GivenUpChanges givenUp;
+    const auto confirmChanges = [&givenUp] {
+        return givenUp.ask(hubDocuments(false), hubSwitchDirtyDocumentMessage);
     };
-    const auto unfinished = hubDocuments(true);
-    if (!mayClose(hubDocuments(false)))
+    if (!confirmChanges())
         return false;
     if (!hubDocuments(true).empty() && !confirmSwitchDuringAutomation())
         return false;
-    // A drawing that was finished meanwhile is treated like other designs.
-    auto finished = hubDocuments(false);
-    std::erase_if(finished, [&](Ks::Document* document) { return !unfinished.contains(document); });
-    if (!finished.empty() && !mayClose(finished))
-        return false;
-    const auto drawings = hubDocuments(true);
-    for (Ks::Document* drawing : drawings) {
-        drawing->setCustomFlag("IsForceClose", "true");
-        drawing->markChange();
-    }
-    DocumentUtilities::closeDocumentsWithUserActionIfNeeded(drawings, true);
-    return true;
+    for (const Ks::Document* drawing : hubDocuments(true))
+        givenUp.add(drawing);
+    // Designs can change during these questions, and drawings can be finished.
+    return confirmChanges();
 }
 
 /// Updates the page on which the user has chosen the other hub, because the switch was cancelled.

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Commands/CloseDocumentCommand.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -20,6 +21,17 @@ Ks::Document* takeNext(std::set<Ks::Document*>& documents) {
 }
 
 }  // namespace
+
+bool GivenUpChanges::ask(std::set<Ks::Document*> documents, const Ks::IDocMgmtHandler::DocumentName& name) {
+    std::erase_if(documents, [this](const Ks::Document* document) { return contains(document); });
+    if (!Ks::IDocMgmtHandler::mayClose(documents, name))
+        return false;
+    for (Ks::Document* document : documents) {
+        if (Ks::DocumentMgr::get()->isValid(document) && Ks::Utility::wouldLoseChanges(document))
+            add(document);
+    }
+    return true;
+}
 
 Ks::IDocMgmtHandler::EDocMgmtOpCode DocumentUtilities::closeDocument(Ks::Document* document,
                                                                      bool useGlobalManager) {
@@ -42,10 +54,22 @@ Ks::IDocMgmtHandler::EDocMgmtOpCode DocumentUtilities::closeDocument(Ks::Documen
 }
 
 bool DocumentUtilities::closeDocumentsWithUserActionIfNeeded(const std::set<Ks::Document*>& documents,
-                                                             bool useGlobalManager) {
+                                                             bool useGlobalManager,
+                                                             const GivenUpChanges& givenUp) {
+    constexpr const char* givenUpMark = "IsForceClose";
     std::set<Ks::Document*> open = documents;
     while (!open.empty()) {
-        if (closeDocument(takeNext(open), useGlobalManager) != Ks::IDocMgmtHandler::keepOpen)
+        Ks::Document* const next = takeNext(open);
+        // Closing another document may have closed it.
+        if (!Ks::DocumentMgr::get()->isValid(next))
+            continue;
+        // Marked only while it is closed: at other times an assembly may save it as its component, and the
+        // mark would get into its file.
+        const Ks::StrongRef<Ks::Document> document = next;
+        document->setCustomFlag(givenUpMark, givenUp.contains(next) ? "true" : "");
+        const auto result = closeDocument(next, useGlobalManager);
+        document->setCustomFlag(givenUpMark, {});
+        if (result != Ks::IDocMgmtHandler::keepOpen)
             continue;
         if (Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit))
             Ks::OperationContext::endOperation(Ks::OperationContext::eApplicationExit,

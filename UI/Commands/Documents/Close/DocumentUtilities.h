@@ -4,15 +4,30 @@
 
 namespace Ku::Commands {
 
+/// The designs whose changes the user has agreed to lose before an exit or a switch to another team.
+class GivenUpChanges {
+public:
+    /// Asks about the unsaved changes of the other documents. Can be repeated, since designs change during
+    /// further questions. Returns false when the user keeps a document open.
+    bool ask(std::set<Ks::Document*> documents, const Ks::IDocMgmtHandler::DocumentName& name = {});
+    void add(const Ks::Document* document) { documents_.insert(document->sessionWideID()); }
+    bool contains(const Ks::Document* document) const {
+        return documents_.contains(document->sessionWideID());
+    }
+
+private:
+    std::set<std::uint32_t> documents_;
+};
+
 /// Closes documents in the same way as the user does, with a question about unsaved changes.
 class DocumentUtilities {
 public:
     /// Returns `keepOpen` when the user has cancelled, or else `done`.
     static Ks::IDocMgmtHandler::EDocMgmtOpCode closeDocument(Ks::Document* document, bool useGlobalManager);
     /// Closes the active document first. Returns false as soon as the user keeps a document open, and doesn't
-    /// ask about the remaining ones.
+    /// ask about the remaining ones. Those that are `givenUp` close without a question.
     static bool closeDocumentsWithUserActionIfNeeded(const std::set<Ks::Document*>& documents,
-                                                     bool useGlobalManager);
+                                                     bool useGlobalManager, const GivenUpChanges& givenUp);
 };
 
 }  // namespace Ku::Commands

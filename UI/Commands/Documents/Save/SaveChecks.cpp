@@ -45,6 +45,12 @@ bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) 
     return false;
 }
 
+/// A line for a component that can't be saved, which says why.
+Ks::IString leftOutLine(const Ks::Document* component) {
+    return L"<br><b>" + shownName(component) + L"</b>: " +
+           Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(*component).reason());
+}
+
 /// The design is saved without the changes of components that can't be saved now. A user is told of them. An
 /// automated run fails instead, since nobody reads its notices.
 bool checkComponents(const Ks::Document* document, Ks::Status& status) {
@@ -56,8 +62,7 @@ bool checkComponents(const Ks::Document* document, Ks::Status& status) {
             continue;
         if (ScriptedAnswers::get()->automated())
             return refuse(component, status, "READ_ONLY");
-        components += L"<br><b>" + shownName(component) + L"</b>: " +
-                      Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(*component).reason());
+        components += leftOutLine(component);
     }
     if (!components.empty())
         notify(L"docutils_leftout",
@@ -157,6 +162,26 @@ bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status
         asLatest |= each == document;
     }
     return true;
+}
+
+bool checkNothingElseLeftOut(Ks::Document* document, const Ks::Utility::UnsavableDocuments& known) {
+    Ks::Utility::UnsavableDocuments unsavable;
+    Ks::Utility::getSavableDocuments(document, unsavable);
+    Ks::IString components;
+    for (const auto& [component, reason] : unsavable) {
+        const bool isKnown = std::ranges::any_of(
+            known, [&](const auto& each) { return each.first == component; });
+        // Components with a tab of their own stay open.
+        if (!isKnown && component->openedForReference())
+            components += leftOutLine(component);
+    }
+    if (!components.empty())
+        notify(L"docutils_leftout",
+               localizedString("StaysOpenForComponents",
+                               "<b>%1%</b> stays open, because your changes to these components could not be "
+                               "saved:%2%",
+                               shownName(document), components));
+    return components.empty();
 }
 
 bool SaveRefusals::check(const Ks::Document* document) const {

@@ -1,11 +1,10 @@
 #pragma once
 
-#include "Platform/Base/Status.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 
 namespace Ks {
 class DesignState;
-class Document;
-}  // namespace Ks
+}
 
 namespace Ku::Commands::Utils {
 
@@ -39,6 +38,10 @@ bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Statu
 /// The second part of `checkMaySaveInPlace`. Asks about each design that would be saved, including changed
 /// components, if another user has saved a newer version of it.
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status);
+
+/// After a save before closing. Returns false, and tells the user, when closing would lose changes of
+/// components that can't be saved, other than the `known` ones.
+bool checkNothingElseLeftOut(Ks::Document* document, const Ks::Utility::UnsavableDocuments& known);
 
 /// If the design or a changed component was deleted from its project meanwhile, asks whether the save should
 /// restore it. Returns false, with an error in the status, when it stays deleted.

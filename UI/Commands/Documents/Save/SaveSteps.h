@@ -93,8 +93,9 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before);
 
 DocumentUtils::OpCode saveClosingDirtyDocument(Ks::Document* document);
-/// Asks whether to close a design although its save has failed. `status` contains the reason.
-bool queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status);
+/// Asks whether to close a design although its save has failed. `status` contains the reason. Returns
+/// `dontSave` or `keepOpen`.
+DocumentUtils::OpCode queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status);
 bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IString& description,
                                           bool milestone, bool defaultMilestoneName,
                                           const Ks::IString& milestoneName, bool closing, Ks::Status& status);

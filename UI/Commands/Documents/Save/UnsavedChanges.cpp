@@ -18,6 +18,7 @@
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/Localized.h"
@@ -70,7 +71,7 @@ OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) 
     if (run.status().matchingError("NEWER_VERSION") || run.status().matchingError("DELETED"))
         return OpCode::keepOpen;
     if (run.status().isError() || document->isDirty())
-        return queryCloseWithoutSave(document, run.status()) ? OpCode::done : OpCode::keepOpen;
+        return queryCloseWithoutSave(document, run.status());
     saveThumbnails(savable);
     return OpCode::done;
 }
@@ -92,7 +93,7 @@ OpCode save(Ks::Document* document, DocumentSession* session, bool offerDontSave
     if (result != OpCode::saveFailed)
         return result;
     before.restore();
-    return queryCloseWithoutSave(document, status) ? OpCode::done : OpCode::saveFailed;
+    return queryCloseWithoutSave(document, status);
 }
 
 /// Asks about the changes of a design that can't be saved where it is.
@@ -241,9 +242,15 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
 
     Ks::Utility::UnsavableDocuments unsavable;
     const auto savable = Ks::Utility::getSavableDocuments(document, unsavable);
+    // Further components can become read-only until the design is saved. The user hasn't agreed to lose their
+    // changes.
+    const auto unlessMoreIsLeftOut = [&](OpCode result) {
+        const bool isMore = result == OpCode::done && !checkNothingElseLeftOut(document, unsavable);
+        return isMore ? OpCode::keepOpen : result;
+    };
     auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
     if (automatic() && unsavable.empty() && !document->isReadOnlyOnDisk())
-        return save(document, session, true);
+        return unlessMoreIsLeftOut(save(document, session, true));
     if (Ks::Utility::isDocumentSavable(document) != Ks::Utility::UnsavableReason::none)
         return askAboutReadOnly(document);
 
@@ -272,7 +279,7 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
         finishActiveCommand(true);
         if (Ks::EIPMgr::get()->isEditInPlaceSessionActive(document))
             CommandRun(L"EndEditInPlaceCmd", CommandContext::activeContext(CommandContext::programCode));
-        return saveAndRecord(document, session);
+        return unlessMoreIsLeftOut(saveAndRecord(document, session));
     }
     finishActiveCommand(false);
     Ks::CloudService::giveUpWhenClosed(Ks::toPath(document->path()));
@@ -306,14 +313,14 @@ OpCode saveClosingDirtyDocument(Ks::Document* document) {
     const OpCode result = DocumentUtils::saveDocument(document, status, fileName, false, {}, nullptr, nullptr,
                                                       true, {}, nullptr, false, true, &context);
     if (status.isError())
-        return queryCloseWithoutSave(document, status) ? OpCode::done : OpCode::keepOpen;
+        return queryCloseWithoutSave(document, status);
     return result;
 }
 
-bool queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status) {
+OpCode queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status) {
     // By cancelling the save, the user has also cancelled the closing.
     if (Ks::LongWork::wasCancelled(status))
-        return false;
+        return OpCode::keepOpen;
     MessageBox box;
     Ks::IString text = localizedString("ClosingDirtyDocument-FailedToSave",
                                        "Failed to save document <b>%1%</b>. Close document without save?",
@@ -324,7 +331,7 @@ bool queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& statu
     box.icon(MessageBox::question);
     const int close = box.addButton(localizedString("CloseDirtyDocument", "Close"));
     box.addButton(MessageBox::cancel, true);
-    return box.show() == close;
+    return box.show() == close ? OpCode::dontSave : OpCode::keepOpen;
 }
 
 }  // namespace Ku::Commands::Utils

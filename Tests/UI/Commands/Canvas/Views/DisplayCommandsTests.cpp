@@ -13,6 +13,7 @@
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QDialog>
 #include <QtWidgets/QLineEdit>
+#include <QtWidgets/QListWidget>
 
 using Ks::IString;
 
@@ -310,6 +311,11 @@ TEST_F(DisplayCommands, TheSearchEndsWellWhenItsCommandShowsADialog) {
     for (QWidget* const widget : QApplication::allWidgets())
         field = widget->objectName() == "commandSearchField" ? static_cast<QLineEdit*>(widget) : field;
     ASSERT_TRUE(field);
+    const auto* const list = field->parentWidget()->findChild<QListWidget*>();
+    field->setText("xyzzy");
+    QTest::keyClick(field, Qt::Key_Return);
+    EXPECT_TRUE(field->isVisible());
+    EXPECT_EQ(list->item(0)->text(), "No command found");
     field->setText("ask some");
     QTest::keyClick(field, Qt::Key_Return);
     Tests::waitUntil([&] { return dialogs == 1; });

@@ -318,6 +318,31 @@ TEST_F(AssemblyWithComponent, IsNotMovedBackBeforeItsAssemblyIsClosed) {
     EXPECT_DOUBLE_EQ(componentOf(rack)->transform().origin().x, 5) << "the user may still cancel the exit";
 }
 
+TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
+    struct Meanwhile : Ku::MessageBoxEventSite {
+        explicit Meanwhile(std::function<void()> happens) : happens(std::move(happens)) {
+            Ku::MessageBoxEventSource::get()->subscribe(this);
+        }
+        void messageBoxShown(Ku::MessageBoxEvent&) override { happens(); }
+        const std::function<void()> happens;
+    };
+    const auto close = [this] {
+        Ku::ScriptedAnswers::get()->add(L"Save");
+        click({L"save"});
+        return Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(rack);
+    };
+    pin->close();
+    addBody(pin, L"Head", 2);
+    {
+        const Meanwhile readOnly([this] { colleague("folderRole reader"); });
+        EXPECT_EQ(close(), IDocMgmtHandler::keepOpen);
+    }
+    EXPECT_TRUE(pin->isDirty());
+    ASSERT_TRUE(notice(L"docutils_leftout"));
+    EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr(pinName));
+    EXPECT_EQ(close(), IDocMgmtHandler::done) << "this question has named the component";
+}
+
 TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
     const auto pressDelete = [] {
         Ku::ShortcutEvent event("Del");
@@ -394,6 +419,12 @@ TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
     ASSERT_TRUE(notice(L"docutils_leftout")) << "the assembly was saved without the change of its component";
     EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr(pinName));
     EXPECT_TRUE(pin->isDirty());
+    auto* const steps = rack->transactionMgr();
+    steps->start(L"Extend");
+    addBody(rack, L"Shelf", 1);
+    steps->commit();
+    EXPECT_TRUE(rack->isDirty() && steps->undo());
+    EXPECT_FALSE(rack->isDirty()) << "the assembly is as it was saved";
     const auto isSaveOffered = [] {
         const auto context = Ku::CommandContext::activeContext(Ku::CommandContext::programCode);
         return Ku::CommandDefinitionMgr::get()

@@ -289,6 +289,29 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
     EXPECT_TRUE(documents->isValid(drawing));
 }
 
+TEST_F(LinkedDesignsTest, ADesignThatChangesBeforeTheTeamIsSwitchedIsNotLost) {
+    struct ChangeDesign : Ku::MessageBoxEventSite {
+        explicit ChangeDesign(Document* design) : design(design) {
+            Ku::MessageBoxEventSource::get()->subscribe(this);
+        }
+        void messageBoxShown(Ku::MessageBoxEvent&) override { design->markChange(); }
+        Document* const design;
+    };
+    Document* const block = design("Block");
+    const ChangeDesign meanwhile(block);
+    design("Sheet")->setCustomFlag("IsAutomatedDrawing", "true");
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    const HString change = "Commands.Start UserHubsCommand hub string::" + team.id;
+    Ku::ScriptedAnswers::get()->add(L"Switch Anyway");
+    run(change);
+    EXPECT_TRUE(documents->isValid(block)) << "a question without an answer must keep the design open";
+    Ku::ScriptedAnswers::get()->add(L"Don't Save");
+    Ku::ScriptedAnswers::get()->add(L"Switch Anyway");
+    run(change);
+    EXPECT_EQ(documents->documents(), 0);
+}
+
 TEST_F(LinkedDesignsTest, AComponentThatIsSavedAfterAllIsNotClosedUnaskedLater) {
     struct ChangeAssembly : Ku::MessageBoxEventSite {
         explicit ChangeAssembly(Document* assembly) : assembly(assembly) {
@@ -313,6 +336,35 @@ TEST_F(LinkedDesignsTest, AComponentThatIsSavedAfterAllIsNotClosedUnaskedLater) 
     EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
     Ku::DialogScript::get()->clear();
     AutoSaveOptionsGroup::get()->performAutoSaveOnClose(false);
+    const Document* const again = open(lineage);
+    ASSERT_TRUE(again);
+    EXPECT_EQ(root(again)->bodies().size(), 2u) << "the assembly was saved with its component";
+    EXPECT_EQ(again->getCustomFlag("IsForceClose"), "");
+}
+
+TEST_F(LinkedDesignsTest, AComponentThatIsSavedDuringTheExitIsNotClosedUnaskedLater) {
+    struct ChangeAssembly : DocumentEventSite {
+        ChangeAssembly(Document* closed, Document* assembly) : closed(closed), assembly(assembly) {
+            DocumentEventSource::get()->subscribe(this);
+        }
+        void documentClosing(DocumentEvent& event) override {
+            if (event.document() == closed)
+                assembly->markChange();
+        }
+        const Document* const closed;
+        Document* const assembly;
+    };
+    Document* const pin = design("Pin");
+    const HString lineage = ToHString(pin->lineageId());
+    Document* const rack = design("Rack", {pin});
+    Document* const sheet = design("Sheet");
+    const ChangeAssembly meanwhile(sheet, rack);
+    addBody(pin, L"Head", 2);
+    sheet->markChange();
+    for (const wchar_t* const answer : {L"Don't Save", L"Don't Save", L"Save"})
+        Ku::ScriptedAnswers::get()->add(answer);
+    click({L"save"});
+    EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
     const Document* const again = open(lineage);
     ASSERT_TRUE(again);
     EXPECT_EQ(root(again)->bodies().size(), 2u) << "the assembly was saved with its component";
