@@ -270,6 +270,35 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     EXPECT_FALSE(shown()->isDirty());
 }
 
+TEST_F(Versions, ACancelledSaveOfAComponentIsSavedOrGivenUpWithItsAssembly) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    const auto cancelSaveAndOpenAssembly = [&] {
+        auto* const store = CloudService::CloudFileStore::get();
+        closeAll();
+        addBody(open(lineage), L"Only here", 2);
+        store->stopUploadThreads();
+        run("Dashboard.SaveCmd Saved");
+        const IString job = ToIString(store->getAllQueuedFiles().at(0).id);
+        EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job));
+        JobManager::Manager::get()->remove(job);
+        store->startUploadThreads();
+        closeAll();
+        open(frame);
+    };
+    cancelSaveAndOpenAssembly();
+    EXPECT_EQ(insertedBodies(shown()), 6);
+    EXPECT_TRUE(isOffered(L"CyclonSaveCommand"));
+    save(shown());
+    EXPECT_EQ(tip(), 6);
+
+    cancelSaveAndOpenAssembly();
+    EXPECT_EQ(insertedBodies(shown()), 7);
+    run("Test.Answer \"Don't Save\"");
+    run("KuClientCommands.CloseDocumentCmd");
+    EXPECT_EQ(insertedBodies(open(frame)), 6);
+    EXPECT_FALSE(Utility::wouldLoseChanges(shown()));
+}
+
 TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
     activate(bracket);
     const auto before = bodies(bracket);
