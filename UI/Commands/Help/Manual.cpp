@@ -75,7 +75,7 @@ QString queryValue(const QUrl& address, const char* name) {
 /// may search for. Returns the text of the page without these comments.
 QString addTo(ManualIndex& index, const Topic& topic, int page) {
     static const QRegularExpression comment("^<!-- words: (.*) -->$"), bullet("^(-|\\d+\\.) "),
-        beginning("^\\*\\*[^*]+[.,:?]\\*\\*");
+        beginning("^\\*\\*[^*]+\\*\\*");
     QString section, title = topic.title, words;
     QStringList shown{topic.text.section('\n', 0, 0)};
     for (QString& line : topic.text.section('\n', 1).split('\n')) {
