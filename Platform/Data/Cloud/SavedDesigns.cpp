@@ -115,7 +115,7 @@ private:
         std::error_code ignored;
         if (fs::exists(mark, ignored))
             unsentSaves()[file.localPath] = Unsent::interrupted;
-        if (!file.isReady() || !unsentSaves().contains(file.localPath) ||
+        if (!unsentSaves().contains(file.localPath) ||
             CloudFileStore::get()->isLineageQueued(file.lineageUrn))
             return;
         if (neverArrived(file))

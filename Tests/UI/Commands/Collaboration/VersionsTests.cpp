@@ -299,6 +299,23 @@ TEST_F(Versions, ACancelledSaveOfAComponentIsSavedOrGivenUpWithItsAssembly) {
     EXPECT_FALSE(Utility::wouldLoseChanges(shown()));
 }
 
+TEST_F(Versions, ANewComponentWhoseUploadWasCancelledArrivesWithTheNextSaveOfItsAssembly) {
+    auto* const store = CloudService::CloudFileStore::get();
+    Document* const assembly = design("Frame");
+    const HString frame = ToHString(assembly->lineageId());
+    run("Document.NewComponentInPlace Cap");
+    activate(assembly);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    for (const auto& save : store->getAllQueuedFiles())
+        EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(save.id)));
+    store->startUploadThreads();
+    closeAll();
+
+    save(open(frame));
+    EXPECT_TRUE(service.item(ToHString(inserted(shown())->linkInfo()->lineageId())));
+}
+
 TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
     activate(bracket);
     const auto before = bodies(bracket);
