@@ -203,7 +203,7 @@ std::vector<ManualIndex::Meanings> ManualIndex::meaningsOf(const QString& questi
             add(alike, similar);
         } else if (const QStringList parts = partsOf(word); !parts.empty()) {
             for (const QString& part : parts)
-                add({part}, 1);
+                add({part}, similar);
         } else {
             isAnyUnknown = true;
         }
