@@ -12,7 +12,7 @@ namespace Veltra {
 class Script : private Ks::CloudFileStoreEventSite {
 public:
     explicit Script(std::vector<Ks::IString> lines) : lines_(std::move(lines)) {}
-    ~Script();
+    ~Script() override;
 
     /// Prints notices from now on. Call it before the sign-in, which may have some.
     void listen();

@@ -55,7 +55,8 @@ QString makeAssembly(const QTemporaryDir& folder, int components) {
         // Not by the adapter, which compares each name with those of all other components.
         auto* const instance = asset->create<Comp::ComponentInstance>(root, part->displayName() + L":1");
         instance->xAssetLinkName(assembly->linkMgr()->addLink(part.get())->name());
-        instance->transform(DrGeMatrix3d::translation({2.0 * (i % side), 2.0 * (i / side), 0}));
+        const int column = i % side, row = i / side;
+        instance->transform(DrGeMatrix3d::translation({2.0 * column, 2.0 * row, 0}));
         ++i;
     }
     assembly->setDocumentNameSilently(L"Assembly");

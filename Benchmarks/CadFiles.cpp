@@ -35,8 +35,9 @@ void writePlates(const QString& path) {
     TopoDS_Compound all;
     builder.MakeCompound(all);
     for (int i = 0; i < 1280; ++i) {
+        const int column = i % 40, row = i / 40;
         gp_Trsf place;
-        place.SetTranslation(gp_Vec(i % 40 * 50, i / 40 * 40, 0));
+        place.SetTranslation(gp_Vec(column * 50, row * 40, 0));
         builder.Add(all, BRepBuilderAPI_Transform(rounded.Shape(), place, true).Shape());
     }
     STEPControl_Writer writer;

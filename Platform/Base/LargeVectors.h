@@ -34,14 +34,15 @@ void reserveLarge(std::vector<T, Allocator>& values, std::size_t count) {
     if (values.capacity() >= count)
         return;
     values.reserve(count);
-    const auto address = reinterpret_cast<std::uintptr_t>(values.data());
+    auto* const bytes = reinterpret_cast<std::byte*>(values.data());
+    const auto address = reinterpret_cast<std::uintptr_t>(bytes);
     const auto begin = (address + page - 1) / page * page, end = (address + count * sizeof(T)) / page * page;
     if (end < begin + largePage)
         return;
-    ::madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+    ::madvise(bytes + (begin - address), end - begin, MADV_HUGEPAGE);
     tbb::parallel_for(begin / largePage, (end - 1) / largePage + 1, [&](std::uintptr_t number) {
         const auto from = std::max(begin, number * largePage), to = std::min(end, (number + 1) * largePage);
-        ::madvise(reinterpret_cast<void*>(from), to - from, MADV_POPULATE_WRITE);
+        ::madvise(bytes + (from - address), to - from, MADV_POPULATE_WRITE);
     });
 }
 

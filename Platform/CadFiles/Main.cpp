@@ -163,12 +163,13 @@ int main(int count, char** arguments) {
     Message::DefaultMessenger()->RemovePrinters(STANDARD_TYPE(Message_Printer));
     const fs::path file = arguments[1], folder = arguments[2];
     const bool isIges = ::strncasecmp(file.extension().c_str(), ".ig", 3) == 0;
-    bool translated = false;
+    bool translated;
     try {
         translated = isIges ? translate(IGESControl_Reader(), file, folder)
                             : translate(STEPControl_Reader(), file, folder);
     } catch (...) {
         // The library's exceptions are not derived from the standard ones.
+        translated = false;
     }
     // Exits without destroying the model, which takes long for a large one.
     ::_exit(translated ? 0 : 1);

@@ -88,7 +88,7 @@ private:
         const bool isRight = mapTo(window(), QPoint()).x() > window()->width() / 2;
         QIcon(isRight ? ":/veltra/styles/arrow-left.svg" : ":/veltra/styles/arrow-right.svg")
             .paint(&painter, QRect((width - 16) / 2, 8, 16, 16));
-        painter.translate(width / 2, 32);
+        painter.translate(width / 2.0, 32);
         painter.rotate(90);
         painter.setPen(theme.color("text"));
         painter.drawText(QRect(0, -width / 2, height() - 32, width), Qt::AlignLeft | Qt::AlignVCenter,

@@ -37,7 +37,7 @@ Shell* ShellMgr::remove(Shell* shell) {
         std::find_if(shells_.begin(), shells_.end(), [&](const auto& own) { return own.get() == shell; });
     if (found == shells_.end())
         return shell;
-    found->release();
+    static_cast<void>(found->release());
     shells_.erase(found);
     return shell;
 }

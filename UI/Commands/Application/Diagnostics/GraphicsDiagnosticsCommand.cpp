@@ -44,8 +44,9 @@ IString driverDownloadUrl(int vendor) {
             return pageOfSite(L"amdSite", pages.amdPath, L"graphics");
         case GraphicsCard::intel:
             return pageOfSite(L"intelSite", pages.intelPath, L"graphics");
+        default:
+            return {};
     }
-    return {};
 }
 
 IString articleUrl(bool isSoftwareRenderer) {

@@ -132,7 +132,7 @@ Switches gridAndSnaps() {
 }
 
 /// A switch for kinds of objects. The scene hides the kinds in the list that the design stores.
-Switch kindsSwitch(Info info, const std::vector<Ks::IString>& kinds) {
+Switch kindsSwitch(const Info& info, const std::vector<Ks::IString>& kinds) {
     const auto settings = ViewCmdUtility::getCommonDataAssetSettings();
     const auto isMine = [kinds](const Ks::IString& kind) { return std::ranges::count(kinds, kind) > 0; };
     const auto turn = [=](bool on) {
@@ -148,7 +148,7 @@ Switch kindsSwitch(Info info, const std::vector<Ks::IString>& kinds) {
         current->globalVisibilityOverride(hidden);
         step.commit();
     };
-    return {std::move(info), std::ranges::none_of(settings->globalVisibilityOverride(), isMine), true, turn};
+    return {info, std::ranges::none_of(settings->globalVisibilityOverride(), isMine), true, turn};
 }
 
 Switches objectKinds() {

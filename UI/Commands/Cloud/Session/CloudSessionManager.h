@@ -105,7 +105,7 @@ private:
     CloudSessionManager();
 
     // Sign-in.
-    bool __startSession(Ks::IString& errors);
+    bool __startSession(Ks::IString& errors);  // NOLINT(bugprone-reserved-identifier)
     bool authenticate(bool& retry);
     void setUpSignIn() const;
     bool waitForRunningLogin() const;

@@ -112,6 +112,8 @@ void CloudSessionManager::pulsaroEventHandler(Ks::PulsaroEvent& event) {
             return whenSigningOut();
         case Ks::PulsaroEvent::signedOut:
             return whenSignedOut();
+        default:
+            return;
     }
 }
 

@@ -31,7 +31,7 @@ std::array<Info, 6>& targets() {
 }
 
 Handler::Target numberOf(const Info& target) {
-    return Handler::Target(&target - targets().data());
+    return Handler::Target(std::distance<const Info*>(targets().data(), &target));
 }
 
 void shareScreenshot(const CommandContext& context) {

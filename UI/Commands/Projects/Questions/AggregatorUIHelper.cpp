@@ -125,7 +125,7 @@ void AggregatorUIHelper::showSpinnerOnFileOrFolder(bool show, Ks::HString itemId
 Ks::Status AggregatorUIHelper::executeBUComputeOnOAL(Ks::Asset* asset) {
     if (!Ks::Utility::openAsLatestEnabled() || !asset)
         return {};
-    const Ks::HString type = asset->assetTypeIdentifier();
+    const Ks::HString& type = asset->assetTypeIdentifier();
     if (type != Ks::veltraAssetType)
         return Ks::StatusCode::makeError(type == Ks::drawingAssetType
                                              ? L"OpenAsLatestNotSupportedFor2DDrawing"

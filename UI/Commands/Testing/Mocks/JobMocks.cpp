@@ -172,7 +172,7 @@ Ks::IString reportId(const Ks::IString& name) {
 }
 
 Ks::TextCommandResult play(const Ks::TextCommandParameters& parameters) {
-    const Ks::IString word = parameters[0], name = parameters[1];
+    const Ks::IString &word = parameters[0], &name = parameters[1];
     if (word == L"list")
         return list();
     if (word == L"cancel")

@@ -108,31 +108,31 @@ void AssetShell::onPreActivate(Shell* previous) {
 }
 
 void AssetShell::onPostActivate() {
-    StepLog log(L"\t\t\t\tPERF: AssetShell::onPostActivate() START",
-                L"\t\t\t\tPERF: AssetShell::onPostActivate() END %1$.5f");
+    StepLog log("\t\t\t\tPERF: AssetShell::onPostActivate() START",
+                "\t\t\t\tPERF: AssetShell::onPostActivate() END %.5f");
     // Nobody looks at the designs on a server.
     const bool isWatched = !Ks::VASUtil::isVASContext();
     SessionMgr* const sessions = SessionMgr::get(workspace()->windowIndex());
     sessions->currentAssetSession(current_.get());
     sessions->preActivate();
-    log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() currentAssetSession %1$.5f");
+    log.step("\t\t\t\t\tPERF: AssetShell::onPostActivate() currentAssetSession %.5f");
     if (isWatched)
         showArrangement();
-    log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() arrangement %1$.5f");
+    log.step("\t\t\t\t\tPERF: AssetShell::onPostActivate() arrangement %.5f");
     SplitViewMgr::get(workspace()->windowIndex())->updateViewsSize();
-    log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() SplitViewMgr::get()->updateViewsSize() %1$.5f");
+    log.step("\t\t\t\t\tPERF: AssetShell::onPostActivate() SplitViewMgr::get()->updateViewsSize() %.5f");
     sessions->activate();
-    log.step(L"\t\t\t\t\tPERF: AssetShell::onPostActivate() session activate %1$.5f");
+    log.step("\t\t\t\t\tPERF: AssetShell::onPostActivate() session activate %.5f");
     if (isWatched)
         bindView();
-    log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() bindView %1$.5f");
+    log.step("\t\t\t\tPERF: AssetShell::onPostActivate() bindView %.5f");
     sessions->postActivate();
-    log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() pSessionMgr->postActivate %1$.5f");
+    log.step("\t\t\t\tPERF: AssetShell::onPostActivate() pSessionMgr->postActivate %.5f");
     SceneBasedShell::onPostActivate();
     // The page that had the focus was closed. Without this, a button of a panel would get the focus.
     if (GraphicsCanvas* const canvas = SplitViewMgr::get(workspace()->windowIndex())->activeCanvas())
         canvas->setFocus();
-    log.step(L"\t\t\t\tPERF: AssetShell::onPostActivate() SceneBasedShell::onPostActivate() %1$.5f");
+    log.step("\t\t\t\tPERF: AssetShell::onPostActivate() SceneBasedShell::onPostActivate() %.5f");
 }
 
 void AssetShell::onPreDeactivate(Shell* next) {

@@ -28,8 +28,8 @@ void ManagementShell::onPreActivate(Shell* previous) {
 }
 
 void ManagementShell::onPostActivate() {
-    const Ks::IString slowStep = L"\t\t\tPERF: onPostActivate %1% %2$.5f";
-    StepLog log(L"\t\t\t\tPERF: onPostActivate START", L"\t\t\t\tPERF: onPostActivate END");
+    constexpr char slowStep[] = "\t\t\tPERF: onPostActivate %d %.5f";
+    StepLog log("\t\t\t\tPERF: onPostActivate START", "\t\t\t\tPERF: onPostActivate END");
     WorkspaceWindow* const window = workspaceWindow();
     if (window->applicationStarting() && window->minimized())
         window->activateWindow();
