@@ -127,6 +127,9 @@ private:
         fs::remove(mark, ignored);
     }
 
+    /// Also called when a component gets a tab of its own.
+    void documentAlreadyOpen(DocumentEvent& event) override { documentFullyOpened(event); }
+
     /// Gives each design of a project a part number with its first version.
     void documentPreSave(DocumentEvent& event) override {
         Document& document = *event.document();
