@@ -18,7 +18,7 @@ public:
     }
 
     void beforeStep() {
-        if (!document_.isDirty() && !document_.isSmudge())
+        if (!document_.isDirty())
             savedAt_ = lastStep();
         else if (document_.changeCount() != explained_)
             savedAt_.reset();  // undo can't reverse that change
@@ -32,8 +32,12 @@ public:
             savedAt_.reset();  // the design was saved during a step
     }
     void afterStep() {
-        if (savedAt_ == lastStep() && document_.changeCount() == explained_ && !document_.isSmudge())
-            document_.clearChange();
+        if (savedAt_ != lastStep() || document_.changeCount() != explained_)
+            return;
+        const bool hasUnsavedComponents = document_.isSmudge();
+        document_.clearChange();
+        if (hasUnsavedComponents)
+            document_.activeAsset()->markSmudge();
     }
     void forgetSaved() { savedAt_.reset(); }
 

@@ -520,8 +520,8 @@ private:
         auto* const dock = qobject_cast<PanelWindow*>(panel.widget());
         if (!dock)
             return;
-        dock_ = dock;
         fitWidth(dock, looks);
+        dock_ = dock;
         // A small dialog gets some room for fields that appear later.
         constexpr int usual = 280;
         const int least = looks.category() ? looks.size().height : usual;
@@ -539,7 +539,10 @@ private:
     /// All dialogs of a category have the same width: at first their own one, later the width that the user
     /// has given to the panel.
     void fitWidth(PanelWindow* dock, const CommandUIData& looks) {
-        const bool hadDialog = std::exchange(hasShownDialog_, true);
+        const bool hadDialog = dock == dock_;
+        // A new panel, such as that of a reset layout, has its usual width.
+        if (!hadDialog)
+            category_ = nullptr;
         if (looks.category() == category_)
             return;
         const Ks::UniqueString* const former = std::exchange(category_, looks.category());
@@ -553,7 +556,6 @@ private:
 
     const Ks::UniqueString* category_ = nullptr;
     std::map<const Ks::UniqueString*, int> widths_;
-    bool hasShownDialog_ = false;
     /// The heights that the user has chosen, by the ids of the commands.
     std::map<Ks::IString, int> heights_;
     QPointer<PanelWindow> dock_;

@@ -2,12 +2,13 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
-#include "Platform/Base/Utility.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Commands/CDE/CDEWebController.h"
 #include "UI/Commands/CDE/KTestWebLifeCycleController.h"
 
 #include <QtCore/QRegularExpression>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QDialog>
 
 namespace Ku {
 
@@ -81,7 +82,11 @@ bool CDEDataCollector::waitDataLoadFinish(const Ks::IString& cdeId) const {
 }
 
 void CDEDataCollector::waitForDialogShow() const {
-    Ks::Utility::sleep(30);
+    const auto isShown = [](const QWidget* window) {
+        return window->isVisible() && qobject_cast<const QDialog*>(window);
+    };
+    Ks::waitUnlessClosing([&] { return std::ranges::any_of(QApplication::topLevelWidgets(), isShown); },
+                          30'000);
 }
 
 Ks::IString CDEDataCollector::waitForLoadedContent(const Ks::IString& cdeId) const {

@@ -1,7 +1,6 @@
 #include "UI/Commands/Widgets/DialogParts.h"
 
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Transcript.h"
 #include "UI/Client/Dialogs/DialogTitle.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -77,8 +76,6 @@ void enableWhileFilled(QPushButton* button, QPlainTextEdit* text) {
 }
 
 void replayClick(const QDialog* dialog, const QString& objectName) {
-    if (!Ks::TranscriptMgr::get()->replaying())
-        KS_BUG("autoButtonClick : method should not be called if we are not in replay mode");
     if (auto* const button = objectName.isEmpty() ? nullptr : dialog->findChild<QPushButton*>(objectName))
         button->animateClick();
     else

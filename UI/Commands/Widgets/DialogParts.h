@@ -26,9 +26,9 @@ QPushButton* addButton(QHBoxLayout* row, const char* objectName, const QString& 
 /// Adds the last row with "cancel" and "okButton", which reject and accept the dialog. Returns the latter.
 QPushButton* addOkAndCancel(QVBoxLayout* column, const QString& okText);
 void enableWhileFilled(QPushButton* button, QPlainTextEdit* text);
-/// Presses the button with this object name when a recording is replayed.
+/// Presses the button with this object name for a script.
 void replayClick(const QDialog* dialog, const QString& objectName);
-/// Runs a dialog in a replay. `click` is called when the dialog is ready. If it is still open later, it is
+/// Runs a dialog for a script. `click` is called when the dialog is ready. If it is still open later, it is
 /// rejected. Returns the result of the dialog.
 int replay(QDialog& dialog, const std::function<bool()>& isReady, const std::function<void()>& click);
 

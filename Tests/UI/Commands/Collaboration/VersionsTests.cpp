@@ -1142,8 +1142,9 @@ TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {
     run(createMilestone(2));
     EXPECT_EQ(milestone(2), "Release 1");
     click({L"CancelButton"});
-    run(createMilestone(3));
+    EXPECT_THAT(ToHString(attempt(createMilestone(3)).message), testing::HasSubstr("Canceled by the user"));
     EXPECT_EQ(milestone(3), "");
+    EXPECT_EQ(attempt("Dashboard.CreateMilestoneCmd").code, 1);
 
     const HString named = " isAccepted int::1 milestoneName string::Other";
     const auto rename = [&](int number) {

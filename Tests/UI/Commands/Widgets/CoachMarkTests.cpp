@@ -71,6 +71,10 @@ TEST(HtmlMessage, ThePageResizesAndClosesItsDialog) {
     for (const char* ignored : {"RESIZE:0", "RESIZE:800", "RESIZE:x", "BTN:OK "})
         dialog.onTitleChanged(ignored);
     EXPECT_TRUE(dialog.isVisible() && dialog.height() == height);
-    dialog.findChild<QWebEngineView*>()->page()->runJavaScript("document.querySelector('button').click()");
+    // The button is pressed only if the page leaves the key to it.
+    dialog.findChild<QWebEngineView*>()->page()->runJavaScript(
+        "const button = document.querySelector('button');"
+        "const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });"
+        "if (button.dispatchEvent(enter)) button.click();");
     Tests::waitUntil([&] { return dialog.result() == QDialog::Accepted; });
 }

@@ -9,13 +9,13 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
-#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Application/Updates/UpdateDialogs.h"
 #include "UI/Commands/FirstLaunch/Surveys.h"
 #include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -75,6 +75,7 @@ void ExitApplicationCmdDef::onClicked() {
 std::unique_ptr<CommandBase> ExitApplicationCmdDef::onCreateCommand(const CommandContext& context) {
     if (!isSet(context, "SkipExitChecks") && shouldCancelExitApplication()) {
         Ks::LiveUpdateBase::get()->requestRestart(false);
+        cacheCommandStatus(cancelledByUser());
         return nullptr;
     }
     if (!isSet(context, "SkipExitChecks") && !isSet(context, "RestartRequired") &&
@@ -101,7 +102,7 @@ void leaveApplication() {
     CommandMgr::get()->executeCommand(ExitApplicationCmdDef::info()->key(), context);
 }
 
-void ExitApplicationCmd::onExecute(Ks::Status& status) {
+void ExitApplicationCmd::onExecute(Ks::Status&) {
     // Not recorded, since a replay would exit without questions, and the user's changes would be lost.
     CommandTranscript::drop();
     if (s_CmdRunning) {
@@ -113,19 +114,12 @@ void ExitApplicationCmd::onExecute(Ks::Status& status) {
     const Ks::AutoSaveDisabler noAutoSave;
     if (!OperationContext::isOperationActive(OperationContext::eApplicationExit))
         OperationContext::startOperation(OperationContext::eApplicationExit, L"ExitApplicationCommand");
-    if (!isForced_)
+    if (isForced_) {
+        appLog(LogType::information, "Signal shutdown to script manager");
+        Ks::Status ignored;  // the checks would have asked the scripts
+        Ks::PythonAutorunScripts::get()->fireClosingDown(ignored);
+    } else {
         UpdateDialogs::promptOnExit();
-    appLog(LogType::information, "Signal shutdown to script manager");
-    Ks::Status answers;
-    const bool mayClose = Ks::PythonAutorunScripts::get()->fireClosingDown(answers);
-    if (mayClose && answers.isError() && !isForced_)
-        MessageBox::error(Ks::Strings::sanitizeName(answers.toString()));
-    if (!mayClose && !isForced_) {
-        status += answers;
-        appLog(LogType::information, "Script manager shut down canceled");
-        ExitApplicationCmdDef::cancelApplicationShutdownProcess();
-        Ks::LiveUpdateBase::get()->requestRestart(false);
-        return;
     }
     appLog(LogType::information, "Exit now");
     s_CmdRunning = true;

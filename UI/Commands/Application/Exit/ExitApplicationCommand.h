@@ -34,6 +34,7 @@ private:
     static bool confirmChanges();
     static bool confirmAutomation();
     static bool confirmUploads();
+    static bool confirmScripts();
     static bool closeDocuments();
 
     static bool confirmShutdownWithUserDialogForCloudFiles();

@@ -1,5 +1,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/PythonAutorunScripts.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -104,9 +105,11 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
     CommandTranscript::hold();
     givenUp = {};
     // Nothing is closed before the last answer, so that a cancelled exit loses nothing.
-    // Documents can change during the other questions, so the user is asked about changes repeatedly.
-    for (const auto step : {&confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation,
-                            &confirmChanges, &confirmUploads, &confirmChanges, &closeDocuments}) {
+    // Documents can change during the other questions, so the user is asked about changes repeatedly. Scripts
+    // come last, since they end their work when they hear of the exit.
+    for (const auto step :
+         {&confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation, &confirmChanges,
+          &confirmUploads, &confirmChanges, &confirmScripts, &confirmChanges, &closeDocuments}) {
         if (!step()) {
             cancelApplicationShutdownProcess();
             return true;
@@ -213,6 +216,17 @@ bool ExitApplicationCmdDef::confirmUploads() {
     return !controller->isOnline() ||
            (confirmShutdownWithUserDialogForOptionsUpload() &&
             (!controller->isOnline() || confirmShutdownWithUserDialogForCloudFiles()));
+}
+
+bool ExitApplicationCmdDef::confirmScripts() {
+    appLog(LogType::information, "Signal shutdown to script manager");
+    Ks::Status status;
+    const bool mayClose = Ks::PythonAutorunScripts::get()->fireClosingDown(status);
+    if (status.isError())
+        MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+    if (!mayClose)
+        appLog(LogType::information, "Script manager shut down canceled");
+    return mayClose;
 }
 
 bool ExitApplicationCmdDef::closeDocuments() {

@@ -6,6 +6,8 @@
 #include "UI/Commands/Collaboration/Versions/HistoryWebController.h"
 #include "UI/Commands/Collaboration/Versions/ShowHistoryController.h"
 
+#include <QtCore/QScopeGuard>
+
 namespace Ku {
 
 namespace {
@@ -23,9 +25,11 @@ public:
 
 private:
     void run() override {
-        HistoryWebController controller;
+        // A second controller would not get the messages of its page.
+        HistoryWebController& controller = CDEHistoryMgr::get()->controller();
         controller.versionUrn("urn:varn.local:file:vf.sample1?version=5");
         const CDEModeGuard mode(&controller, CDEMode::unitTest);
+        const auto close = qScopeGuard([&controller] { controller.hideDialog(); });
         controller.showDialog(true);
         const Ks::IString page = controller.cdeDef()->cdeId();
         Assert(!CDEDataCollector::get()->waitForLoadedContent(page).empty(), "!loadedContent.empty()");

@@ -26,12 +26,12 @@ private:
 class CDEHistoryMgr : public CDEWebControllerBaseMgr {
 public:
     static CDEHistoryMgr* get();
+    HistoryWebController& controller();
     bool showDialog(const Ks::HString& versionUrn) override;
     Ks::IString getHistoryError() { return controller().getHistoryError(); }
 
 private:
     CDEHistoryMgr();
-    HistoryWebController& controller();
 };
 
 }  // namespace Ku

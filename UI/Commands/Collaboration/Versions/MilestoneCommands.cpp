@@ -28,6 +28,7 @@
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -55,24 +56,18 @@ HString descriptionIn(const CommandContext& context) {
     return description.find_first_not_of(' ') == HString::npos ? HString() : description;
 }
 
-/// If projects aren't available, tells the user and returns false.
-bool areProjectsAvailable() {
-    const bool available = Browser::get()->areProjectsAvailable().isOk();
-    if (!available)
-        MessageBox::information(Ks::DocumentUtils::infoSynchronizingWithCloud());
-    return available;
-}
-
-/// Asks for the name and adds the answer to the context, so that it is recorded. Replays and scripts already
-/// have the answer in the context.
-bool askForName(CommandContext& context, int versionNumber) {
-    if (!Ks::TranscriptMgr::get()->replaying() && !context.hasArgument("isAccepted")) {
+/// Asks for the name and adds the answer to the context, so that it is recorded. Scripts usually have the
+/// answer in the context.
+bool askForName(CommandContext& context, int versionNumber, Ks::Status& status) {
+    if (!context.hasArgument("isAccepted")) {
         QTCreateMilestoneDialog dialog(versionNumber, context.argumentAsString("name"));
         dialog.selectNameText();
         const bool accepted = dialog.doModal() == QDialog::Accepted;
         context.addArgument("isAccepted", int(accepted));
         if (accepted)
             context.addArgument("milestoneName", dialog.nameText());
+        else
+            status += cancelledByUser();
     }
     return textOf(context, "isAccepted") == "1";
 }
@@ -82,6 +77,17 @@ protected:
     explicit VersionCommandDefinition(Info* info) : CommandDefinition(info) {
         joinCommandGroup(CommandGroup::DocumentGroup);
         joinCommandGroup(CommandGroup::BaseGroup);
+    }
+    /// If projects aren't available, tells the user and returns false.
+    bool areProjectsAvailable() {
+        if (Browser::get()->areProjectsAvailable().isOk())
+            return true;
+        const IString reason = Ks::DocumentUtils::infoSynchronizingWithCloud();
+        MessageBox::information(reason);
+        Ks::Status told = Ks::StatusCode::makeError(reason);
+        told.reported(true);
+        cacheCommandStatus(told);
+        return false;
     }
 };
 
@@ -126,8 +132,9 @@ private:
     void onExecute(Ks::Status& status) override {
         CommandContext& context = commandContext();
         HString version = textOf(context, "fileUri");
-        if (version.empty() || textOf(context, "extUrn").empty() ||
-            !askForName(context, Ks::Store::numberOfVersion(version)))
+        if (version.empty() || textOf(context, "extUrn").empty())
+            return status.addError(localizedString("MilestoneNeedsVersion", "Choose a version first."));
+        if (!askForName(context, Ks::Store::numberOfVersion(version), status))
             return;
         if (Ks::TranscriptMgr::get()->replaying() && !replayDocumentUri().empty())
             version = replayDocumentUri();
@@ -324,7 +331,8 @@ private:
         if (!prepare(status))
             return;
         const int latest = latestVersion();
-        if (!askForName(context, int(Ks::MilestoneDataCache::getAllMilestoneVersions(lineage_).size())))
+        if (!askForName(context, int(Ks::MilestoneDataCache::getAllMilestoneVersions(lineage_).size()),
+                        status))
             return addAnalyticsReport(CreateVersionStatus::cancelled);
         const IString name = context.argumentAsString("milestoneName");
         Ks::Document* const document = openDesign();

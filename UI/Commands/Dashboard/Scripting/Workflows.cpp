@@ -101,9 +101,7 @@ Result copyUI(const Parameters& parameters) {
     // The command returns after the copy has ended.
     const CopyWatch copy;
     CommandMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
-    const auto* const transcripts = Ks::TranscriptMgr::get();
-    const bool isMissing =
-        !cancels && !copy.finished && (transcripts->replaying() || transcripts->isDebugging());
+    const bool isMissing = !cancels && !copy.finished;
     return copy.failed || isMissing ? Result(1, L"Failed to copy") : Result(0, L"Done");
 }
 

@@ -41,7 +41,7 @@ Ks::HString argument(const CommandContext& context, const char* name) {
     return Ks::ToHString(context.argumentAsString(Ks::UniqueString::find(name, true)));
 }
 
-/// The destination for the next copy in a replay.
+/// The destination for the next copy of a script.
 std::shared_ptr<Folder> recordedDestination;
 
 const Ks::TextCommandFunction copyTo{
@@ -212,20 +212,20 @@ private:
         return confirmSampleCopy(summary.xrefCount());
     }
 
-    /// Shows the dialog. In a replay, presses the recorded button as soon as the dialog has its summary.
+    /// Shows the dialog. If a script has chosen a button, presses it as soon as the dialog has its summary.
     template <class Dialog>
     int runDialog(Dialog& dialog) const {
-        if (!Ks::TranscriptMgr::get()->replaying())
+        if (button_.empty())
             return dialog.doModal();
         const auto* const ok = dialog.template findChild<QPushButton*>("okButton");
         return DialogParts::replay(
             dialog, [ok] { return !ok || ok->isEnabled(); },
-            [&] { dialog.autoButtonClick(Ks::toQString(argument(context_, "drawingDialogKeyClick"))); });
+            [&] { dialog.autoButtonClick(Ks::toQString(button_)); });
     }
 
     void showCopyDialog() const {
         QTCopyDocumentDialog dialog(items_, version_, file_);
-        if (Ks::TranscriptMgr::get()->replaying()) {
+        if (!button_.empty()) {
             if (argument(context_, "includeExternalComponents") == "true")
                 dialog.clickCopyChildComponentCheckbox();
             if (argument(context_, "includeDrawings") == "true")
@@ -282,12 +282,14 @@ private:
     }
 
     void showPicker(const Ks::HString& startFolder) const {
-        const auto recorded = std::exchange(recordedDestination, {});
+        const auto recorded = button_.empty() ? nullptr : std::exchange(recordedDestination, {});
         helper().showCopyMoveDialog(localizedString("QTDestinationsDlg_CopyTo", "Copy to"), false,
                                     items_.stringify(), recorded ? recorded->id() : startFolder);
     }
 
     const CommandContext& context_;
+    /// The answer of a script to the dialog; empty if the user is asked.
+    const Ks::HString button_ = argument(context_, "drawingDialogKeyClick");
     const Ks::JSONNode items_;
     std::shared_ptr<File> file_;
     Ks::HString version_;

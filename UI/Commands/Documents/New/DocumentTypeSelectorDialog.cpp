@@ -5,6 +5,7 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Documents/New/DocumentTypeReplay.h"
@@ -49,6 +50,9 @@ int DocumentTypeSelectorDialog::show(const Infos& infos) {
     const auto dialog = makeDialog(infos);
     if (!dialog)
         return -1;
+    // What a script has prepared and not used isn't meant for the user's dialog.
+    if (!transcripts->replaying() && !ScriptedAnswers::get()->automated())
+        DocumentTypeReplay::clear();
     DocumentTypeReplay::setupDialogReplayTimer(dialog);
 
     WorkspaceMgr::get()->showOverlay(true, -1);

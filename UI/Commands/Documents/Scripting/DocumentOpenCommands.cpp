@@ -207,8 +207,9 @@ Result exampleDocument(const Parameters&) {
         IEnvironment::ActiveEnvironmentID(L"Studio");
     CommandContext context = CommandContext::emptyContext();
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
-    done = CommandRun(L"CloseDocumentCommand", context).status().isOk();
-    return {};
+    const Result closed = CommandRun(L"CloseDocumentCommand", context).result();
+    done = closed.code == 0;
+    return closed;
 }
 
 const Text open{

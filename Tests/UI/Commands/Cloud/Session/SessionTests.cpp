@@ -3,6 +3,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Python.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -503,6 +504,20 @@ TEST_F(Session, ADesignThatChangesDuringTheQuestionAboutAnotherIsAskedAboutToo) 
     answer(L"Don't Save");
     EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
     EXPECT_EQ(documents->documents(), 2);
+}
+
+TEST_F(Session, AScriptThatKeepsTheProgramOpenKeepsItsDesignsToo) {
+    Ks::Status status;
+    Ks::PythonManager::get()->runScript(
+        "import kvn\nanswers = [False]\n"
+        "kvn.Scripts.OnClosing(lambda: answers.pop() if answers else None)",
+        status);
+    ASSERT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    newDesign(L"Bracket");
+    EXPECT_NE(Ks::TextCommandMgr::get()->executeCommand(L"KuCommands.ExitApplicationCmd").code, 0);
+    EXPECT_EQ(documents->documents(), 1);
+    EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
+    EXPECT_EQ(documents->documents(), 0);
 }
 
 TEST_F(Session, GoingOnlineHeedsWhatHappensWhileTheServiceIsAsked) {

@@ -425,9 +425,7 @@ TEST_F(Copies, OfAnEarlierVersionDontWaitForTheNewest) {
     ASSERT_TRUE(service.answers("slow", 500, "upload").isOk());
     addBody(block, L"Mast", 9);
     run("Dashboard.SaveCmd Saved");
-    click({L"destinationButton"});
-    Ku::DialogScript::get()->add(L"folderTable", L"Target");
-    click({L"SaveButton", L"okButton"});
+    run("Transcripting.CopyTo " + ToHString(Strings::quote(Object::toPath(target, Object::folder))));
     run("Test.CopyUI " + ToHString(Strings::quote(first)) + " /okButton");
     EXPECT_EQ(root(open(item("Block", target).id))->bodies().size(), 1u);
     waitForUploads();

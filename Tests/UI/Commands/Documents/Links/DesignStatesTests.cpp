@@ -419,6 +419,12 @@ TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
     ASSERT_TRUE(notice(L"docutils_leftout")) << "the assembly was saved without the change of its component";
     EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr(pinName));
     EXPECT_TRUE(pin->isDirty());
+    auto* const steps = rack->transactionMgr();
+    steps->start(L"Extend");
+    addBody(rack, L"Shelf", 1);
+    steps->commit();
+    EXPECT_TRUE(rack->isDirty() && steps->undo());
+    EXPECT_FALSE(rack->isDirty()) << "the assembly is as it was saved";
     const auto isSaveOffered = [] {
         const auto context = Ku::CommandContext::activeContext(Ku::CommandContext::programCode);
         return Ku::CommandDefinitionMgr::get()

@@ -11,7 +11,9 @@
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
 
+#include <QtCore/QTimer>
 #include <QtTest/QTest>
+#include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
 
 #include <fstream>
@@ -141,4 +143,20 @@ TEST_F(DesignKinds, a_recorded_choice_can_be_replayed) {
     for (std::string line; std::getline(lines, line);)
         EXPECT_EQ(Ks::TranscriptMgr::runStep(Ks::ToIString(line)).code, 0) << line;
     EXPECT_EQ(static_cast<Kind*>(handler->info(2))->chosen, 3);
+}
+
+TEST_F(DesignKinds, the_unused_answers_of_a_script_are_not_those_of_the_user) {
+    Ks::GeneralOptionGroup::get()->notifyPartAssemblyWorkflow(false);
+    add(1, true);
+    add(2);
+    Tests::run(L"Commands.SelectDocumentType 2");
+    Tests::run(L"Commands.AcceptDocumentTypeDialog");
+    Ku::ScriptedAnswers::get()->automated(false);
+    // Long after a script would have answered.
+    QTimer::singleShot(1000, [] {
+        if (QWidget* const dialog = QApplication::activeModalWidget())
+            dialog->findChild<QAbstractButton*>("OkButton")->click();
+    });
+    EXPECT_EQ(choose({}), L"Make1");
+    Ku::ScriptedAnswers::get()->automated(true);
 }

@@ -3,6 +3,7 @@
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 
 namespace {
@@ -59,6 +60,19 @@ TEST_F(DocumentScripts, MakeSaveCloseAndOpenDesigns) {
     EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0);
     EXPECT_EQ(tryRun(L"Document.ActivateDocByKey lamp").code, 1);
     EXPECT_EQ(tryRun(L"Document.Open nowhere.v3d").code, 1);
+}
+
+TEST_F(DocumentScripts, FailIfTheExampleStaysOpen) {
+    struct Refusal : Ks::IDocMgmtHandler {
+        EDocMgmtOpCode onPreClosingDocuments(const std::set<Ks::Document*>&) override { return keepOpen; }
+    };
+    {
+        const Refusal refusal;
+        EXPECT_THAT(Ks::ToHString(tryRun(L"Document.ExampleDoc").message), testing::HasSubstr("stays open"));
+    }
+    run(L"Document.CloseAll");
+    run(L"Document.ExampleDoc");
+    EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0);
 }
 
 TEST_F(DocumentScripts, NeverLoseTheFileThatAFailedSaveWasToReplace) {

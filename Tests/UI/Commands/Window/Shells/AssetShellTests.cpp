@@ -493,6 +493,19 @@ TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
     Tests::waitUntil([&] { return height("QTCommandDialogPalette") == 400; });
 }
 
+TEST_F(AssetShells, give_a_wide_dialog_its_width_again_after_a_reset) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    for (int time = 0; time < 2; ++time) {
+        Tests::run(L"Commands.Start PreviewImageCommand");
+        Tests::waitUntil([this] { return area("QTCommandDialogPalette")->widget()->width() > 400; });
+        Ku::CommandDefinitionMgr::get()->executeCancelCommand();
+        Tests::run(L"KuCommands.ResetToDefaultLayoutCommand");
+    }
+}
+
 TEST_F(AssetShells, keep_the_heights_of_panels_when_a_dialog_has_come_and_gone) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
