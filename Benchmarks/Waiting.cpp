@@ -7,8 +7,10 @@
 #include "Platform/Data/Session/JobManager.h"
 
 #include <QtCore/QElapsedTimer>
+#include <QtCore/QEventLoop>
 #include <QtCore/QFile>
 #include <QtCore/QTemporaryDir>
+#include <QtCore/QTimer>
 
 #include <benchmark/benchmark.h>
 
@@ -57,7 +59,15 @@ TextCommandResult importMany(const TextCommandParameters& parameters) {
                  allBefore = processorTime(CLOCK_PROCESS_CPUTIME_ID);
     QElapsedTimer clock;
     clock.start();
-    waitFor([&] { return store.numQueuedFiles() == 0; }, milliseconds);
+    // Not `waitFor`, since it asks a thousand times a second, which costs more than the work to be measured.
+    QEventLoop loop;
+    QTimer asks;
+    asks.callOnTimeout(&loop, [&] {
+        if (clock.elapsed() >= milliseconds || store.numQueuedFiles() == 0)
+            loop.quit();
+    });
+    asks.start(50);
+    loop.exec();
     const double time = double(clock.elapsed());
     const int arrived = before - store.numQueuedFiles();
     const double own = processorTime(CLOCK_THREAD_CPUTIME_ID) - ownBefore,

@@ -116,11 +116,12 @@ export function itemMenu(items) {
     const hasDetails = online && (item.type !== "File" || Boolean(item.versionUrn));
     const transfer = () => run("TransferToTeamHubCommand", { accessPoint: "SidePanel", projectId: item.id });
     const isKept = items.every(({ versionUrn }) => app.kept.has(versionUrn));
+    const insert = () => run("VeltraImportCommand", { DashboardImportFile: item.id });
     const cache = () => Promise.all(items.map(({ id }) => ticket("start_download", { id })));
     return [
         [
             open,
-            one() && isDesign(item) && entry("Insert into Current Design", () => run("VeltraImportCommand", { DashboardImportFile: item.id })),
+            one() && isDesign(item) && item.id !== app.currentLineage && entry("Insert into Current Design", insert),
             one("File") && item.isFileConversionSupported && entry("Create Veltra Design", () => convert(item), mayChange),
             one("File") && (place.search || isRecents()) && entry("View in Data Panel", () => call("showInLocation", item)),
         ],

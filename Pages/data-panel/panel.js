@@ -45,7 +45,7 @@ function followApplication() {
     });
     on("refreshRecentData", () => void (folderId() || relist()));
     on("refreshDashboard", ({ parentFolderUrn }) => void (folderId() && parentFolderUrn !== folderId() ? null : relist()));
-    each(["documentOpened", "documentFullyOpened", "documentPreClose", "documentClosed", "updateProgress"], remark);
+    each(["documentOpened", "documentFullyOpened", "documentActivated", "documentPreClose", "documentClosed", "updateProgress"], remark);
     each(["localCacheFileAdded", "localCacheFileRemoved", "localCacheScanned"], remark);
     each(["SignOut", "ApplicationClosing"], clear);
 

@@ -19,6 +19,8 @@ export const app = {
     kept: new Set(),
     queued: new Set(),
     busy: new Set(),
+    /** The lineage of the active design; empty if it isn't in a project. */
+    currentLineage: "",
     /** The users of designs, by the lineage of the design. */
     collaboration: new Map(),
 };
@@ -27,8 +29,8 @@ export const app = {
 export const text = (name, ...values) => format(app.texts[name] ?? name, ...values);
 
 export async function readLocalState() {
-    const { online, ...lists } = await call("getLocalState");
-    Object.assign(app, { online });
+    const { online, currentLineage, ...lists } = await call("getLocalState");
+    Object.assign(app, { online, currentLineage });
     for (const name of ["open", "cached", "kept", "queued"]) app[name] = new Set(lists[name]);
 }
 

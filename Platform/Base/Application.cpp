@@ -4,8 +4,19 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Product.h"
+#include "Platform/Base/Unhurried.h"
 
 namespace Ks {
+
+static thread_local int unhurried = 0;
+
+Unhurried::Unhurried() {
+    ++unhurried;
+}
+
+Unhurried::~Unhurried() {
+    --unhurried;
+}
 
 /// Runs the queues on the user-interface thread after any thread has called `wake`. A timer starts each run,
 /// so that the window can paint and take input even when tasks keep adding tasks.
@@ -13,17 +24,20 @@ class Application::Pump : public QObject {
 public:
     explicit Pump(Application& application) : application_(application) {
         timer_.setSingleShot(true);
-        connect(&timer_, &QTimer::timeout, this, [this] { application_.turn(); });
+        connect(&timer_, &QTimer::timeout, this, [this] {
+            woken_ = collects_ = false;
+            application_.turn();
+        });
     }
 
     void wake() {
-        if (!woken_.exchange(true))
+        const bool collects = unhurried > 0;
+        if (!(collects ? collects_ : woken_).exchange(true))
             QMetaObject::invokeMethod(
-                this, [this] { schedule(0); }, Qt::QueuedConnection);
+                this, [this, collects] { schedule(collects ? 50 : 0); }, Qt::QueuedConnection);
     }
 
     void schedule(int milliseconds) {
-        woken_ = false;
         if (milliseconds >= 0 && (!timer_.isActive() || timer_.remainingTime() > milliseconds))
             timer_.start(milliseconds);
     }
@@ -31,7 +45,8 @@ public:
 private:
     Application& application_;
     QTimer timer_;
-    std::atomic<bool> woken_{false};
+    /// Whether the timer will run the queues at once, or after others had time to add to them.
+    std::atomic<bool> woken_{false}, collects_{false};
 };
 
 Application* Application::get() {

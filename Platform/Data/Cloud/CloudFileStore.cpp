@@ -5,6 +5,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -141,10 +142,7 @@ void CloudFileStore::Data::onLoggedOut(AuthenticationEvent&) {
     toldReason.clear();
 }
 
-CloudFileStore::CloudFileStore() : data_(new Data) {
-    if (BaseAuth::isGlobalInstanceAuthenticated())
-        authenticate();
-}
+CloudFileStore::CloudFileStore() : data_(new Data) {}
 
 CloudFileStore* CloudFileStore::get() {
     static auto* instance = new CloudFileStore;
@@ -175,12 +173,13 @@ bool CloudFileStore::authenticate() {
 }
 
 Status CloudFileStore::Data::ensureOpen() {
-    const std::lock_guard lock(opening);
     return cache.folder().empty() ? open() : Status();
 }
 
 Status CloudFileStore::Data::open() {
-    const std::lock_guard lock(opening);
+    if (!isUIThread())
+        return StatusCode::makeError(
+            text("CloudFilesClosed", "Designs can't be opened from projects or saved to them. "));
     IString userId;
     if (!BaseAuth::globalInstance()->getUserId(userId))
         return StatusCode::makeError(
@@ -204,7 +203,6 @@ Status CloudFileStore::Data::open() {
 bool CloudFileStore::logOut() {
     // Callers that wait for a download must not receive a file that no longer belongs to the session.
     stopNonUploadingThreads();
-    const std::lock_guard lock(data_->opening);
     data_->queue.open({}, {});
     data_->cache.open({});
     return true;
@@ -498,6 +496,9 @@ CloudFileStore::FilesOpening::FilesOpening() {
 CloudFileStore::FilesOpening::~FilesOpening() {
     --CloudFileStore::get()->data_->filesOpening;
 }
+
+/// Exists from the beginning, since it opens the cache when a user signs in.
+[[maybe_unused]] static const auto* const store = CloudFileStore::get();
 
 }  // namespace CloudService
 }  // namespace Ks

@@ -15,7 +15,8 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     void onLoggedOut(AuthenticationEvent&) override;
     void serviceChanged(LocalServiceEvent& event) override;
 
-    /// Opens the cache and the upload queue of the signed-in user. Returns an error if that isn't possible.
+    /// Opens the cache and the upload queue of the signed-in user. Returns an error if that isn't possible,
+    /// and on other threads than that of the user interface, which has the list of recovery copies.
     Status open();
     /// Tries to open them again if that has failed at the sign-in.
     Status ensureOpen();
@@ -30,9 +31,6 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     /// Returns an error with the reason if a reference is missing that should have been available.
     Status fetchReferences(const HString& versionUrn);
 
-    /// Locked while the cache and the queue are opened or closed, since any thread may open them.
-    /// Recursive, since their listeners may call the store.
-    std::recursive_mutex opening;
     FileCache cache;
     /// Why the cache is closed, as the user has been told since the sign-in.
     IString toldReason;

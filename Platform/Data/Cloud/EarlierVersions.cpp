@@ -139,7 +139,7 @@ IString olderStateOpen() {
 /// Returns false, with an error, while the user works on the outdated design or on one of its components. The
 /// newest version may not contain the changed component any more.
 bool mayClose(Document* stale, Status& status) {
-    if (!stale || (!Utility::wouldLoseChanges(stale) && stale->openedForReference()))
+    if (!stale || !isInWork(*stale))
         return true;
     status.addError(olderStateOpen());
     return false;
@@ -232,6 +232,15 @@ IString designName(const Document& document) {
 bool isBesideWorkingCopy(const fs::path& path) {
     const auto file = CloudFileStore::get()->fileByPath(path);
     return file && !isWorkingCopy(*file);
+}
+
+bool isOutdated(const Document& document) {
+    return document.isCloud() && !document.isCloudTipVersion() &&
+           !isBesideWorkingCopy(toPath(document.path()));
+}
+
+bool isInWork(Document& document) {
+    return !document.openedForReference() || Utility::wouldLoseChanges(&document);
 }
 
 fs::path apartFromWorkingCopy(const fs::path& cached, bool evenNewest) {
@@ -402,8 +411,11 @@ Document* openForReference(const HString& versionUrn, Status& status) {
         return open;
     const ContextRGNodeForDocumentOpen components(then);
     Document* const document = documents->open(ToIString(path), true, false, status);
+    // If the newest version can't be opened, the other designs keep the older one.
+    if (stale && !document)
+        documents->addNew(stale);
     for (const auto& link : followers)
-        relink(*link, document);
+        relink(*link, document ? document : stale.get());
     if (!document)
         return nullptr;
     if (document->isNoUI())  // the user may have opened it in a tab meanwhile
@@ -426,9 +438,7 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
     const auto next = [&]() -> Document* {
         const auto components = Utility::getTopologicallySortedChildren(&design);
         const auto found = std::ranges::find_if(components, [&](const Document* component) {
-            return component->isCloud() && !component->isCloudTipVersion() &&
-                   !isBesideWorkingCopy(toPath(component->path())) &&
-                   !except.contains(component->lineageId());
+            return isOutdated(*component) && !except.contains(component->lineageId());
         });
         return found == components.end() ? nullptr : *found;
     };

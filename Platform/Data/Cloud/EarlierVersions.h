@@ -20,6 +20,11 @@ bool isEarlierVersion(const Document& document);
 IString designName(const Document& document);
 /// Whether the file is a separate copy and not the working copy of its design. From any thread.
 bool isBesideWorkingCopy(const std::filesystem::path& path);
+/// Whether somebody has saved a newer version since this working copy was opened.
+bool isOutdated(const Document& document);
+/// Whether the user works on the design: it has a tab, or unsaved changes in it or in its components. Then
+/// its newest version can't take its place.
+bool isInWork(Document& document);
 /// Returns the file from which a cached version can be shown. Saves and downloads change the working copy, so
 /// an earlier version in it is copied to a separate file; with `evenNewest` also the newest version. Empty
 /// when that copy can't be written.

@@ -75,7 +75,9 @@ void Memory::serviceChangedOnAnyThread(LocalServiceEvent& event) {
                 renewWithContent(event.id);
             return forgetContent(event.placeId);
         case LocalServiceEvent::item:
-            renew(held<File>(event.id), service.item(event.id));
+            // Most changed files are held by nobody, so they needn't be read.
+            if (const auto file = held<File>(event.id))
+                renew(file, service.item(event.id));
             return forgetContent(event.placeId);
         default:
             return;

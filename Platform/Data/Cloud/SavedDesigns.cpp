@@ -117,7 +117,7 @@ private:
         const fs::path mark = unsentMark(file->localPath);
         std::error_code ignored;
         if (fs::exists(mark, ignored))
-            unsentSaves().try_emplace(file->localPath, Unsent::interrupted);
+            unsentSaves()[file->localPath] = Unsent::interrupted;
         if (!file->isReady() || !unsentSaves().contains(file->localPath) || document->isRecoveredFile() ||
             CloudFileStore::get()->isLineageQueued(file->lineageUrn))
             return;
@@ -169,14 +169,17 @@ private:
 
     /// After a conversion to a configured design, the original design is no longer marked as being converted.
     /// It is a configuration now, or unchanged if the upload was cancelled.
-    static void endConversion(const CloudFileStoreEvent& event) {
-        if (const auto file = CloudFileStore::get()->fileByPath(toPath(event.filePath)))
-            CloudBrowser::Browser::get()->setFileStatus(file->openArguments["converts"].asHString(),
-                                                        CloudBrowser::File::complete);
+    static void endConversion(const CloudFile& file) {
+        CloudBrowser::Browser::get()->setFileStatus(file.openArguments["converts"].asHString(),
+                                                    CloudBrowser::File::complete);
     }
 
     void fileUploaded(CloudFileStoreEvent& event) override {
-        endConversion(event);
+        // Imports of new files have none in the cache.
+        const auto file = CloudFileStore::get()->fileByPath(toPath(event.filePath));
+        if (!file)
+            return;
+        endConversion(*file);
         Document* document = DocumentMgr::get()->document(event.filePath);
         if (!document || event.versionUri.empty())
             return;
@@ -198,8 +201,9 @@ private:
     }
 
     void uploadCanceled(CloudFileStoreEvent& event) override {
-        endConversion(event);
         const fs::path file = toPath(event.filePath);
+        if (const auto cached = CloudFileStore::get()->fileByPath(file))
+            endConversion(*cached);
         unsentSaves().try_emplace(file, Unsent::interrupted);
         // An import is cancelled too, and its file belongs to the user.
         if (CloudFileStore::get()->isCloudFile(file))

@@ -3,6 +3,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/FileKinds.h"
@@ -65,7 +66,11 @@ void giveUpUnsentSave(const fs::path& file) {
     store->removeFromCache(record->lineageUrn);
 }
 
-void giveUpWhenClosed(const fs::path& file) {
+void giveUpWhenClosed(const Document& document) {
+    // The question about a recovered design is only about its recovery copy. A replay doesn't ask anybody.
+    if (document.isRecoveredFile() || TranscriptMgr::get()->replaying())
+        return;
+    const fs::path file = toPath(document.path());
     const auto unsent = unsentSaves().find(file);
     const auto record = CloudFileStore::get()->fileByPath(file);
     if (unsent != unsentSaves().end() && record && cancelledSaves(record->lineageUrn).empty())

@@ -22,7 +22,7 @@ std::filesystem::path unsentMark(const std::filesystem::path& file);
 void giveUpUnsentSave(const std::filesystem::path& file);
 /// Has to be called when the user doesn't want to save a design that he closes. Then an interrupted save is
 /// discarded too, unless it can still be opened from the job list. On the user-interface thread.
-void giveUpWhenClosed(const std::filesystem::path& file);
+void giveUpWhenClosed(const Document& document);
 
 /// Whether the cached file differs from all stored versions of its design. From any thread, like the
 /// following functions.

@@ -5,6 +5,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Unhurried.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
@@ -507,6 +508,10 @@ void UploadQueue::start(bool imports) {
 }
 
 void UploadQueue::run(bool imports) {
+    // A thousand small files may be imported in seconds. The window shows their arrival in groups.
+    std::optional<Unhurried> inGroups;
+    if (imports)
+        inGroups.emplace();
     while (true) {
         Found entry;
         QueueItem item;
@@ -527,11 +532,13 @@ void UploadQueue::run(bool imports) {
             --busy_;
             changed_.notify_all();
         });
-        note(*entry->job, [](const JSONRef& job) {
-            job["status"] = "uploading";
-            if (job.exists("reservedState"))
-                job["reservedState"] = int(notReserved);
-        });
+        // Most imports end before anybody could see that they have begun, see `import`.
+        if (!imports)
+            note(*entry->job, [](const JSONRef& job) {
+                job["status"] = "uploading";
+                if (job.exists("reservedState"))
+                    job["reservedState"] = int(notReserved);
+            });
         HString versionUrn;
         const LocalServiceActor actor(userId);
         Status status = LocalService::get()->answer("upload");
@@ -621,7 +628,8 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
         std::unique_lock lock(mutex_);
         const double done = entry.progress ? entry.progress->done() : -1;
         lock.unlock();
-        entry.job->update([&](const JSONRef& job) {
+        note(*entry.job, [&](const JSONRef& job) {
+            job["status"] = "uploading";
             job["progress"] = int(done * 100);
             job["showIndeterminateProgressBar"] = done < 0;
         });

@@ -55,6 +55,9 @@ private:
 
     static void publish(const HString& lineage) {
         const CloudFileStore& store = *CloudFileStore::get();
+        // Imported files are not in the cache.
+        if (!store.newestCachedVersion(lineage))
+            return;
         const auto file = store.fileById(lineage);
         if (!file || !file->isReady() || file->localPath.empty() || store.isLineageQueued(lineage))
             return;

@@ -219,6 +219,7 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
 
 Document* DocumentMgr::add(StrongRef<Document> document) {
     document->open_ = true;
+    document->closing_ = false;
     documents_.push_back(document);
     noteFile(document.get());
     if (!document->isNoUI())
@@ -249,7 +250,6 @@ DocumentSet DocumentMgr::documentsInUse() const {
 /// never saved has no stored state and stays as it is.
 void DocumentMgr::keepForReference(Document* closed) {
     if (!closed->isDirty() || !closed->isOnDisk()) {
-        closed->closing_ = false;
         closed->isNoUI(true);
         closed->openedForReference(true);
         add(closed);

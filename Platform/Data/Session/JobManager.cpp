@@ -78,7 +78,7 @@ std::map<HString, JSONNode> readHistory(const std::filesystem::path& file) {
 }  // namespace
 
 void announce(const wchar_t* message, const JSONNode& arguments) {
-    JavaScriptEvent event(message, arguments.toIString());
+    JavaScriptEvent event(message, arguments);
     JavaScriptEventSource::get()->fireSendJavaScriptEvent(event);
 }
 

@@ -9,17 +9,17 @@
 
 namespace Ks {
 
-/// A message to or from pages and lists: a name and JSON.
+/// A message to or from pages and lists.
 class JavaScriptEvent : public Event {
 public:
-    JavaScriptEvent(IString commandName, IString jsonArgs, bool onAnyThread = false)
-        : Event(plain, onAnyThread), commandName_(std::move(commandName)), jsonArgs_(std::move(jsonArgs)) {}
+    JavaScriptEvent(IString commandName, JSONNode arguments, bool onAnyThread = false)
+        : Event(plain, onAnyThread), commandName_(std::move(commandName)), arguments_(std::move(arguments)) {}
     const IString& commandName() const { return commandName_; }
-    const IString& jsonArgs() const { return jsonArgs_; }
+    const JSONNode& arguments() const { return arguments_; }
 
 private:
     IString commandName_;
-    IString jsonArgs_;
+    JSONNode arguments_;
 };
 
 class JavaScriptEventSite : public EventSite {
@@ -37,7 +37,7 @@ public:
 
 namespace JobManager {
 
-/// Sends one of the messages "jobManager.*". From any thread.
+/// Sends one of the messages "jobManager.*". From any thread. The arguments must not be changed afterwards.
 void announce(const wchar_t* message, const JSONNode& arguments = JSONNode());
 
 /// Background work that the user can watch, such as an upload, an import or a transfer. Changes are announced

@@ -1,3 +1,4 @@
+#include "Platform/Base/Unhurried.h"
 #include "Tests/Support/TestSupport.h"
 
 #include <QtCore/QEventLoop>
@@ -14,6 +15,31 @@ TEST(Tasks, GoOnWhileOneOfThemWaitsForADialog) {
     tasks->add([&] { dialog.exit(0); });
     program.exec();
     EXPECT_EQ(answer, 0);
+}
+
+TEST(Tasks, OfAnUnhurriedThreadRunTogether) {
+    auto* tasks = Ks::Application::get()->tasks();
+    // Anything else that is waiting would take the first task along.
+    Ks::waitFor([] { return false; }, 50);
+    QEventLoop program;
+    std::vector<int> run;
+    bool isSecondWaiting = false;
+    std::thread worker([&] {
+        const Ks::Unhurried unhurried;
+        tasks->add([&] {
+            run.push_back(1);
+            isSecondWaiting = !tasks->empty();
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        tasks->add([&] {
+            run.push_back(2);
+            program.quit();
+        });
+    });
+    program.exec();
+    worker.join();
+    EXPECT_TRUE(isSecondWaiting);
+    EXPECT_EQ(run, (std::vector{1, 2}));
 }
 
 TEST(Waiting, AsksNoMoreOnceItsConditionWasTrue) {

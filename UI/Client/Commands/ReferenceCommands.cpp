@@ -105,6 +105,15 @@ bool hasTab(const Ks::Document* document) {
     return SessionMgr::documentSession(document);
 }
 
+void tellOlderInserted(const Ks::Document& component, const Ks::Status& why) {
+    const Ks::IString what =
+        (boost::wformat(text("InsertedOlder", "<b>%1%</b> was inserted without the newest changes.")) %
+         Ks::Strings::sanitizeName(component.displayName()))
+            .str();
+    MessageManager::get()->addMessage(Message::make(what + L" " + Ks::Strings::sanitizeName(why.toString()),
+                                                    L"inserted_older", MessageBox::warningIcon));
+}
+
 /// Opens a design that will be a component of `into`. When editing in place, `into` is the edited design.
 Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pathOrUrn, Ks::Document* into,
                             Ks::Status& status) {
@@ -116,12 +125,13 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
         return nullptr;
     // If another design shows an older version of it, both show the newest one from now on.
     const Ks::Document* const shown = Ks::DocumentMgr::get()->document(path);
-    if (shown && shown != into && shown->isCloud() && !shown->isCloudTipVersion() &&
-        !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(path))) {
-        const auto item = Ks::LocalService::get()->item(Ks::ToHString(shown->lineageId()));
-        if (Ks::Status ignored; item)
-            Ks::EarlierVersions::openForReference(item->tipVersionId(), ignored);
-        if (isLeft())
+    Ks::Status whyOlder;
+    if (shown && shown != into && Ks::EarlierVersions::isOutdated(*shown)) {
+        if (const auto item = Ks::LocalService::get()->item(Ks::ToHString(shown->lineageId())))
+            Ks::EarlierVersions::openForReference(item->tipVersionId(), whyOlder);
+        if (Ks::LongWork::wasCancelled(whyOlder))
+            status += whyOlder;
+        if (status.isError() || isLeft())
             return nullptr;
     }
     const bool wasOpen = Ks::DocumentMgr::get()->document(path);
@@ -144,8 +154,11 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
         return nullptr;
     }
     std::set<const Ks::Document*> seen;
-    if (!component || !shows(component, into, seen))
+    if (!component || !shows(component, into, seen)) {
+        if (component && whyOlder.isError())
+            tellOlderInserted(*component, whyOlder);
         return component;
+    }
     status.addError(component == into
                         ? text("InsertItself", "A design can't be inserted into itself.")
                         : text("InsertCircle",

@@ -196,6 +196,7 @@ JSONNode localState() {
     const DocumentSession* const session = SessionMgr::get()->currentDocumentSession();
     json["current"] = session ? int(session->document()->sessionWideID()) : -1;
     json["currentIsNew"] = session && !session->document()->isOnDisk();
+    json["currentLineage"] = session ? session->document()->lineageUrl() : IString();
     return json;
 }
 

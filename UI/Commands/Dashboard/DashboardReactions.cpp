@@ -41,6 +41,10 @@ void MainDashboardController::documentFullyOpened(Ks::DocumentEvent& event) {
         Ks::Application::get()->tasks()->add(new DocumentFullyOpenedTask(member("lineageUrl", lineage)));
 }
 
+void MainDashboardController::documentPostActivate(Ks::DocumentEvent&) {
+    send("documentActivated");
+}
+
 void MainDashboardController::documentPreClose(Ks::DocumentEvent& event) {
     if (const IString url = event.document()->url(); !url.empty())
         send("documentPreClose", member("url", url));

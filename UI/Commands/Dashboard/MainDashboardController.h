@@ -99,6 +99,7 @@ private:
     // Events for the page.
     void sendOnlineStatus(bool online) const;
     void documentFullyOpened(Ks::DocumentEvent& event) override;
+    void documentPostActivate(Ks::DocumentEvent&) override;
     void documentPreClose(Ks::DocumentEvent& event) override;
     void topLevelDocumentClosed(Ks::DocumentEvent& event) override;
     void documentSaved(Ks::DocumentEvent&) override;

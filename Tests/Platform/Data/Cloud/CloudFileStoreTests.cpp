@@ -88,7 +88,7 @@ struct ProgressBar : Ks::JavaScriptEventSite {
     ProgressBar() { Ks::JavaScriptEventSource::get()->subscribe(this); }
     void onSendJavaScriptEvent(Ks::JavaScriptEvent& event) override {
         if (event.commandName() == L"jobManager.progressBar")
-            shown = JSONNode(Ks::ToHString(event.jsonArgs()))["progress"].asDouble();
+            shown = event.arguments()["progress"].asDouble();
     }
     double shown = 0;
 };
@@ -150,6 +150,9 @@ TEST_F(CloudFiles, AFolderThatCannotBeMadeIsNamedAndTriedAgain) {
     save(stored, "first");
     waitForUploads();
     store->logOut();
+    auto content = CloudFileStore::contentReady;
+    std::thread([&] { store->downloadLatest(lineage, content); }).join();
+    EXPECT_EQ(store->cacheDirectory(), "") << "only the thread of the user interface may open the cache";
     const std::filesystem::path uploads = Ks::PathInfo::uploadsDirectory(),
                                 aside = uploads.string() + ".aside";
     std::filesystem::rename(uploads, aside);
@@ -159,7 +162,6 @@ TEST_F(CloudFiles, AFolderThatCannotBeMadeIsNamedAndTriedAgain) {
     Ks::Status status;
     EXPECT_TRUE(store->createItem("VeltraDocType", L"Bracket", folder, "", JSONNode(), {}, status).empty());
     EXPECT_TRUE(status.matchingError("FILE")) << Ks::ToHString(status.toString());
-    auto content = CloudFileStore::contentReady;
     EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
     EXPECT_TRUE(CloudFileStore::whyNotDownloaded().matchingError("FILE"));
     std::filesystem::remove(uploads);

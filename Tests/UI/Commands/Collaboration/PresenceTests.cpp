@@ -355,6 +355,10 @@ TEST_F(WorkingTogether, offline_saves_wait_for_the_release_and_become_the_latest
         << "the upload waits for the colleague, so the exit must not wait for it";
     EXPECT_TRUE(current()->isReadOnly(ROType::reserved));
     EXPECT_THAT(notices(), Not(HasSubstr("Save As only"))) << "the changes are saved without that";
+    edit();
+    EXPECT_THAT(notices(), HasSubstr("Save As only")) << "these changes are not in the waiting saves";
+    current()->clearChange();
+    EXPECT_THAT(notices(), Not(HasSubstr("Save As only")));
 
     colleague(L"save");
     colleague(L"release");

@@ -121,6 +121,11 @@ protected:
                         .isEmpty();
         });
     }
+    static bool isTold(const HString& text) {
+        return std::ranges::any_of(NotificationStore::get()->getNotifications(), [&](const auto& notice) {
+            return notice.message.find(ToIString(text)) != IString::npos;
+        });
+    }
     static bool commit() { return InteractiveCommandBaseUtil::activeInteractiveCommand()->commit(); }
     static void choose(int number) {
         EXPECT_TRUE(startChooser()->valueFromText(std::to_wstring(number)));
@@ -255,7 +260,10 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     closeWithoutSaving();
     EXPECT_EQ(bodies(open(lineage)), before + 1) << "the file must stay, since Job Status has a link to it";
     JobManager::Manager::get()->remove(job);
-    shown()->close();
+    const auto steps = Tests::newFolder() / "steps.txt";
+    FileUtil::writeFile(steps, HString("KuClientCommands.CloseDocumentCmd\n"));
+    run("Transcripting.Replay \"" + steps.string() + '"');
+    EXPECT_EQ(documents->documents(), 0);
     EXPECT_EQ(bodies(open(lineage)), before + 1) << "the user hasn't given the changes up";
     closeWithoutSaving();
     EXPECT_EQ(bodies(open(lineage)), before);
@@ -784,6 +792,51 @@ TEST_F(Versions, AnInsertedDesignIsTheNewestThoughAnotherAssemblyShowsAnOlderVer
     EXPECT_EQ(shownVersion(shown()), urn(6));
 }
 
+TEST_F(Versions, AnAssemblyKeepsTheOlderComponentWhenItsNewestVersionCannotBeRead) {
+    Document* const frame = design("Frame", {bracket});
+    const HString lineageOfFrame = ToHString(frame->lineageId());
+    const HString rig = ToHString(design("Rig", {frame})->lineageId());
+    closeAll();
+    const Document* const assembly = open(rig);
+    run("Store.Colleague save Frame");
+    waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
+    const auto stored = service.content(Store::versionId(lineageOfFrame, 2));
+    const TemporaryFile intact("v3d");
+    std::filesystem::rename(stored, intact.path());
+    FileUtil::writeFile(stored, "damaged");
+
+    const auto expectOlder = [&](const char* after) {
+        const Document* const component = inserted(assembly)->linkInfo()->toDocument();
+        ASSERT_TRUE(component && component->isOpen()) << after;
+        EXPECT_EQ(ToHString(component->url()), Store::versionId(lineageOfFrame, 1)) << after;
+        EXPECT_EQ(insertedBodies(component), 5) << after << ": it must still have its own components";
+    };
+    EXPECT_NE(attempt("Commands.Start XRefsBUComputeCmd").code, 0);
+    expectOlder("Update References");
+    attempt("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + lineageOfFrame);
+    EXPECT_TRUE(isTold("The file is damaged"));
+    expectOlder("Open");
+
+    std::filesystem::rename(intact.path(), stored);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(shownVersion(assembly), Store::versionId(lineageOfFrame, 2));
+    closeAll();
+    EXPECT_EQ(documents->documents(), 0);
+}
+
+TEST_F(Versions, TheUserHearsWhyAnInsertedDesignIsAnOlderVersion) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    Document* const component = inserted(open(frame))->linkInfo()->toDocument();
+    run("Store.Colleague save Bracket");
+    waitUntil([&] { return !component->isCloudTipVersion(); });
+    addBody(component, L"Unsaved", 3);
+    run("KuCommands.NewDocumentCmd");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage);
+    EXPECT_EQ(inserted(shown())->linkInfo()->toDocument(), component);
+    EXPECT_TRUE(isTold("without the newest changes. An older state of this design is open"));
+}
+
 TEST_F(Versions, AnOlderVersionThatIsEditedInPlaceStaysWhenItIsInsertedIntoItself) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
@@ -1167,25 +1220,19 @@ TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {
 }
 
 TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
-    const auto told = [&](const IString& text) {
-        waitUntil([&] {
-            return std::ranges::any_of(NotificationStore::get()->getNotifications(), [&](const auto& notice) {
-                return notice.message.find(text) != text.npos;
-            });
-        });
-    };
+    const auto told = [](const HString& text) { waitUntil([&] { return isTold(text); }); };
     click({L"SaveButton"});
     start(L"CreateVersionCommand");
-    told(L"Bracket: Version 1");
+    told("Bracket: Version 1");
     EXPECT_EQ(milestone(5), "Version 1");
     click({L"SaveButton"});
     start(L"CreateVersionCommand");
-    told(L"is a version already");
+    told("is a version already");
 
     addBody(bracket, L"Lug", 3);
     answerWithName(L"With lug");
     start(L"CreateVersionCommand");
-    told(L"Bracket: With lug");
+    told("Bracket: With lug");
     waitForUploads();
     EXPECT_EQ(milestone(6), "With lug");
 
@@ -1198,7 +1245,7 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
         JSONNode(R"({"name": "Bracket", "extUrn": ")" + lineage + R"(", "fileUri": ")" + urn(7) + "\"}"));
     answerWithName(L"From a page");
     command(L"CreateVersionCommand")->executeCommand(context);
-    told(L"Bracket: From a page");
+    told("Bracket: From a page");
     EXPECT_TRUE(other->isDirty());
 
     // A colleague saves a version while the user enters the name. The name must not be given to that version.
@@ -1219,6 +1266,24 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
 
     run("Store.Answers 503 0 PIMGQLXS");
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
+}
+
+TEST_F(Versions, CreateVersionSavesNothingWhileOnlyAReservedComponentHasChanges) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    const Document* const assembly = open(frame);
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    selectInserted();
+    run("Commands.Start EditInPlaceCmd");
+    addBody(inserted(assembly)->linkInfo()->toDocument(), L"Unsaved", 3);
+    run("Commands.Start EndEditInPlaceCmd");
+    run("Store.Colleague reserve Bracket");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    ASSERT_TRUE(assembly->isSmudge());
+    answerWithName(L"Release");
+    EXPECT_TRUE(start(L"CreateVersionCommand").isOk());
+    waitUntil([&] { return service.version(Store::versionId(frame, 1))->milestone == "Release"; });
+    EXPECT_EQ(service.item(frame)->tipVersion, 1) << "a second version would be equal to the first";
 }
 
 TEST_F(Versions, CreateVersionSavesTheDesignAndNotItsExportedCopy) {

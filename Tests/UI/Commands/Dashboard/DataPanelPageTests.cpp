@@ -150,6 +150,25 @@ TEST_F(DataPanelPage, TakesOverDownloadsThatBeganBeforeItWasOpened) {
     page->press(Qt::Key_Escape);
 }
 
+TEST_F(DataPanelPage, ADesignIsNotOfferedForInsertionIntoItself) {
+    showProject();
+    const auto isOffered = [&] {
+        page->click(".item", "Bracket", "contextmenu");
+        page->see(".menu");
+        const std::string found = page->value("Boolean(find('.menu button', 'Insert into'))");
+        page->press(Qt::Key_Escape);
+        page->expect("!find('.menu')");
+        return found == "true";
+    };
+    const Document* const housing = shown();
+    change(shown());  // else it is closed when the other one opens
+    EXPECT_TRUE(isOffered());
+    open(bracket);
+    waitUntil([&] { return !isOffered(); });
+    Ku::SessionMgr::documentSession(housing)->activateDocument();
+    waitUntil(isOffered);
+}
+
 TEST_F(DataPanelPage, WhatIsToBeShownWaitsForAPageThatIsLoadedAgain) {
     run(L"Commands.Start DashboardModeOpenCommand");
     attach();

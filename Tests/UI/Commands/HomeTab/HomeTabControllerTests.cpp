@@ -160,6 +160,8 @@ TEST_F(HomeTabController, SwitchesTheHubOrSaysThatItDidNot) {
     Tests::PageEvents page(home);
     const HString former = Browser::get()->currentHubId(), other = newHub().id;
     Document* const design = saveNewDesign(L"Hinge");
+    // During an upload, a switch asks another question.
+    Tests::waitUntil([] { return !CloudService::CloudFileStore::get()->isUploading(); });
     change(design);
     Tests::run(L"Test.Answer Cancel");
     page.call("switchTeam", object({{"hubId", other}}));

@@ -36,7 +36,7 @@ bool isBlocked(const Ks::Document* document) {
 /// nothing.
 Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& state, bool overtaken) {
     // What the user has saved offline is uploaded later. The upload has its own notice about that.
-    if (isBlocked(document) && state.has(Ks::DesignState::waitingForUpload))
+    if (isBlocked(document) && state.has(Ks::DesignState::waitingForUpload) && !document->isDirty())
         return {};
     if (document->isReadOnly(ROType::locked))
         return Utils::lockedText(document);
@@ -93,6 +93,7 @@ private:
         follow();
     }
     void documentRenamed(Ks::DocumentEvent&) override { follow(); }
+    void onDocumentChange(Ks::DocumentChangeEvent&) override { follow(); }
     /// Edit in Place has begun or ended.
     void entitiesChanged(Ks::EntitiesChangedEvent&) override {
         if (const void* const now = editedInPlace(); std::exchange(inPlace_, now) != now)

@@ -272,10 +272,6 @@ Ks::Document* designToVersion(bool fromSelection) {
     return component ? component->asset()->document() : nullptr;
 }
 
-bool needsSave(Ks::Document* document) {
-    return document->isDirty() || (document->isSmudge() && Ks::Utility::hasDirtyXRefs(document));
-}
-
 /// Returns why no version can be created now; empty if it is possible.
 IString whyNoVersion(bool fromSelection) {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
@@ -293,7 +289,8 @@ IString whyNoVersion(bool fromSelection) {
     Ks::Document* const document = designToVersion(fromSelection);
     if (!document)
         return unavailable("CreateVersionUnavailableTooltip", "Cannot create a version for this selection.");
-    if (document->path().empty() || (document->openedForReference() && needsSave(document)))
+    if (document->path().empty() ||
+        (document->openedForReference() && CyclonSaveCmdDef::hasChanges(document)))
         return unavailable("CreateVersionDirtyTooltip",
                            "You must save your design before you can version it.");
     if (!document->isCloudTipVersion() ||
@@ -336,7 +333,8 @@ private:
             return addAnalyticsReport(CreateVersionStatus::cancelled);
         const IString name = context.argumentAsString("milestoneName");
         Ks::Document* const document = openDesign();
-        if (document && context.commandAccessPoint() != CommandContext::programCode && needsSave(document))
+        if (document && context.commandAccessPoint() != CommandContext::programCode &&
+            CyclonSaveCmdDef::hasChanges(document))
             status = saveWithVersion(document, name);
         else if (latestVersion() == latest)
             Ks::VersionPluginsService::createVersionAsync(lineage_, Ks::ToHString(name));

@@ -286,21 +286,17 @@ Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
 }
 
 /// If the design is open as a component in an older version, replaces it by the newest. Otherwise the older
-/// version would be shown.
-void renewReference(const AttachmentOpening& opening, const Ks::CloudService::CloudFile& file) {
-    const Ks::Document* const open = Ks::DocumentMgr::get()->document(Ks::ToIString(file.localPath));
-    if (!open || !open->openedForReference() || open->url() == Ks::ToIString(file.versionUrn) ||
-        !opening.file || opening.file->tipVersionUrn() != file.versionUrn)
-        return;
-    Ks::Status ignored;  // opening the design below reports the error
-    Ks::EarlierVersions::openForReference(file.versionUrn, ignored);
+/// version would be shown. Returns false, with an error, when the newest version can't be opened.
+bool renewReference(const AttachmentOpening& opening, const Ks::CloudService::CloudFile& file) {
+    Ks::Document* const open = Ks::DocumentMgr::get()->document(file.localPath);
+    return !open || Ks::EarlierVersions::isInWork(*open) || !opening.file ||
+           opening.file->tipVersionUrn() != file.versionUrn ||
+           Ks::EarlierVersions::openForReference(file.versionUrn, opening.status);
 }
 
 Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
     auto* store = CloudFileStore::get();
     const auto file = opening.isNewDesign ? nullptr : store->fileByPath(opening.path);
-    if (file)
-        renewReference(opening, *file);
     Ks::IString path = Ks::ToIString(opening.path);
     if (file && !opening.readOnly && !Ks::DocumentMgr::get()->document(path)) {
         if (const Ks::Document* open = openForEditing(*file)) {
@@ -322,6 +318,8 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
     params.relationshipGraph = opening.graph;
     params.requestInfo = opening.requestInfo;
     params.lineageUrn = opening.uri;
+    if (file && !renewReference(opening, *file))
+        return OpenDocumentUtil::completeOpen(params, opening.status);  // tells the user why
     // An earlier version shows its components as they were at that time. Otherwise the newest versions are
     // shown.
     const Ks::ContextRGNodeForDocumentOpen references(opening.isEarlierVersion() ? opening.graph : nullptr);

@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Components.h"
@@ -266,7 +267,11 @@ bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOff
         return !path.empty();
     }
     path = link->lineageUrn();
-    if (Ks::LinkUtility::isSourceDocDirectlyOOD(link)) {
+    // An older version that the user is working on is shown as it is.
+    Ks::Document* const shown = link->toDocument();
+    const bool opensOlder =
+        shown && Ks::EarlierVersions::isOutdated(*shown) && Ks::EarlierVersions::isInWork(*shown);
+    if (Ks::LinkUtility::isSourceDocDirectlyOOD(link) && !opensOlder) {
         Ks::Status warning;
         warning.addWarning(
             Ks::Utility::isVersionRebrandingEnabled()

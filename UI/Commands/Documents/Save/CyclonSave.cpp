@@ -210,10 +210,13 @@ bool CyclonSaveCmdDef::isApplicable(const CommandContext* context) {
         return Ks::Utility::hasDirtyXRefs(document);
     if (!document->isCloud())
         return false;
+    return hasChanges(document) || Ks::TranscriptMgr::get()->replaying();
+}
+
+bool CyclonSaveCmdDef::hasChanges(Ks::Document* document) {
     // Changed components that can't be saved now don't count, since the new version would be like the last.
     return document->isDirty() ||
-           (document->isSmudge() && Ks::Utility::getSavableDocuments(document).size() > 1) ||
-           Ks::TranscriptMgr::get()->replaying();
+           (document->isSmudge() && Ks::Utility::getSavableDocuments(document).size() > 1);
 }
 
 Info* CyclonSaveAsCmdDef::info() {

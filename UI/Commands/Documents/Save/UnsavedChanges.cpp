@@ -118,7 +118,7 @@ OpCode askAboutReadOnly(Ks::Document* document) {
     box.addButton(MessageBox::cancel);
     const int answer = Ks::TranscriptMgr::get()->replaying() ? dontSave : box.show();
     if (answer == dontSave) {
-        Ks::CloudService::giveUpWhenClosed(Ks::toPath(document->path()));
+        Ks::CloudService::giveUpWhenClosed(*document);
         return OpCode::done;
     }
     if (answer != saveAs)
@@ -282,7 +282,7 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
         return unlessMoreIsLeftOut(saveAndRecord(document, session));
     }
     finishActiveCommand(false);
-    Ks::CloudService::giveUpWhenClosed(Ks::toPath(document->path()));
+    Ks::CloudService::giveUpWhenClosed(*document);
     if (document->isRecoveredFile()) {
         Ks::AutoSaveEvent event(Ks::AutoSaveController::get()->getAutoSavedFile(document), document,
                                 Ks::Event::plain);

@@ -82,7 +82,9 @@ public:
 
 private:
     void documentClosed(Ks::DocumentEvent& event) override {
-        std::erase_if(closed_, [](const auto& document) { return !document; });
+        // Not each time, since ten thousand components may close at once.
+        if (closed_.size() == closed_.capacity())
+            std::erase_if(closed_, [](const auto& document) { return !document; });
         closed_.emplace_back(event.document());
     }
 

@@ -73,6 +73,8 @@ public:
 
     void paint(QPainter* painter, const QStyleOptionViewItem& option,
                const QModelIndex& index) const override {
+        if (!tree_.painted_.intersects(option.rect))
+            return;
         const QTreeWidgetEx::Item* const job = tree_.jobAt(index);
         QRect room = option.rect.adjusted(8, 0, -8, 0);
         QFont font = option.font;
@@ -228,6 +230,25 @@ void QTreeWidgetEx::hover(const QModelIndex& index) {
     update(std::exchange(hovered_, action));
     update(action);
     viewport()->setCursor(action.isValid() ? Qt::PointingHandCursor : Qt::ArrowCursor);
+}
+
+/// The base class paints the whole list again, even when the changed job is far outside of the visible part.
+void QTreeWidgetEx::dataChanged(const QModelIndex& first, const QModelIndex& last, const QList<int>& roles) {
+    if (first.parent().isValid() || (first.row() <= lastVisible_ && last.row() >= firstVisible_))
+        QTreeWidget::dataChanged(first, last, roles);
+}
+
+void QTreeWidgetEx::paintEvent(QPaintEvent* event) {
+    const auto jobNumberAt = [this](int height) {
+        const QModelIndex index = indexAt({0, height});
+        return index.parent().isValid() ? index.parent().row() : index.row();
+    };
+    painted_ = event->region();
+    firstVisible_ = jobNumberAt(0);
+    lastVisible_ = jobNumberAt(viewport()->height() - 1);
+    if (lastVisible_ < 0)
+        lastVisible_ = topLevelItemCount();
+    QTreeWidget::paintEvent(event);
 }
 
 /// Draws a line below each job, or below its files if they are shown.

@@ -39,6 +39,8 @@ private:
     void trigger(QTreeWidgetItem* item, bool isOnAction);
     void hover(const QModelIndex& index);
 
+    void dataChanged(const QModelIndex& first, const QModelIndex& last, const QList<int>& roles) override;
+    void paintEvent(QPaintEvent* event) override;
     void drawRow(QPainter* painter, const QStyleOptionViewItem& option,
                  const QModelIndex& index) const override;
     void mouseMoveEvent(QMouseEvent* event) override;
@@ -48,6 +50,10 @@ private:
     std::unordered_map<Ks::IString, Item*> items_;
     /// The action under the mouse pointer.
     QPersistentModelIndex hovered_;
+    /// The part that is being painted. While progress bars move, these are only their cells.
+    QRegion painted_;
+    /// The numbers of the jobs that were visible when the list was last painted.
+    int firstVisible_ = 0, lastVisible_ = 0;
 };
 
 /// The page of a tab. Shows its list, or a text while the list is empty.

@@ -282,15 +282,15 @@ void QTJobManagerDlg::initUI() {
 
 void QTJobManagerDlg::onSendJavaScriptEvent(Ks::JavaScriptEvent& event) {
     const Ks::IString& name = event.commandName();
-    const auto arguments = [&] { return Ks::JSONNode(Ks::ToHString(event.jsonArgs())); };
+    const Ks::JSONNode& arguments = event.arguments();
     if (name == L"jobManager.onJobModified") {
-        handleModifiedJob(arguments());
+        handleModifiedJob(arguments);
     } else if (name == L"jobManager.onJobDeleted") {
         for (const auto& [tab, table] : tables_)
-            table->remove(arguments()["id"].asIString());
+            table->remove(arguments["id"].asIString());
     } else if (name == L"jobManager.updateProgressColumn") {
         for (const auto& [tab, table] : tables_)
-            table->advance(arguments()["jobId"].asIString());
+            table->advance(arguments["jobId"].asIString());
     } else if (name == L"jobManager.reload" && filled_) {
         initUI();
     } else if (name == L"jobManager.logout") {

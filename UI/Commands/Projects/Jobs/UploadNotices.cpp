@@ -157,16 +157,16 @@ public:
 private:
     void onSendJavaScriptEvent(Ks::JavaScriptEvent& event) override {
         const Ks::IString& name = event.commandName();
-        const auto arguments = [&] { return Ks::JSONNode(Ks::ToHString(event.jsonArgs())); };
+        const Ks::JSONNode& arguments = event.arguments();
         if (name == L"jobManager.progressBar") {
-            Commands::DataPanel::updateProgress(float(arguments()["progress"].asDouble()), "upload");
+            Commands::DataPanel::updateProgress(float(arguments["progress"].asDouble()), "upload");
         } else if (name == L"jobManager.refreshDashboard") {
-            Ks::BrowserNotificationEvent news(event.jsonArgs());
+            Ks::BrowserNotificationEvent news(arguments.toIString());
             Ks::BrowserNotificationEventSource::get()->fireBrowserNotificationReceived(news);
         } else if (name == L"jobManager.cancelJob") {
-            QTJobManagerDlg::handleCancelJob(arguments()["persistentId"].asIString());
+            QTJobManagerDlg::handleCancelJob(arguments["persistentId"].asIString());
         } else if (name == L"jobManager.onJobModified") {
-            gather(arguments());
+            gather(arguments);
         } else if (name == L"jobManager.logout") {
             told_.clear();
             waiting_ = {};
@@ -188,9 +188,12 @@ private:
             return;
         // After going online, the notices arrive one after the other. The delay collects them in one list.
         due_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
-        if (!std::exchange(isQueued_, true))
-            Ks::Application::get()->tasks()->add(
-                Ks::LambdaTask::make([this] { return tell(); }, "Upload notices"));
+        if (!task_.expired())
+            return;
+        const auto task = std::make_shared<bool>();
+        task_ = task;
+        Ks::Application::get()->tasks()->add(
+            Ks::LambdaTask::make([this, task] { return tell(); }, "Upload notices"));
     }
 
     bool tell() {
@@ -198,7 +201,7 @@ private:
             Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit) ||
             !Utility::UI::topLevelWidget())
             return false;
-        isQueued_ = false;
+        task_.reset();
         const Notices notices = std::exchange(waiting_, {});
         showNotice<QTUploadInfoDialog>(L"OverwriteLatestVersionAfterUpload", notices.latest);
         showNotice<QTFilesConvertedToConfigurationDlg>(L"UploadAsNewFileDuetoConvertedToConfigOnCloud",
@@ -215,7 +218,8 @@ private:
     Notices waiting_;
     std::set<Ks::HString> told_;
     std::chrono::steady_clock::time_point due_;
-    bool isQueued_ = false;
+    /// Expires with the task that will tell them, also if that is dropped at the end of a run.
+    std::weak_ptr<bool> task_;
 };
 
 const Ks::Initializer listen("Ku::JobNews", [] { static JobNews news; });

@@ -331,6 +331,21 @@ TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
     EXPECT_EQ(component->linkInfo()->toDocument(), shown());
 }
 
+TEST_F(Opening, AnOutdatedComponentWithChangesOpensAsItIs) {
+    const HString lever = ToHString(design("Lever")->lineageId());
+    const HString frame = ToHString(design("Frame", {shown()})->lineageId());
+    closeAll();
+    Comp::ComponentInstance* const component = root(open(frame))->instances().at(0);
+    Document* const changed = component->linkInfo()->toDocument();
+    run("Store.Colleague save Lever");
+    Tests::waitUntil([&] { return !changed->isCloudTipVersion(); });
+    addBody(changed, L"Tower", 8);
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(ObjectPath(component))});
+    run("Commands.Start CyclonOpenAttachmentCommand");
+    EXPECT_EQ(shown(), changed);
+    EXPECT_THAT(notices(), AllOf(Not(HasSubstr("will open the latest")), HasSubstr("saved newer changes")));
+}
+
 TEST_F(Opening, TellsDamagedFilesFromLockedOnes) {
     const auto path = Tests::newFolder() / "Half.v3d";
     FileUtil::writeFile(path, "PK half");

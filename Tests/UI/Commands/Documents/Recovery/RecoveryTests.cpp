@@ -116,6 +116,35 @@ TEST_F(Recovery, GivingUpADesignLeavesNoCopyOfWhatWasMadeInPlace) {
     EXPECT_EQ(documents->documents(), 0);
 }
 
+TEST_F(Recovery, DecliningACopyLeavesTheLastSaveThatWasNeverUploaded) {
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    auto* const store = CloudService::CloudFileStore::get();
+    edit(pin, "P-2");
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    const IString job = ToIString(store->getAllQueuedFiles().at(0).id);
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job));
+    store->startUploadThreads();
+    JobManager::Manager::get()->remove(job);
+    edit(pin, "P-3");
+    // The user gives the changes up, but then cancels the exit.
+    newDesign(L"Other")->markDirty(true);
+    run("Test.Answer \"Don't Save\"");
+    EXPECT_NE(attempt("KuCommands.ExitApplicationCmd").code, 0);
+    crash(pin);
+
+    const Document* const back = openFromDialog();
+    ASSERT_TRUE(back && back->isRecoveredFile());
+    EXPECT_EQ(PartNumbers::of(*back), L"P-3");
+    run("Test.Answer \"Don't Save\"");
+    run("KuClientCommands.CloseDocumentCmd");
+    const Document* const saved = open(id);
+    ASSERT_TRUE(saved);
+    EXPECT_EQ(PartNumbers::of(*saved), L"P-2") << "the user has only declined the copy";
+    EXPECT_TRUE(saved->isDirty());
+}
+
 TEST_F(Recovery, FetchesAnOriginalThatHasLeftTheCacheAndWarnsOfANewerVersion) {
     Document* const lever = design("Lever");
     const IString path = lever->path(), version = lever->url();

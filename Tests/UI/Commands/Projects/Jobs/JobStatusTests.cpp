@@ -388,6 +388,33 @@ TEST_F(JobStatus, OnlyABarThatIsSeenMoves) {
     EXPECT_FALSE(Ks::waitFor([&] { return frames.count > 1; }, 300));
 }
 
+TEST_F(JobStatus, OnlyAChangeThatIsSeenIsPainted) {
+    struct Paints : QObject {
+        bool eventFilter(QObject*, QEvent* event) override {
+            count += event->type() == QEvent::Paint;
+            return false;
+        }
+        int count = 0;
+    } paints;
+    std::vector<std::shared_ptr<Job>> jobs;
+    for (int i = 0; i < 50; ++i)
+        jobs.push_back(addJob(std::to_string(i).c_str(), R"({"name":"Arm","status":"complete"})"));
+    showJobs();
+    table()->viewport()->installEventFilter(&paints);
+    const auto isPainted = [&](const auto& job) {
+        Ks::waitFor([] { return false; }, 100);
+        paints.count = 0;
+        job->setCustomPostCompleteStatus("opened");
+        return Ks::waitFor([&] { return paints.count > 0; }, 300);
+    };
+    // The newest job is the first one in the list.
+    EXPECT_TRUE(isPainted(jobs.back()));
+    EXPECT_FALSE(isPainted(jobs.front()));
+    table()->scrollToBottom();
+    EXPECT_TRUE(isPainted(jobs.front()));
+    EXPECT_FALSE(isPainted(jobs.back()));
+}
+
 TEST_F(JobStatus, StalledSavesCanBeCancelledAndSavedAgain) {
     Ks::Document *const arm = design("Arm"), *const leg = design("Leg");
     const Ks::HString lineage = Ks::ToHString(arm->lineageId());
