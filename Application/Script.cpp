@@ -63,7 +63,7 @@ void Script::next() {
     takeFailure();
     if (done_ == lines_.size())
         return leave();
-    run(Ks::ScriptLine(lines_[done_++]));
+    run(Ks::ScriptLine::take(lines_, done_));
     nextWhenReady();
 }
 

@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Text.h"
 
+#include <vector>
+
 namespace Ks {
 
 /// A line of a script. If it begins with "-", its command may fail, and the script continues. A remark, which
@@ -11,6 +13,9 @@ struct ScriptLine {
         : mayFail(line.starts_with(L'-')),
           command(line.starts_with(L'#') || line.starts_with(L"//") ? IString()
                                                                     : line.substr(mayFail ? 1 : 0)) {}
+    /// Takes the line at `number`, which then is that of the next one. A quoted text may have several lines.
+    static ScriptLine take(const std::vector<IString>& lines, std::size_t& number);
+
     bool mayFail;
     IString command;
 };

@@ -25,12 +25,6 @@ bool isPython(const fs::path& file) {
     return Strings::equalIgnoringCase(ToIString(file.extension().string()), L".py");
 }
 
-/// Whether a quoted text continues in the next line.
-bool isOpen(const QString& line) {
-    const Tokens words = parseLine(line.toStdWString());
-    return !words.empty() && words.back().open;
-}
-
 /// Converts a text-command line to a call in Python. A JSON text is also a valid Python text.
 HString pythonCall(const IString& line) {
     JSONNode text;
@@ -150,15 +144,13 @@ Status TranscriptMgr::replayText(const fs::path& file) {
         status.addError(ToIString(file.string()) + L" can't be read.", "FILE");
         return status;
     }
-    int number = 0;
-    const QStringList lines = QString::fromStdString(*text).split(u'\n');
-    while (number < lines.size()) {
-        QString line = lines[number++].trimmed();
-        if (ScriptLine(line.toStdWString()).command.empty())
+    std::vector<IString> lines;
+    for (const QString& line : QString::fromStdString(*text).split(u'\n'))
+        lines.push_back(line.toStdWString());
+    for (std::size_t number = 0; number < lines.size();) {
+        const ScriptLine step = ScriptLine::take(lines, number);
+        if (step.command.empty())
             continue;
-        while (isOpen(line) && number < lines.size())
-            line += u'\n' + lines[number++];
-        const ScriptLine step(line.toStdWString());
         const auto result = runStep(step.command);
         if (result.code == 0)
             continue;

@@ -17,6 +17,13 @@ TEST(Execute, ends_well_when_only_lines_failed_that_may) {
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
 }
 
+TEST(Execute, takes_a_text_of_several_lines_as_it_was_recorded) {
+    const auto outcome = Tests::execute({"-TextCommands.List \"two", "lines\"", "TextCommands.List Store"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_THAT(outcome.output, HasSubstr("There is no area \"two\nlines\"."));
+    EXPECT_THAT(outcome.output, HasSubstr("Store.Tree"));
+}
+
 TEST(Execute, counts_what_python_scripts_print_and_raise) {
     const auto folder = Tests::newFolder();
     Ks::FileUtil::writeFile(folder / "raises.py", "print('so far')\nraise ValueError('no further')");

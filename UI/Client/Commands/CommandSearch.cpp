@@ -83,7 +83,8 @@ private:
             item->setData(Qt::UserRole, Ks::toQString(info->key()));
         }
         if (list_->count() == 0) {
-            const auto nothing = Ks::toQString(ClientCommands::text("NoCommandFound", "No command found"));
+            const auto nothing =
+                Ks::toQString(ClientCommands::text("NoCommandAvailable", "No command available"));
             (new QListWidgetItem(nothing, list_))->setFlags(Qt::NoItemFlags);
         }
         list_->setCurrentRow(0);

@@ -135,11 +135,15 @@ int DialogScript::runOverWindow(QDialog& dialog) {
         return run(dialog);
     // The shortcuts of the window must not work while the dialog is open.
     QWidget* const window = dialog.parentWidget();
+    // A widget that is disabled loses the focus.
+    const QPointer<QWidget> focused = window ? window->focusWidget() : nullptr;
     if (window)
         window->setEnabled(false);
-    const auto enable = qScopeGuard([window = QPointer(window)] {
+    const auto enable = qScopeGuard([window = QPointer(window), focused] {
         if (window)
             window->setEnabled(true);
+        if (focused && focused->isVisible() && !window->focusWidget())
+            focused->setFocus();
     });
     const QScopedValueRollback covers(overWindow_, QPointer(&dialog));
     dialog.setEnabled(true);

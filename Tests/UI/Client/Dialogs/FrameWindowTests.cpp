@@ -1,6 +1,9 @@
 #include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 
+#include <QtCore/QTimer>
 #include <QtGui/QKeyEvent>
 #include <QtGui/QScreen>
 #include <QtWidgets/QApplication>
@@ -74,4 +77,20 @@ TEST(FrameWindow, ReturnPressesTheButtonWithTheFocusAndElseTheDefaultOne) {
     };
     EXPECT_EQ(resultAt(cancel), QDialog::Rejected);
     EXPECT_EQ(resultAt(name), QDialog::Accepted);
+}
+
+TEST(FrameWindow, TheWindowBelowAPageKeepsItsFocus) {
+    QWidget window;
+    auto* const row = new QVBoxLayout(&window);
+    auto *const first = new QLineEdit, *const second = new QLineEdit;
+    row->addWidget(first);
+    row->addWidget(second);
+    window.show();
+    second->setFocus();
+    QDialog page(&window);
+    QTimer::singleShot(50, &page, &QDialog::reject);
+    Ku::ScriptedAnswers::get()->automated(false);
+    Ku::DialogScript::get()->runOverWindow(page);
+    Ku::ScriptedAnswers::get()->automated(true);
+    EXPECT_EQ(window.focusWidget(), second);
 }

@@ -315,7 +315,7 @@ TEST_F(DisplayCommands, TheSearchEndsWellWhenItsCommandShowsADialog) {
     field->setText("xyzzy");
     QTest::keyClick(field, Qt::Key_Return);
     EXPECT_TRUE(field->isVisible());
-    EXPECT_EQ(list->item(0)->text(), "No command found");
+    EXPECT_EQ(list->item(0)->text(), "No command available");
     field->setText("ask some");
     QTest::keyClick(field, Qt::Key_Return);
     Tests::waitUntil([&] { return dialogs == 1; });
