@@ -404,6 +404,61 @@ TEST(Manual, leads_to_the_section_that_answers) {
     EXPECT_LE(unanswered.size(), std::size(questions) / 20) << testing::PrintToString(unanswered);
 }
 
+TEST(Manual, quotes_the_answer_to_people_who_know_none_of_its_words) {
+    // Each answer is named by the words in bold at its beginning, or by the title above it.
+    const std::pair<const char*, const char*> questions[] = {
+        {"model dissapeared from screen", "› The design has disappeared"},
+        {"see inside the gearbox", "To look inside,"},
+        {"hide the cover", "To hide a part,"},
+        {"I hid something and now I cant find it again", "› Get hidden parts back"},
+        {"make part see through", "› See through everything"},
+        {"measure hole diameter", "Measure a part or a distance,"},
+        {"everything is grey, how do I make it look like steel",
+         "To give a part another colour or material,"},
+        {"move one part not the whole thing", "To move a part,"},
+        {"bolt keeps sliding away when i touch it", "To stop a part from moving,"},
+        {"i need the same bracket 6 times", "To copy a part,"},
+        {"what does the little eye next to the name do", "To hide a part,"},
+        {"list on the left is way too long", "Is the list of parts too long?"},
+        {"part has a yellow triangel", "› A mark at a component"},
+        {"quick screenshot without the menus", "To save a picture of what you see,"},
+        {"parts list for ordering", "Make a plan with dimensions and a list of parts,"},
+        {"save as dxf for laser cutter", "Mill or cut a part:"},
+        {"why is it still uploading since this morning!!!", "Is an upload stuck?"},
+        {"toolbar gone how do i get my buttons back",
+         "Do the panels and toolbars look wrong, or is one gone?"},
+        {"go back to yesterdays version", "To get an earlier version back,"},
+        {"who changed my file", "Who changed what, and when?"},
+        {"what does the V3 next to the name mean", "What does V3 mean?"},
+        {"i deleted a file by accident pls help", "Deleted the wrong file?"},
+        {"how do I find an old design", "Looking for a design?"},
+        {"wrong team, how do i switch", "To switch to another team,"},
+        {"add my teammates", "Invite a colleague to work with you:"},
+        {"can my teacher see my files", "Who can see your files?"},
+        {"where do i see what my group wrote", "To read the comments on a design,"},
+        {"drawing as pdf", "Print on paper or make a PDF:"},
+        {"exprot to obj", "To save a design for another program,"},
+        {"i have internet but it still says offline", "To go offline or back online,"},
+        {"everything is so slow since i added the big file", "Is turning a design slow?"},
+        {"the link i sent doesnt open", "› Who can open the link?"},
+        {"can i use it on my mac", "Windows, a Mac, a tablet or a phone?"},
+        {"swap the screw for a longer one", "To replace a part by another one,"},
+        {"turn off the autosave", "To switch off the backups,"},
+        {"is my stuff safe if the laptop dies", "To make a backup,"},
+        {"lamp is lying on its side after import", "› The design lies on its side"},
+        {"can i try it without breaking anything", "› Try something without disturbing others"},
+        {"the part jumps when i drag it", "Does a part jump?"},
+        {"send the whole assembly with all parts to a supplier",
+         "To send it to a customer or a friend elsewhere,"}};
+    const Manual manual;
+    std::vector<std::string> unanswered;
+    for (const auto& [question, answer] : questions) {
+        if (!manual.results(question, 3).contains(answer))
+            unanswered.emplace_back(question);
+    }
+    EXPECT_LE(unanswered.size(), std::size(questions) / 20) << testing::PrintToString(unanswered);
+}
+
 TEST(Manual, finds_what_users_call_or_spell_differently) {
     Ku::Commands::ManualIndex index("rotate turn\nscreenshot picture # of the window\n");
     index.add({.page = 0, .text = "Rotate the view"}, "Cameras");
