@@ -132,7 +132,8 @@ private:
             }))
             event.document()->activeAsset()->markSmudge();
     }
-    void documentPromotedForReadWrite(DocumentEvent& event) override { documentFullyOpened(event); }
+    /// Also called when a component gets a tab of its own.
+    void documentAlreadyOpen(DocumentEvent& event) override { documentFullyOpened(event); }
 
     /// Gives each design of a project a part number with its first version.
     void documentPreSave(DocumentEvent& event) override {

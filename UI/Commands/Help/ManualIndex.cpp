@@ -36,16 +36,16 @@ bool isUnimportant(const QString& word) {
             "gets getting give given go goes going gonna good got great guess had half happen happened "
             "happens has have having he hello help her here heres hes hey hi him his how hows hundred i "
             "id if ill im in instead into is it its ive just keeps know knows later let lets like lot "
-            "made make makes making maybe me mean means might more most much must my myself never no not "
-            "nothing now of off often ok okay on onto or other others otherwise ought our out over own "
-            "particular per perhaps please possible pressed pressing probably properly quite rather "
-            "really same say says seem seems shall she shes should simple simply since six so software "
-            "some somehow something somewhere soon sorry still such suddenly supposed sure ten than thank "
-            "thanks that thats the their them then there theres these they theyre thing things think this "
-            "those though thought three through till time to today tomorrow tonight too try trying under "
-            "understand until upon us use used using usually very via want wants was way ways we well "
-            "went were weve whatever whats when whenever whether while whos why will with within without "
-            "wonder wondering worse would yes yet you your youre yours yourself youve")
+            "made maybe me mean means might more most much must my myself never no not nothing now of off "
+            "often ok okay on onto or other others otherwise ought our out over own particular per "
+            "perhaps please possible pressed pressing probably properly quite rather really same say says "
+            "seem seems shall she shes should simple simply since six so software some somehow something "
+            "somewhere soon sorry still such suddenly supposed sure ten than thank thanks that thats the "
+            "their them then there theres these they theyre thing things think this those though thought "
+            "three through till time to today tomorrow tonight too try trying under understand until upon "
+            "us use used using usually very via want wants was way ways we well went were weve whatever "
+            "whats when whenever whether while whos why will with within without wonder wondering worse "
+            "would yes yet you your youre yours yourself youve")
             .split(' ');
     bool isNumber = false;
     word.toInt(&isNumber);
@@ -203,7 +203,7 @@ std::vector<ManualIndex::Meanings> ManualIndex::meaningsOf(const QString& questi
             add(alike, similar);
         } else if (const QStringList parts = partsOf(word); !parts.empty()) {
             for (const QString& part : parts)
-                add({part}, 1);
+                add({part}, similar);
         } else {
             isAnyUnknown = true;
         }

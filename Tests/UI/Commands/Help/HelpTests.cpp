@@ -412,7 +412,7 @@ TEST(Manual, quotes_the_answer_to_people_who_know_none_of_its_words) {
         {"hide the cover", "To hide a part,"},
         {"I hid something and now I cant find it again", "› Get hidden parts back"},
         {"make part see through", "› See through everything"},
-        {"measure hole diameter", "Measure a part or a distance,"},
+        {"measure hole diameter", "Measure the size of a part, or a distance,"},
         {"everything is grey, how do I make it look like steel",
          "To give a part another colour or material,"},
         {"move one part not the whole thing", "To move a part,"},
