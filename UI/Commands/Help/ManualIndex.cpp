@@ -17,9 +17,10 @@ namespace {
 /// How much a word counts in an answer: in its heading, in its text, and in the subject of its page. A word
 /// that is in several of them counts a little more.
 constexpr double inHeading = 1, inText = 0.5, inSubject = 0.3, inSeveral = 0.1;
-/// So many answers can come from one page. This leaves room for those of other pages.
+/// At most so many answers come from the same page, so that there is room for other pages.
 constexpr int mostOfPage = 2;
-/// Only the beginning of a long text is searched for, since each unknown word takes time.
+/// The number of letters after which a question is cut off. Without this, the search for a long text that the
+/// user has pasted would take seconds.
 constexpr int longestQuestion = 1000;
 /// How much a synonym or a word that is spelled alike counts, compared to the word of the question.
 constexpr double similar = 0.5;
