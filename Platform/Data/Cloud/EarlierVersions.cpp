@@ -169,8 +169,9 @@ void fetchWorkingCopy(const HString& lineageUrn) {
     try {
         auto downloaded = CloudFileStore::cloudError;
         store.downloadLatest(lineageUrn, downloaded);
-    } catch (const std::runtime_error&) {
+    } catch (const std::runtime_error& error) {
         // Offline, the component stays as it is.
+        appLog(LogType::warning, std::string("The newest version of a component: ") + error.what());
     }
 }
 

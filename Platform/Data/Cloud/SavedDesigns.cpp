@@ -97,6 +97,7 @@ private:
         document->setIsConfigMember(Store::isConfigurationFolder(file->parentFolderUrn));
         if (document->isConfigMember())
             document->readOnly(ROType::noWritePermission, true);
+        markUnsent(*document, *file);
         if (!document->isNoUI())
             return;
         document->isCloud(true);
@@ -109,23 +110,30 @@ private:
 
     /// Marks a design as changed if its last save was never uploaded, because the upload was cancelled or not
     /// queued. The record names the version before that save, so the changes still have to be saved.
-    void documentFullyOpened(DocumentEvent& event) override {
-        Document* const document = event.document();
-        const auto file = CloudFileStore::get()->fileByPath(toPath(document->path()));
-        if (!file)
-            return;
-        const fs::path mark = unsentMark(file->localPath);
+    static void markUnsent(Document& document, const CloudFile& file) {
+        const fs::path mark = unsentMark(file.localPath);
         std::error_code ignored;
         if (fs::exists(mark, ignored))
-            unsentSaves()[file->localPath] = Unsent::interrupted;
-        if (!file->isReady() || !unsentSaves().contains(file->localPath) || document->isRecoveredFile() ||
-            CloudFileStore::get()->isLineageQueued(file->lineageUrn))
+            unsentSaves()[file.localPath] = Unsent::interrupted;
+        if (!unsentSaves().contains(file.localPath) ||
+            CloudFileStore::get()->isLineageQueued(file.lineageUrn))
             return;
-        if (neverArrived(*file))
-            return document->markDirty(false);
-        unsentSaves().erase(file->localPath);
+        if (neverArrived(file))
+            return document.markDirty(false);
+        unsentSaves().erase(file.localPath);
         fs::remove(mark, ignored);
     }
+
+    /// Saving a design also saves its components, so Save has to be available for those marked above.
+    void documentFullyOpened(DocumentEvent& event) override {
+        const auto components = Utility::getTopologicallySortedChildren(event.document());
+        if (std::ranges::any_of(components, [](const Document* component) {
+                return component->isDirty() && unsentSaves().contains(toPath(component->path()));
+            }))
+            event.document()->activeAsset()->markSmudge();
+    }
+    /// Also called when a component gets a tab of its own.
+    void documentAlreadyOpen(DocumentEvent& event) override { documentFullyOpened(event); }
 
     /// Gives each design of a project a part number with its first version.
     void documentPreSave(DocumentEvent& event) override {

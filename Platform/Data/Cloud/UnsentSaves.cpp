@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -66,15 +67,20 @@ void giveUpUnsentSave(const fs::path& file) {
     store->removeFromCache(record->lineageUrn);
 }
 
-void giveUpWhenClosed(const Document& document) {
+void giveUpWhenClosed(Document& document) {
     // The question about a recovered design is only about its recovery copy. A replay doesn't ask anybody.
-    if (document.isRecoveredFile() || TranscriptMgr::get()->replaying())
-        return;
-    const fs::path file = toPath(document.path());
-    const auto unsent = unsentSaves().find(file);
-    const auto record = CloudFileStore::get()->fileByPath(file);
-    if (unsent != unsentSaves().end() && record && cancelledSaves(record->lineageUrn).empty())
-        unsent->second = Unsent::unwanted;
+    const bool isDecided = !document.isRecoveredFile() && !TranscriptMgr::get()->replaying();
+    std::vector<Document*> closed = Utility::getTopologicallySortedChildren(&document);
+    std::erase_if(closed, [](const Document* component) { return !component->openedForReference(); });
+    closed.push_back(&document);
+    for (const Document* each : closed) {
+        const auto unsent = unsentSaves().find(toPath(each->path()));
+        if (unsent == unsentSaves().end())
+            continue;
+        const auto record = CloudFileStore::get()->fileByPath(unsent->first);
+        const bool isUnwanted = isDecided && record && cancelledSaves(record->lineageUrn).empty();
+        unsent->second = isUnwanted ? Unsent::unwanted : Unsent::interrupted;
+    }
 }
 
 std::vector<std::shared_ptr<JobManager::Job>> cancelledSaves(const HString& lineageUrn) {

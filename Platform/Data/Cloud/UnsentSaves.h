@@ -20,9 +20,10 @@ std::filesystem::path unsentMark(const std::filesystem::path& file);
 /// Restores the content from before such a save. Called when the save was stored in another design, or when
 /// the user has discarded it. On the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);
-/// Has to be called when the user doesn't want to save a design that he closes. Then an interrupted save is
-/// discarded too, unless it can still be opened from the job list. On the user-interface thread.
-void giveUpWhenClosed(const Document& document);
+/// Has to be called when the user doesn't want to save a design that he closes. Then the interrupted saves of
+/// the design and of its components are discarded too, except those that can still be opened from the job
+/// list. On the user-interface thread.
+void giveUpWhenClosed(Document& document);
 
 /// Whether the cached file differs from all stored versions of its design. From any thread, like the
 /// following functions.

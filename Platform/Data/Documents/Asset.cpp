@@ -26,7 +26,7 @@ Asset::Asset(Document* document, AssetType* type, HString subType, IString name)
     : document_(document),
       type_(type),
       subType_(std::move(subType)),
-      name_(name.empty() ? type->name() : std::move(name)),
+      name_(name.empty() ? type->name() : name),
       segments_{makeRef<Segment>("Design", this), makeRef<Segment>("Settings", this)},
       adapter_(new Comp::ComponentAssetAdapter(this)) {}
 

@@ -9,7 +9,7 @@
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/DesignLimits.h"
 
-#include <strings.h>
+#include <QtCore/QByteArray>
 
 #include <charconv>
 #include <cmath>
@@ -117,7 +117,7 @@ Status refusal(const IString& path, std::size_t line = 0) {
 }
 
 bool isKeyword(std::string_view word, std::string_view keyword) {
-    return word.size() == keyword.size() && ::strncasecmp(word.data(), keyword.data(), word.size()) == 0;
+    return ::qstrnicmp(word.data(), qsizetype(word.size()), keyword.data(), qsizetype(keyword.size())) == 0;
 }
 
 /// Triangulates a flat outline by cutting off its ears, which also works for concave ones.

@@ -11,8 +11,6 @@
 #include <pwd.h>
 #include <unistd.h>
 
-namespace fs = std::filesystem;
-
 namespace Ks {
 
 using namespace Store;

@@ -83,7 +83,7 @@ void announce(const wchar_t* message, const JSONNode& arguments) {
 }
 
 Job::Job(Type type, HString persistentId, JSONNode description)
-    : type_(type), id_(std::move(persistentId)), description_(std::move(description)) {
+    : type_(type), id_(std::move(persistentId)), description_(description) {
     description_["id"] = id_;
     description_["type"] = Manager::jobTypeDescription(type);
     if (!description_.exists("createdTime"))

@@ -12,8 +12,8 @@ namespace Ks {
 /// A message to or from pages and lists.
 class JavaScriptEvent : public Event {
 public:
-    JavaScriptEvent(IString commandName, JSONNode arguments, bool onAnyThread = false)
-        : Event(plain, onAnyThread), commandName_(std::move(commandName)), arguments_(std::move(arguments)) {}
+    JavaScriptEvent(IString commandName, const JSONNode& arguments, bool onAnyThread = false)
+        : Event(plain, onAnyThread), commandName_(std::move(commandName)), arguments_(arguments) {}
     const IString& commandName() const { return commandName_; }
     const JSONNode& arguments() const { return arguments_; }
 

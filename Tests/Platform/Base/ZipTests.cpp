@@ -60,7 +60,7 @@ TEST(Zip, RefusesASmallFileThatWouldFillTheMemory) {
     const auto file = Tests::newFolder() / "Package.zip";
     const auto package = ZipPackage::create(file);
     for (const char* part : {"one", "two"})
-        package->getRoot()->addPart(part, HString(40'000'000, '0'));
+        package->getRoot()->addPart(part, HString().assign(40'000'000, '0'));
     Status status;
     ASSERT_TRUE(package->save(status));
     EXPECT_FALSE(ZipPackage::open(file, status));

@@ -198,7 +198,8 @@ TEST_F(Look, FineMeshesShowNoSpecksBetweenTheirTriangles) {
     constexpr std::uint32_t side = 300;
     auto mesh = std::make_shared<Mesh>();
     for (std::uint32_t at = 0; at < side * side; ++at) {
-        const auto x = float(at % side), y = float(at / side);
+        const std::uint32_t column = at % side, row = at / side;
+        const auto x = float(column), y = float(row);
         mesh->points.push_back({x / 10 - 15, y / 10 - 15, std::sin(x / 40) * std::cos(y / 50)});
         if (x > 0 && y > 0)
             mesh->triangles.insert(mesh->triangles.end(),

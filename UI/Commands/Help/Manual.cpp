@@ -70,18 +70,32 @@ QString queryValue(const QUrl& address, const char* name) {
     return QUrlQuery(address).queryItemValue(name, QUrl::FullyDecoded);
 }
 
-/// Adds the paragraphs of a page to the index. Each paragraph is a single line. It may begin with a few words
-/// in bold that say what it is about.
-void addTo(ManualIndex& index, const Topic& topic, int page) {
-    static const QRegularExpression bullet("^(-|\\d+\\.) "), beginning("^\\*\\*[^*]+[.,:?]\\*\\*");
-    QString section;
-    for (QString& line : topic.text.section('\n', 1).split('\n', Qt::SkipEmptyParts)) {
-        if (line.startsWith("## "))
-            section = line.mid(3);
-        else if (!line.startsWith('!'))
-            index.add({page, section, line.remove(bullet)}, topic.title + ' ' + topic.words,
-                      (section.isEmpty() ? topic.title : section) + ' ' + beginning.match(line).captured());
+/// Adds the paragraphs of a page to the index. Each is a single line. Its heading is the title above it, or a
+/// few words in bold at its beginning. A comment above it has other words for the same matter, which users
+/// may search for. Returns the text of the page without these comments.
+QString addTo(ManualIndex& index, const Topic& topic, int page) {
+    static const QRegularExpression comment("^<!-- words: (.*) -->$"), bullet("^(-|\\d+\\.) "),
+        beginning("^\\*\\*[^*]+\\*\\*");
+    QString section, title = topic.title, words;
+    QStringList shown{topic.text.section('\n', 0, 0)};
+    for (QString& line : topic.text.section('\n', 1).split('\n')) {
+        if (const auto others = comment.match(line); others.hasMatch()) {
+            words = others.captured(1);
+            continue;
+        }
+        shown += line;
+        if (line.startsWith("## ")) {
+            section = title = line.mid(3);
+        } else if (!line.isEmpty() && !line.startsWith('!')) {
+            line.remove(bullet);
+            const auto lead = beginning.match(line);
+            index.add({page, section, line}, topic.title + ' ' + topic.words + ' ' + section,
+                      (lead.hasMatch() ? lead.captured() : title) + ' ' + words);
+            title.clear();
+            words.clear();
+        }
     }
+    return shown.join('\n');
 }
 
 }  // namespace
@@ -102,8 +116,8 @@ Manual::Manual()
     }
     std::ranges::sort(topics_, {}, &Topic::id);
     for (std::size_t page = 0; page < topics_.size(); ++page) {
-        if (const Topic& topic = topics_[page]; topic.id != "index")
-            addTo(topic.isForDevelopers ? developersIndex_ : index_, topic, int(page));
+        if (Topic& topic = topics_[page]; topic.id != "index")
+            topic.text = addTo(topic.isForDevelopers ? developersIndex_ : index_, topic, int(page));
     }
 }
 
@@ -177,8 +191,10 @@ std::vector<ManualIndex::Answer> Manual::answers(const QString& question, std::s
 
 std::vector<const Topic*> Manual::search(const QString& question, std::size_t limit) const {
     std::vector<const Topic*> found;
-    for (const ManualIndex::Answer& answer : answers(question, limit))
-        found.push_back(&topics_[answer.page]);
+    for (const ManualIndex::Answer& answer : answers(question, limit)) {
+        if (const Topic* topic = &topics_[answer.page]; !std::ranges::count(found, topic))
+            found.push_back(topic);
+    }
     return found;
 }
 

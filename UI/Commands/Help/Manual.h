@@ -44,10 +44,10 @@ public:
     const Topic* topicAt(const QUrl& address) const;
     /// Returns the text for an address in Markdown.
     QString page(const QUrl& address) const;
-    /// Returns the topics that answer a question, the best one first. Those for developers are the last.
+    /// Returns the topics of the best answers to a question, the best one first. Those for developers are the
+    /// last.
     std::vector<const Topic*> search(const QString& question, std::size_t limit) const;
-    /// Returns the same topics as a Markdown list, each with the paragraph that answers the question, and
-    /// with a link to its section. Empty if there is no answer.
+    /// Returns the best answers as a Markdown list, each with a link to its section. Empty if there is none.
     QString results(const QString& question, std::size_t limit) const;
 
     /// Escapes a text, so that Markdown shows it unchanged.

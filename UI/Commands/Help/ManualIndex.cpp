@@ -7,17 +7,20 @@
 #include <cmath>
 #include <functional>
 #include <map>
+#include <numeric>
 #include <ranges>
 
 namespace Ku::Commands {
 
 namespace {
 
-/// How much a word counts in an answer. All answers of a page have its subject, so those that also have the
-/// word in their text are a little better, and those below a heading with the word once more.
-constexpr double inText = 0.5, inSubject = 1, inBoth = 1.1, inHeading = 0.1;
+/// How much a word counts in an answer: in its heading, in its text, and in the subject of its page. A word
+/// that is in several of them counts a little more.
+constexpr double inHeading = 1, inText = 0.5, inSubject = 0.3, inSeveral = 0.1;
+/// A page that has many answers with a word leaves room for others.
+constexpr int mostOfPage = 2;
 /// How much a synonym or a word that is spelled alike counts, compared to the word of the question.
-constexpr double similar = 0.6;
+constexpr double similar = 0.5;
 /// A word that the manual doesn't contain is mostly the name of a thing that the user designs.
 constexpr double guessed = 0.3;
 constexpr char designedThing[] = "part";
@@ -26,26 +29,23 @@ bool isUnimportant(const QString& word) {
     static const QStringList common =
         QString(
             "a about actually after all already also always am an and another any anybody anymore anyone "
-            "anything anyway anywhere apparently application are arent as ask asked asking at attention "
-            "away bad be because been before being best better between bit bought but by came can cannot "
-            "cant come comes coming completely correct correctly could couldn couldnt d did didn didnt do "
-            "does doesn doesnt doing don done dont each easy either else enough even ever every everybody "
-            "everyone everything everywhere exactly few fine five for four from further get gets getting "
-            "give given go goes going gonna good got great guess had half happen happened happens has "
-            "hasnt have havent having he hello help her here hey hi him his how hows hundred i if im in "
-            "instead into is isn isnt it its ive just kind know knows later let like ll lot m made make "
-            "makes making many maybe me mean means might more most much must my myself need needs never "
-            "no not nothing now of off often ok okay on once one only onto or other others otherwise "
-            "ought our out over own particular pay per perhaps please possible pressed pressing probably "
-            "program properly quite rather re really s same say says seem seems shall she should shouldn "
-            "shouldnt simple simply since six so software some somehow something somewhere soon sorry "
-            "still such suddenly supposed sure t take taken takes ten than thank thanks that thats "
-            "the their them then there theres these they thing things think this those though thought "
-            "three through till time to today tomorrow tonight too took try trying two under understand "
-            "until up upon us use used using usually ve very via want wants was wasn wasnt way ways we "
-            "well went were werent what whatever whats when whenever where wheres whether which while "
-            "whom whose why will with within without won wonder wondering wont worse would wouldnt yes "
-            "yet you your yours yourself")
+            "anything anyway anywhere apparently application are as at attention away bad be because been "
+            "before being best better between bit bought but by came can come comes coming completely "
+            "correct correctly could did do does doing done each easy either else enough even ever every "
+            "everybody everyone everything everywhere exactly few fine five for four from further get "
+            "gets getting give given go goes going gonna good got great guess had half happen happened "
+            "happens has have having he hello help her here heres hes hey hi him his how hows hundred i "
+            "id if ill im in instead into is it its ive just keeps know knows later let lets like lot "
+            "made maybe me mean means might more most much must my myself never no not nothing now of off "
+            "often ok okay on onto or other others otherwise ought our out over own particular per "
+            "perhaps please possible pressed pressing probably properly quite rather really same say says "
+            "seem seems shall she shes should simple simply since six so software some somehow something "
+            "somewhere soon sorry still such suddenly supposed sure ten than thank thanks that thats the "
+            "their them then there theres these they theyre thing things think this those though thought "
+            "three through till time to today tomorrow tonight too try trying under understand until upon "
+            "us use used using usually very via want wants was way ways we well went were weve whatever "
+            "whats when whenever whether while whos why will with within without wonder wondering worse "
+            "would yes yet you your youre yours yourself youve")
             .split(' ');
     bool isNumber = false;
     word.toInt(&isNumber);
@@ -114,11 +114,11 @@ ManualIndex::ManualIndex(const QString& synonyms) {
 /// Returns the words of a text without their endings. Two words that the synonyms have as one become one, and
 /// the name of a text command is a word too. `withParts` also adds the parts of such words.
 QStringList ManualIndex::wordsOf(const QString& text, bool withParts) const {
-    static const QRegularExpression pattern("[^\\W_]+(\\.[^\\W_]+)*",
+    static const QRegularExpression pattern("[^\\W_]+([.'’][^\\W_]+)*",
                                             QRegularExpression::UseUnicodePropertiesOption);
     QStringList words, found;
     for (const QRegularExpressionMatch& match : pattern.globalMatch(text.toLower()))
-        words += match.captured();
+        words += match.captured().remove('\'').remove(QChar(0x2019));
     for (int i = 0; i < words.size(); ++i) {
         QStringList parts = words[i].split('.');
         if (const QString both = i + 1 < words.size() ? stemOf(words[i] + words[i + 1]) : QString();
@@ -138,18 +138,16 @@ QStringList ManualIndex::wordsOf(const QString& text, bool withParts) const {
 
 void ManualIndex::add(Answer answer, const QString& subject, const QString& heading) {
     const int position = int(answers_.size());
-    const auto wordsIn = [this](const QString& text) {
+    const auto count = [&](const QString& text, double weight) {
         const QStringList words = wordsOf(text, true);
-        return QSet<QString>(words.begin(), words.end());
+        for (const QString& word : QSet<QString>(words.begin(), words.end())) {
+            double& counted = occurrences_[word][position];
+            counted = counted > 0 ? weight + inSeveral : weight;
+        }
     };
-    for (const QString& word : wordsIn(answer.section + ' ' + answer.text))
-        occurrences_[word][position] = inText;
-    for (const QString& word : wordsIn(subject + ' ' + heading)) {
-        double& weight = occurrences_[word][position];
-        weight = weight > 0 ? inBoth : inSubject;
-    }
-    for (const QString& word : wordsIn(heading))
-        occurrences_[word][position] += inHeading;
+    count(subject, inSubject);
+    count(answer.text, inText);
+    count(heading, inHeading);
     answers_.push_back(std::move(answer));
 }
 
@@ -201,11 +199,11 @@ std::vector<ManualIndex::Meanings> ManualIndex::meaningsOf(const QString& questi
     for (const QString& word : wordsOf(question, false)) {
         if (isKnown(word)) {
             add({word}, 1);
-        } else if (const QStringList parts = partsOf(word); !parts.empty()) {
-            for (const QString& part : parts)
-                add({part}, 1);
         } else if (const QStringList alike = spelledLike(word); !alike.empty()) {
             add(alike, similar);
+        } else if (const QStringList parts = partsOf(word); !parts.empty()) {
+            for (const QString& part : parts)
+                add({part}, similar);
         } else {
             isAnyUnknown = true;
         }
@@ -217,39 +215,29 @@ std::vector<ManualIndex::Meanings> ManualIndex::meaningsOf(const QString& questi
 
 std::vector<ManualIndex::Answer> ManualIndex::find(const QString& question, std::size_t limit) const {
     std::vector<double> scores(answers_.size());
-    const int pages = answers_.empty() ? 0 : answers_.back().page + 1;
     for (const Meanings& meanings : meaningsOf(question)) {
-        QHash<int, double> fits;
-        std::map<int, double> onPages;
+        std::map<int, double> fits;
         for (const auto& [word, similarity] : meanings.asKeyValueRange()) {
-            for (const auto& [answer, weight] : occurrences_.value(word).asKeyValueRange()) {
-                fits[answer] = std::max(fits[answer], similarity * weight);
-                double& onPage = onPages[answers_[answer].page];
-                onPage = std::max(onPage, fits[answer]);
-            }
+            const auto found = occurrences_.value(word);
+            // The fewer answers contain a word, the more it says about the question.
+            const double count = std::accumulate(found.begin(), found.end(), 0.0);
+            const double importance = std::log(1 + double(answers_.size()) / (1 + count));
+            for (const auto& [answer, weight] : found.asKeyValueRange())
+                fits[answer] = std::max(fits[answer], similarity * weight * importance);
         }
-        // The fewer pages contain a word, the more it says about the question.
-        double count = 0;
-        for (const auto& [page, fit] : onPages)
-            count += fit;
-        for (const auto& [answer, fit] : fits.asKeyValueRange())
-            scores[answer] += fit * std::log(1 + pages / (1 + count));
+        for (const auto& [answer, fit] : fits)
+            scores[answer] += fit;
     }
-    std::map<int, std::size_t> best;
-    for (std::size_t i = 0; i < scores.size(); ++i) {
-        const auto [former, isFirst] = best.emplace(answers_[i].page, i);
-        if (scores[i] > scores[former->second])
-            former->second = i;
-    }
-    std::vector<std::size_t> order;
-    for (const auto& [page, answer] : best) {
-        if (scores[answer] > 0)
-            order.push_back(answer);
-    }
+    std::vector<std::size_t> order(scores.size());
+    std::iota(order.begin(), order.end(), 0);
     std::ranges::stable_sort(order, std::greater(), [&](std::size_t answer) { return scores[answer]; });
     std::vector<Answer> found;
-    for (const std::size_t answer : order | std::views::take(limit))
-        found.push_back(answers_[answer]);
+    for (const std::size_t answer : order) {
+        if (found.size() == limit || scores[answer] <= 0)
+            break;
+        if (std::ranges::count(found, answers_[answer].page, &Answer::page) < mostOfPage)
+            found.push_back(answers_[answer]);
+    }
     return found;
 }
 

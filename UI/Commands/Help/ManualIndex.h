@@ -23,10 +23,9 @@ public:
     /// are a single one there, such as "screenshot".
     explicit ManualIndex(const QString& synonyms);
 
-    /// Words of the page's subject and of the heading above the answer count more than other words of the
-    /// text.
+    /// The heading says what the answer is about, so its words count most. The subject is that of the page.
     void add(Answer answer, const QString& subject, const QString& heading = {});
-    /// Returns the best paragraph of each page, the best page first.
+    /// Returns the best answers, the best one first.
     std::vector<Answer> find(const QString& question, std::size_t limit) const;
 
 private:

@@ -640,7 +640,7 @@ TEST_F(LocalServiceTest, AChangeThatRunsWhileTheServiceClosesIsCompleted) {
 
     Store::Version second;
     std::promise<void> began;
-    const auto change = std::async(std::launch::async, [&] {
+    [[maybe_unused]] const auto change = std::async(std::launch::async, [&] {
         return service.atomically([&] {
             began.set_value();
             while (service.isOpen())

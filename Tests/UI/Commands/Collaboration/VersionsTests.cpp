@@ -72,6 +72,19 @@ protected:
         addBody(document, L"Rib", 2);
         save(document);
     }
+    /// Saves a new body and cancels the upload. Returns the id of the upload's job.
+    IString saveOnlyHere() {
+        auto* const store = CloudService::CloudFileStore::get();
+        activate(bracket);
+        addBody(bracket, L"Only here", 2);
+        store->stopUploadThreads();
+        run("Dashboard.SaveCmd Saved");
+        const IString job = ToIString(store->getAllQueuedFiles().at(0).id);
+        EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job));
+        store->startUploadThreads();
+        closeAll();
+        return job;
+    }
     HString urn(int number) const { return Store::versionId(lineage, number); }
     HString milestone(int number) const { return service.version(urn(number)).value().milestone; }
     int tip() const { return service.item(lineage).value().tipVersion; }
@@ -217,16 +230,7 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestWhereTheLatestWasNeverOpened) {
 }
 
 TEST_F(Versions, ASaveThatNeverLeftThisComputerIsKeptWhenAnEarlierVersionReplacesIt) {
-    auto* const store = CloudService::CloudFileStore::get();
-    activate(bracket);
-    addBody(bracket, L"Only here", 2);
-    store->stopUploadThreads();
-    run("Dashboard.SaveCmd Saved");
-    ASSERT_EQ(store->getAllQueuedFiles().size(), 1u);
-    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(store->getAllQueuedFiles()[0].id)));
-    store->startUploadThreads();
-    closeAll();
-
+    saveOnlyHere();
     ASSERT_EQ(bodies(open(urn(1))), 1);
     EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty());
     click({L"save"});
@@ -237,16 +241,8 @@ TEST_F(Versions, ASaveThatNeverLeftThisComputerIsKeptWhenAnEarlierVersionReplace
 }
 
 TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
-    auto* const store = CloudService::CloudFileStore::get();
-    activate(bracket);
     const auto before = bodies(bracket);
-    addBody(bracket, L"Only here", 2);
-    store->stopUploadThreads();
-    run("Dashboard.SaveCmd Saved");
-    const IString job = ToIString(store->getAllQueuedFiles().at(0).id);
-    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job));
-    store->startUploadThreads();
-    closeAll();
+    const IString job = saveOnlyHere();
     // As after a restart.
     CloudService::unsentSaves().clear();
     EXPECT_EQ(bodies(open(lineage)), before + 1);
@@ -268,6 +264,51 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     closeWithoutSaving();
     EXPECT_EQ(bodies(open(lineage)), before);
     EXPECT_FALSE(shown()->isDirty());
+}
+
+TEST_F(Versions, AComponentWhoseUploadWasCancelledStillHasToBeSaved) {
+    const HString rack = ToHString(design("Rack", {bracket})->lineageId());
+    saveOnlyHere();
+    open(rack);
+    EXPECT_TRUE(open(lineage)->isDirty()) << "it was already open as a component";
+}
+
+TEST_F(Versions, ACancelledSaveOfAComponentIsSavedOrGivenUpWithItsAssembly) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    const auto openWithCancelledSave = [&] {
+        bracket = open(lineage);
+        JobManager::Manager::get()->remove(saveOnlyHere());
+        open(frame);
+    };
+    openWithCancelledSave();
+    EXPECT_EQ(insertedBodies(shown()), 6);
+    EXPECT_TRUE(isOffered(L"CyclonSaveCommand"));
+    save(shown());
+    EXPECT_EQ(tip(), 6);
+
+    openWithCancelledSave();
+    EXPECT_EQ(insertedBodies(shown()), 7);
+    run("Test.Answer \"Don't Save\"");
+    run("KuClientCommands.CloseDocumentCmd");
+    EXPECT_EQ(insertedBodies(open(frame)), 6);
+    EXPECT_FALSE(Utility::wouldLoseChanges(shown()));
+}
+
+TEST_F(Versions, ANewComponentWhoseUploadWasCancelledArrivesWithTheNextSaveOfItsAssembly) {
+    auto* const store = CloudService::CloudFileStore::get();
+    Document* const assembly = design("Frame");
+    const HString frame = ToHString(assembly->lineageId());
+    run("Document.NewComponentInPlace Cap");
+    activate(assembly);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    for (const auto& save : store->getAllQueuedFiles())
+        EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(save.id)));
+    store->startUploadThreads();
+    closeAll();
+
+    save(open(frame));
+    EXPECT_TRUE(service.item(ToHString(inserted(shown())->linkInfo()->lineageId())));
 }
 
 TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {

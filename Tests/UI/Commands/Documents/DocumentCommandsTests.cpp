@@ -65,7 +65,7 @@ TEST_F(DocumentCommands, make_save_close_and_open_a_design) {
 }
 
 TEST_F(DocumentCommands, say_why_a_file_was_not_opened_and_leave_the_other_designs_alone) {
-    const auto path = savedDesign("kept");
+    savedDesign("kept");
     Ks::Document* const kept = documents->currentDocument();
     kept->isCloud(true);
     Ks::FileUtil::writeFile(folder / "broken.v3d", "no design");
@@ -204,7 +204,7 @@ TEST_F(DocumentCommands, save_a_component_elsewhere_without_changing_what_shows_
 }
 
 TEST_F(DocumentCommands, report_a_save_that_failed_and_can_repeat_it) {
-    const auto path = savedDesign("part");
+    savedDesign("part");
     Ks::Document* const document = documents->currentDocument();
     change(document);
     const auto moved = folder.parent_path() / "moved";

@@ -495,7 +495,9 @@ TEST_F(Destinations, ReplayedScriptsLearnWhatIsOffered) {
 }
 
 TEST_F(Destinations, AnActionOfItsOwnDimsWhatDoesNotFit) {
-    const HString bolt = add("Bolt"), nut = add("Nut"), motor = add("Motor");
+    add("Bolt");
+    const HString nut = add("Nut");
+    add("Motor");
     const auto action = std::make_shared<CloudBrowser::AggregatorSelectDocumentCustomAction>();
     action->buttonText = L"Compare";
     action->findCompanions = [&](const auto& files, const auto& first, std::set<HString>& ids) {

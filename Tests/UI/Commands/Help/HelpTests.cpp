@@ -22,6 +22,8 @@
 #include <QtWidgets/QTextBrowser>
 #include <QtWidgets/QToolButton>
 
+#include <span>
+
 namespace {
 
 using Edition = Ks::Services::ApplicationEditionService;
@@ -402,6 +404,112 @@ TEST(Manual, leads_to_the_section_that_answers) {
             unanswered.emplace_back(question);
     }
     EXPECT_LE(unanswered.size(), std::size(questions) / 20) << testing::PrintToString(unanswered);
+}
+
+/// Each answer is named by words at its beginning, or by the title above it.
+void expectAnswers(std::span<const std::pair<const char*, const char*>> questions) {
+    const Manual manual;
+    std::vector<std::string> unanswered;
+    for (const auto& [question, answer] : questions) {
+        if (!manual.results(question, 3).contains(answer))
+            unanswered.emplace_back(question);
+    }
+    EXPECT_LE(unanswered.size(), questions.size() / 20) << testing::PrintToString(unanswered);
+}
+
+TEST(Manual, quotes_the_answer_to_people_who_know_none_of_its_words) {
+    const std::pair<const char*, const char*> questions[] = {
+        {"model dissapeared from screen", "› The design has disappeared"},
+        {"see inside the gearbox", "To look inside,"},
+        {"hide the cover", "To hide a part,"},
+        {"I hid something and now I cant find it again", "› Get hidden parts back"},
+        {"make part see through", "› See through everything"},
+        {"measure hole diameter", "Measure the size of a part, or a distance,"},
+        {"everything is grey, how do I make it look like steel",
+         "To give a part another colour or material,"},
+        {"move one part not the whole thing", "To move a part,"},
+        {"bolt keeps sliding away when i touch it", "To stop a part from moving,"},
+        {"i need the same bracket 6 times", "To copy a part,"},
+        {"what does the little eye next to the name do", "To hide a part,"},
+        {"list on the left is way too long", "Is the list of parts too long?"},
+        {"part has a yellow triangel", "› A mark at a component"},
+        {"quick screenshot without the menus", "To save a picture of what you see,"},
+        {"parts list for ordering", "Make a plan with dimensions and a list of parts,"},
+        {"save as dxf for laser cutter", "Mill or cut a part:"},
+        {"why is it still uploading since this morning!!!", "Is an upload stuck?"},
+        {"toolbar gone how do i get my buttons back",
+         "Do the panels and toolbars look wrong, or is one gone?"},
+        {"go back to yesterdays version", "To get an earlier version back,"},
+        {"who changed my file", "Who changed what, and when?"},
+        {"what does the V3 next to the name mean", "What does V3 mean?"},
+        {"i deleted a file by accident pls help", "Deleted the wrong file?"},
+        {"how do I find an old design", "Looking for a design?"},
+        {"wrong team, how do i switch", "To switch to another team,"},
+        {"add my teammates", "Invite a colleague to work with you:"},
+        {"can my teacher see my files", "Who can see your files?"},
+        {"where do i see what my group wrote", "To read the comments on a design,"},
+        {"drawing as pdf", "Print on paper or make a PDF:"},
+        {"exprot to obj", "To save a design for another program,"},
+        {"i have internet but it still says offline", "To go offline or back online,"},
+        {"everything is so slow since i added the big file", "Is turning a design slow?"},
+        {"the link i sent doesnt open", "› Who can open the link?"},
+        {"can i use it on my mac", "Windows, a Mac, a tablet or a phone?"},
+        {"swap the screw for a longer one", "To replace a part by another one,"},
+        {"turn off the autosave", "To switch off the backups,"},
+        {"is my stuff safe if the laptop dies", "To make a backup,"},
+        {"lamp is lying on its side after import", "› The design lies on its side"},
+        {"can i try it without breaking anything", "› Try something without disturbing others"},
+        {"the part jumps when i drag it", "Does a part jump?"},
+        {"send the whole assembly with all parts to a supplier",
+         "To send it to a customer or a friend elsewhere,"}};
+    expectAnswers(questions);
+}
+
+TEST(Manual, quotes_the_answer_to_people_who_have_read_nothing) {
+    const std::pair<const char*, const char*> questions[] = {
+        {"where did my lamp go, screen is empty", "› The design has disappeared"},
+        {"how do i spin the thing around to see the back", "Turn the design:"},
+        {"look at it straight from above", "› View from the front, the top or a corner"},
+        {"put the shade and the stand together in one file", "To put two parts together,"},
+        {"move one leg a bit to the left", "To move a part,"},
+        {"I moved the wrong peice how do I go back", "To take back the last step,"},
+        {"hide the table top so i can see whats underneath", "To look inside,"},
+        {"how wide is this shelf", "Measure the size of a part, or a distance,"},
+        {"make it look like oak", "To give a part another colour or material,"},
+        {"need a nice photo of the chair for our website", "To make a realistic picture,"},
+        {"picture is way too dark", "Is the picture too dark?"},
+        {"can i get a white backround", "is the background and the light"},
+        {"get yesterdays version back", "To get an earlier version back,"},
+        {"does it save by itself or do i have to", "Does Veltra save by itself?"},
+        {"program crashed, is my work gone??", "Your work is mostly still there."},
+        {"no internet at the customers place can I still work", "Can you work without internet?"},
+        {"which files will i have on my laptop when im on the train", "Which designs can you open offline?"},
+        {"send design to a customer who doesnt have this program",
+         "To send it to a customer or a friend elsewhere,"},
+        {"stop people with the link from downloading it", "Can people download the file?"},
+        {"let my new coworker into our project", "Invite a colleague to work with you:"},
+        {"write a note on the lamp for my boss", "To write a note or a comment on a design,"},
+        {"where do I see what the others said about my design", "To read the comments on a design,"},
+        {"open a STL file someone mailed me", "To open a file from your computer,"},
+        {"supplier sent a .step file how do i get it in our team folder",
+         "To open a file from your computer,"},
+        {"factory wants a step file from us", "To save a design for another program,"},
+        {"3d print a small model of the lamp", "Print on a 3D printer:"},
+        {"paper plan with measurments for the workshop", "Make a plan with dimensions and a list of parts,"},
+        {"drawing as pdf", "Print on paper or make a PDF:"},
+        {"i changed the chair but the drawing still shows the old one", "Does a drawing show an old state?"},
+        {"how to make a new folder for the kitchen stools", "Make a folder:"},
+        {"cant find a file i know its there somewhere", "Looking for a design?"},
+        {"rename file", "To rename a design,"},
+        {"deleted a design by accident!!!", "Deleted the wrong file?"},
+        {"list on the left side dissapeared", "The browser or another panel is gone?"},
+        {"it shows inches, i want milimeters", "For the open design:"},
+        {"screw 4 of the same lamp feet on without adding each one again", "To copy a part,"},
+        {"show how it all comes apart, like in the ikea booklet", "Pull a design apart,"},
+        {"cut it in half to see the cable inside", "To look inside,"},
+        {"keep the base from sliding around when i drag other parts", "To stop a part from moving,"},
+        {"what are the keyboard shortcuts", "› Keys"}};
+    expectAnswers(questions);
 }
 
 TEST(Manual, finds_what_users_call_or_spell_differently) {

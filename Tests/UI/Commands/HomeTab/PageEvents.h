@@ -33,7 +33,7 @@ public:
         const auto found = find(name);
         if (found == events_.end())
             return Ks::JSONNode();
-        const Ks::JSONNode event = *found;
+        const Ks::JSONNode event = *found;  // NOLINT(performance-unnecessary-copy-initialization)
         events_.erase(found);
         return event;
     }

@@ -19,6 +19,7 @@
 #include "UI/Commands/Cloud/Session/UserMenuCommands.h"
 #include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
+#include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -87,7 +88,7 @@ bool shouldCancelSignOut() {
     return true;
 }
 
-void signOutWithCare() {
+void signOutWithCare(const CommandContext&, Ks::Status& status) {
     // While the preferences are uploaded, the user can choose this command again.
     static bool running = false;
     if (running)
@@ -95,17 +96,21 @@ void signOutWithCare() {
     const QScopedValueRollback once(running, true);
     auto* store = Ks::CloudService::CloudFileStore::get();
     const bool asks = Ks::OfflineFileCache::get()->isOnline() && !Ks::Test::TestMgr::testing();
+    const auto stay = [&status] { status += cancelledByUser(); };
     if (asks && !showOptionsUploadSignoutDialog())
-        return;
+        return stay();
     UploadOptionsThread::get()->stop();
     const bool stopsUploads = asks && store->isUploading();
     if ((stopsUploads && !confirmUploads()) || shouldCancelSignOut())
-        return;
+        return stay();
     if (stopsUploads)
         store->stopUploadThreads();
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     CommandMgr::get()->executeCommand(L"CloseAllDocumentsAndLogoutCommand", context);
-    if (stopsUploads && !OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
+    if (OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
+        return;
+    stay();
+    if (stopsUploads)
         store->startUploadThreads();
 }
 
@@ -181,9 +186,10 @@ std::unique_ptr<CommandBase> CloseAllDocumentsAndLogoutCmdDef::onCreateCommand(
     const CommandContext& context) {
     // Backs up all changes, in case the program ends while questions are open.
     Ks::AutoSaveController::get()->backUpAll();
-    if (!notifyDocumentsHandlers())
-        return nullptr;
-    return std::make_unique<CloseAllDocumentsAndLogoutCmd>(this, context);
+    if (notifyDocumentsHandlers())
+        return std::make_unique<CloseAllDocumentsAndLogoutCmd>(this, context);
+    cacheCommandStatus(cancelledByUser());
+    return nullptr;
 }
 
 KU_ADDIN_MEMBER(CloseAllDocumentsAndLogoutCmdDef);

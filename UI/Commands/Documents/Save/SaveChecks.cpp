@@ -169,8 +169,8 @@ bool checkNothingElseLeftOut(Ks::Document* document, const Ks::Utility::Unsavabl
     Ks::Utility::getSavableDocuments(document, unsavable);
     Ks::IString components;
     for (const auto& [component, reason] : unsavable) {
-        const bool isKnown = std::ranges::any_of(
-            known, [&](const auto& each) { return each.first == component; });
+        const bool isKnown =
+            std::ranges::any_of(known, [&](const auto& each) { return each.first == component; });
         // Components with a tab of their own stay open.
         if (!isKnown && component->openedForReference())
             components += leftOutLine(component);

@@ -9,6 +9,7 @@
 #include "UI/Commands/Documents/CloudBrowserUtilities.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
+#include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
@@ -43,6 +44,7 @@ bool askForPlace(CloudPlace& place, const std::filesystem::path& file, const ISt
 }
 
 void saveFile(const CommandContext& context, Ks::Status& status) {
+    const auto cancel = [&status] { status += cancelledByUser(); };
     if (!Ks::CloudBrowser::Browser::get()->isOnline())
         return status.addError(
             localizedString("ErrorInNetworkConnectivity", "Error In Network Connectivity"));
@@ -59,12 +61,12 @@ void saveFile(const CommandContext& context, Ks::Status& status) {
     const bool isKnown =
         !saveAs && askForPlace(place, file, title, false) && checkIfFileIsPresent(place, file);
     if (!isKnown && !askForPlace(place, file, title, isInteractive()))
-        return;
+        return cancel();
     const IString usual = localizedString("UserSavedDescription", "User Saved");
     IString description;
     if (checkIfFileIsPresent(place, file) && isInteractive() &&
         !LabelDescriptionDialog::getDescriptionForLabel(description, usual, {}))
-        return;
+        return cancel();
 
     const auto request = std::make_shared<Ks::JSONNode>();
     (*request)["type"] = file.extension().string();

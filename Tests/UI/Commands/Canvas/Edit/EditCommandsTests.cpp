@@ -537,7 +537,7 @@ TEST_F(Editing, AnyEditsUndoneGiveTheSameFile) {
                 Tests::run(L"Commands.SetInput MoveZ " + std::to_wstring(i));
                 Tests::run(random() % 2 ? L"Commands.Start CommitCommand" : L"Commands.Start CancelCommand");
                 break;
-            case 8:
+            default:
                 design->document->clearChange();
                 saved = bytes();
                 break;

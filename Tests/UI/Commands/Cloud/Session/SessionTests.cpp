@@ -419,7 +419,7 @@ TEST_F(Session, UploadsAreAskedAboutAndArriveInTheEnd) {
     for (const wchar_t* stay : {L"", L"No"}) {
         if (*stay)
             answer(stay);
-        Tests::run(L"KuCommands.LoquoLogoutCmd");
+        EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(L"KuCommands.LoquoLogoutCmd").code, 1);
         finishTasks();
         EXPECT_TRUE(isSignedIn()) << Ks::ToHString(stay);
     }
@@ -436,8 +436,9 @@ TEST_F(Session, UploadsAreAskedAboutAndArriveInTheEnd) {
 /// Closing the program and signing out ask the same questions about changed designs.
 TEST_F(Session, GoingKeepsOrEndsExactlyWhatTheUserSays) {
     const auto signOut = [] {
-        Tests::run(L"KuCommands.LoquoLogoutCmd");
+        const auto result = Ks::TextCommandMgr::get()->executeCommand(L"KuCommands.LoquoLogoutCmd");
         finishTasks();
+        EXPECT_EQ(result.code, isSignedIn() ? 1 : 0) << "a script must know whether the user has stayed";
         return !isSignedIn();
     };
     const auto leave = [] { return !Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication(); };

@@ -50,7 +50,6 @@ TEST_F(HubStatusTest, EachAnswerOfTheServiceHasItsStatus) {
 }
 
 TEST_F(HubStatusTest, ThePersonalHubGoesBeforeTheFirstActiveTeam) {
-    Ks::IString self;
     const std::string team = R"({"hubId":"t","edition":"business","status":"Active","creationTime":"300"})";
     const std::string idle = R"({"hubId":"i","edition":"business","status":"active","creationTime":"soon"})";
     const std::string personal =

@@ -332,7 +332,7 @@ TEST_F(Opening, TheDesignOfAComponentOpensInItsNewestState) {
 }
 
 TEST_F(Opening, AnOutdatedComponentWithChangesOpensAsItIs) {
-    const HString lever = ToHString(design("Lever")->lineageId());
+    design("Lever");
     const HString frame = ToHString(design("Frame", {shown()})->lineageId());
     closeAll();
     Comp::ComponentInstance* const component = root(open(frame))->instances().at(0);
