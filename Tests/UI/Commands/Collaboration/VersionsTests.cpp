@@ -851,6 +851,19 @@ TEST_F(Versions, AnAssemblyKeepsTheOlderComponentWhenItsNewestVersionCannotBeRea
     EXPECT_EQ(documents->documents(), 0);
 }
 
+TEST_F(Versions, AComponentWhoseNewestVersionCannotBeReadCanShowTheVersionBeforeIt) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    addVersion(open(lineage));
+    closeAll();
+    CloudService::CloudFileStore::get()->removeFromCache(lineage);
+    FileUtil::writeFile(service.content(urn(6)), "damaged");
+    const Document* const assembly = open(frame);
+    ASSERT_EQ(insertedBodies(assembly), -1);
+    choose(5);
+    EXPECT_EQ(insertedBodies(assembly), 5);
+}
+
 TEST_F(Versions, TheUserHearsWhyAnInsertedDesignIsAnOlderVersion) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
