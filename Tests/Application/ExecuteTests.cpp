@@ -18,9 +18,17 @@ TEST(Execute, ends_well_when_only_lines_failed_that_may) {
 }
 
 TEST(Execute, takes_a_text_of_several_lines_as_it_was_recorded) {
-    const auto outcome = Tests::execute({"-TextCommands.List \"two", "lines\"", "TextCommands.List Store"});
+    const auto outcome =
+        Tests::execute({"-TextCommands.List \"two  ", "  lines\"", "TextCommands.List Store"});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
-    EXPECT_THAT(outcome.output, HasSubstr("There is no area \"two\nlines\"."));
+    EXPECT_THAT(outcome.output, HasSubstr("There is no area \"two  \n  lines\"."));
+    EXPECT_THAT(outcome.output, HasSubstr("Store.Tree"));
+}
+
+TEST(Execute, goes_on_after_a_line_without_its_closing_quote) {
+    const auto outcome = Tests::execute({"-TextCommands.List 5\" tall", "TextCommands.List Store"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_THAT(outcome.output, HasSubstr("The closing quote is missing."));
     EXPECT_THAT(outcome.output, HasSubstr("Store.Tree"));
 }
 

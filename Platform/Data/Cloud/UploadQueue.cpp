@@ -532,7 +532,7 @@ void UploadQueue::run(bool imports) {
             --busy_;
             changed_.notify_all();
         });
-        // Most imports end before anybody could see that they have begun, see `import`.
+        // `import` announces only imports that take longer. Most end before anybody could see the news.
         if (!imports)
             note(*entry->job, [](const JSONRef& job) {
                 job["status"] = "uploading";
