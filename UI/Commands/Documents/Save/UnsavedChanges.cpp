@@ -137,13 +137,19 @@ using Documents = std::vector<Ks::Document*>;
 
 /// Lists all designs that would lose changes, and those that can't be saved in any case.
 Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocuments& unsavable) {
-    Ks::IString shown = localizedString("UnsavedEdits",
-                                        "If you don't save, your unsaved changes to these designs will "
-                                        "be discarded:");
-    for (const Ks::Document* document : savable)
-        shown += L"<br />• <b>" + shownName(document) + L"</b>";
-    if (!unsavable.empty())
-        shown += L"<br />" + localizedString("UnsavableEdits", "Changes to these can't be saved:");
+    Ks::IString shown;
+    if (savable.empty()) {
+        shown = localizedString("OnlyUnsavableEdits",
+                                "Your changes to these designs can't be saved, and will be discarded:");
+    } else {
+        shown = localizedString("UnsavedEdits",
+                                "If you don't save, your unsaved changes to these designs will "
+                                "be discarded:");
+        for (const Ks::Document* document : savable)
+            shown += L"<br />• <b>" + shownName(document) + L"</b>";
+        if (!unsavable.empty())
+            shown += L"<br />" + localizedString("UnsavableEdits", "Changes to these can't be saved:");
+    }
     for (const auto& [document, reason] : unsavable)
         shown += L"<br />• <b>" + shownName(document) + L"</b>";
     return shown;
