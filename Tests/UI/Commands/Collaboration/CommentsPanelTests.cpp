@@ -317,7 +317,10 @@ TEST_F(CommentsPanel, ThePinLeavesWhatIsSelectedMeanwhile) {
     const ObjectPath body = component.child(Comp::rootComponentOf(bracket->activeAsset())->bodies().at(0));
     say("Comments.postText", R"({"comment": "Too thin", "externalEntityId": ")" + body.toString() + R"("})");
     const HString frame = ToHString(assembly->lineageId());
-    waitUntil([&] { return !service.comments(frame).empty(); });
+    waitUntil([&] {
+        const auto posted = service.comments(frame);
+        return !posted.empty() && Comments::CacheManager::get()->getCache(posted.at(0).id);
+    });
     run("Commands.Start ViewCommentCmd id string::" + service.comments(frame).at(0).id);
     waitUntil([] { return isRunning(L"ViewCommentCmd"); });
     SelectionSet& selected = *SelectionMgr::activeSessionSelectionSet();
