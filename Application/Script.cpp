@@ -116,6 +116,8 @@ void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
 void Script::waitForUploads() {
     const auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::waitUnlessClosing([store] { return !store->isUploading(); }, 60000);
+    // The pictures of imported designs are drawn after these have arrived.
+    Ks::Application::get()->runPending();
     // Failed imports leave the queue, and so do those that could read only a part of their file.
     for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
         const Ks::JSONNode json;

@@ -532,8 +532,9 @@ void UploadQueue::run(bool imports) {
             --busy_;
             changed_.notify_all();
         });
-        // `import` announces only imports that take longer. Most end before anybody could see the news.
-        if (!imports)
+        // `import` announces only imports that take longer, since most end before anybody could see the news.
+        // One that had to wait for a colleague no longer does.
+        if (!imports || entry->job->description().exists("waitReason"))
             note(*entry->job, [](const JSONRef& job) {
                 job["status"] = "uploading";
                 if (job.exists("reservedState"))

@@ -537,6 +537,27 @@ TEST_F(CloudFiles, ADownloadLeavesWhatWasSavedMeanwhile) {
     EXPECT_EQ(store->fileByPath(path)->versionNumber, 3);
 }
 
+TEST_F(CloudFiles, AnImportThatHadToWaitForAColleagueIsShownAsRunningAfterTheRelease) {
+    const auto file = Tests::newFolder() / "Plan.pdf";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan").isOk());
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["parentFolder"] = folder;
+    (*request)["type"] = Ks::CloudService::ImportType::part;
+    Ks::Status status;
+    ASSERT_TRUE(store->importDocument(file, request, status)) << Ks::ToHString(status.toString());
+    waitForUploads();
+    (*request)["CyclonItemId"] = service.itemByName(folder, "Plan", "pdf")->id;
+    Tests::run(L"Store.Colleague reserve Plan");
+    ASSERT_TRUE(store->importDocument(file, request, status));
+    const auto job = Ks::JobManager::Manager::get()->jobs().back();
+    Tests::waitUntil([&] { return job->description()["reservedState"].asInt() == 1; });
+    ASSERT_TRUE(service.answers("slow", 500, "upload").isOk());
+    Tests::run(L"Store.Colleague release Plan");
+    Tests::waitUntil([&] { return job->description()["reservedState"].asInt() != 1; });
+    EXPECT_EQ(job->status(), "uploading");
+    waitForUploads();
+}
+
 TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     const auto file = Tests::newFolder() / "Plan.pdf";
     ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan A").isOk());

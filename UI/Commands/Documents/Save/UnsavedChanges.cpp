@@ -58,6 +58,10 @@ bool queryLabelBeforeClosingSave(Ks::Document* document) {
 
 /// Saves a design that already has a file, while it is being closed.
 OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) {
+    // The user has been told which changes can't be saved. Without others, the new version would be like the
+    // last.
+    if (!CyclonSaveCmdDef::hasChanges(document))
+        return OpCode::done;
     if (!checkIfProperLocationSetForCIP(document, document->projectId()))
         return OpCode::keepOpen;
     if (document->description().empty())
