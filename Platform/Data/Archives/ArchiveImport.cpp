@@ -44,7 +44,8 @@ Status lacks(const std::set<IString>& designs) {
         toQString(names).replace('<', u'‹').toStdWString());
 }
 
-/// Never writes more than the size that the archive names for the part.
+/// Never writes more than the size that the archive names for the part, since `room` was checked with that
+/// size.
 Status extract(const ZipPart& part, const fs::path& target) {
     std::ofstream stream(target, std::ios::binary);
     const bool read = part.readInPieces([&](const ZipPart::Take& take) {
@@ -99,8 +100,8 @@ bool isDrawing(const V3zNode& node) {
     return node.contentType == "v2d";
 }
 
-/// Whether the import changes a link. Derived geometry of other kinds can't be updated, so its link stays as
-/// it is.
+/// Whether the import makes a link lead to the imported design. Some derived geometry can't be updated from
+/// its source, so its link stays as it is.
 bool isRepaired(const V3zNode& host, const V3zNode::Relationship& relationship) {
     return isDrawing(host) || relationship.type.empty() || relationship.type == "XREF" ||
            (relationship.type == "DERIVED" && relationship.workflow == V3z::PushPullDerive);
@@ -144,7 +145,8 @@ void ArchiveImport::makeFolder(const Path& source) {
 }
 
 Status ArchiveImport::unpack(const Path& archive) {
-    // No real design is compressed by this factor.
+    // An archive that grows more than this is refused, since it was made to fill the disk: no real design is
+    // compressed by such a factor.
     constexpr std::uint64_t largestFactor = 100, alwaysAllowed = 256 << 20;
     std::error_code error;
     const std::uint64_t size = fs::file_size(archive, error);
@@ -319,7 +321,8 @@ void ArchiveImport::repairLinks(const V3zNode& host, bool asFiles, FileOnDiskBat
     for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(host.localPath))) {
         const auto related = byRole.find(ToHString(link->name()));
         const V3zNode* target = related != byRole.end() ? related->second : nullptr;
-        // An indirect link has no relationship, but the archive may contain its version.
+        // The archive's description doesn't list indirect links. If the archive contains the version that
+        // such a link names, the link is changed too.
         if (related == byRole.end() && link->linkType() != LinkInfo::reference) {
             const auto found = std::ranges::find(map_.nodes, ToHString(link->versionUrn()),
                                                  [](const auto& entry) { return entry.second.about; });

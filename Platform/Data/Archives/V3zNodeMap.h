@@ -81,8 +81,9 @@ struct V3zNodeMap {
 };
 
 namespace V3zNodeSorter {
-/// What the root needs, each design once: those that are referred to first, older versions before newer ones,
-/// the root last. A circle of references ends where it meets itself.
+/// Returns the ids of the designs that the root needs, each once. A design comes after those that it refers
+/// to and after its own older versions, so the root is the last one. If designs refer to each other in a
+/// circle, one of these references is ignored.
 std::deque<int> sort(const V3zNodeMap& map);
 }  // namespace V3zNodeSorter
 

@@ -8,8 +8,8 @@
 
 namespace Ks {
 
-/// Files are about to be copied, moved or deleted, or this has ended. Also fired with the path of a local
-/// file that some module should open.
+/// Files are about to be copied, moved or deleted, or such an operation has ended. Also fired with the path
+/// of a local file that some module should open.
 class AddInFileEvent : public Event {
 public:
     explicit AddInFileEvent(HString sourceFolderURN = {}, std::vector<HString> fileNames = {}, int error = 0)

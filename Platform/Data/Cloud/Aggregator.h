@@ -35,8 +35,9 @@ public:
 #pragma clang diagnostic push
 #pragma clang diagnostic ignored "-Wunused-parameter"
 
-/// What the cloud browser asks of the user interface. Calls come on the user-interface thread, may show a
-/// modal dialog, and answer when the user has decided. Here, without a user interface, everything is refused.
+/// What the cloud browser asks of the user interface. The functions are called on the user-interface thread,
+/// may show a modal dialog, and return when the user has decided. This base class is used when there is no
+/// user interface, so it refuses.
 class AggregatorUIHelperInterface {
 public:
     using Files = std::vector<std::shared_ptr<File>>;
@@ -178,8 +179,9 @@ private:
 /// changes.
 ///
 /// A ticket is a request by name with JSON arguments. Its callback runs on the user-interface thread, once or
-/// several times. Its parameters are the ticket name, the data, whether the answer is complete, a flag that
-/// is passed on, and whether the request has failed; then the data are {"error_reason": …}.
+/// several times. Its parameters are the ticket name, the data, whether the answer is complete, the flag
+/// `partial` of `AggregatorEventPackage`, and whether the request has failed. After a failure, the data are
+/// {"error_reason": …}.
 class Aggregator {
 public:
     static Aggregator* get();

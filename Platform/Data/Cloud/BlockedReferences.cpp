@@ -117,7 +117,8 @@ Status BlockedReferences::join(const HString& fileId) {
     return status;
 }
 
-/// The administrators of a project, or else those of its team. The owner may have left it.
+/// Returns the people whom the user can ask for access to a project: its other administrators or, if it has
+/// none, those of its team.
 static std::vector<Store::User> administratorsOf(const Store::Project& project) {
     const auto& service = *LocalService::get();
     std::vector<Store::User> found;

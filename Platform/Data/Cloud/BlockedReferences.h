@@ -14,16 +14,16 @@ namespace Ks::CloudBrowser {
 using RelationshipsAnswer = std::function<void(bool referenced, int used, int users, const HString& reply)>;
 void hasRelationships(const HString& itemsJson, const RelationshipsAnswer& answer);
 
-/// A message to those who can let the user into some projects.
+/// For a user who has no access to some projects: whom he can ask for it.
 struct AccessRequest {
-    /// A mail address with subject; empty when there is nobody to ask.
+    /// A "mailto:" link to the administrators, with a subject; empty when there are none.
     IString mail;
-    /// Their names and addresses.
+    /// The names and addresses of these administrators.
     IString people;
 };
 
-/// Why the signed-in user can't reach everything that a design refers to. What lies in the trash blocks
-/// nothing: the design is shown without it.
+/// Why the signed-in user can't reach everything that a design refers to. Designs in the trash don't count,
+/// since the design is shown without them.
 struct BlockedReferences {
     std::vector<IString> inaccessibleProjects;
     std::vector<IString> archivedProjects;

@@ -504,7 +504,7 @@ bool Browser::setFileStatus(std::string_view id, int status) {
 void Browser::addRecentItemToTop(const HString& id) {
     const HString lineage = lineageOf(bare(id));
     const auto item = service().item(lineage);
-    // A configuration is listed as its configured design.
+    // The list of recent files shows a configured design in place of its configurations.
     const HString design = item ? Store::configuredDesignOf(item->folderId) : HString();
     service().addRecent(design.empty() ? lineage : design);
 }

@@ -48,9 +48,10 @@ public:
     virtual std::shared_ptr<Tenant> getPersonalHub();
     virtual std::shared_ptr<Tenant> getFallbackTenant();
     bool isHubInCurrentConfig(std::string_view url) { return getTenantByHubUrl(url) != nullptr; }
-    /// The hub document and its HTTP code. It may wait; 0 when nobody answered.
+    /// Asks the service for the user's hubs and waits for the answer. Returns a JSON document and the HTTP
+    /// code, which is 28 after a timeout.
     virtual std::pair<HString, int> getLatestTenants();
-    /// The hub document as it was last fetched.
+    /// Returns the last document that `getLatestTenants` has received, without waiting.
     virtual HString hubsDataJson() const;
     virtual void createHub(bool personal, const HString& name, const Completion<Tenant>& completion);
     HString startDateEstimate() const;

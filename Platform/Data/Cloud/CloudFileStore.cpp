@@ -124,8 +124,9 @@ void CloudFileStore::Data::serviceChanged(LocalServiceEvent& event) {
     }
 }
 
-/// Updates the record of a cached file after its item was renamed, moved or transferred to another hub.
-/// Saving uses the record. An item also changes its project when its folder is moved.
+/// Updates the record of a cached file after its item was renamed, moved or transferred to another hub. The
+/// next save goes to the folder that the record names. An item also changes its project when its folder is
+/// moved.
 void CloudFileStore::Data::follow(const CloudFile& cached, const Store::Item& item) {
     const auto project = LocalService::get()->project(item.projectId);
     if (cached.name != ToIString(item.name) || cached.parentFolderUrn != item.folderId ||
@@ -160,7 +161,7 @@ bool CloudFileStore::isOffline() const {
 bool CloudFileStore::authenticate() {
     const Status opened = data_->open();
     const IString reason = opened.isError() ? opened.toString() : IString();
-    // During the start nobody shows messages yet.
+    // The message is fired by a task, since nothing can show it yet while the program starts.
     if (std::exchange(data_->toldReason, reason) != reason && !reason.empty())
         Application::get()->tasks()->add(
             [reason] {
@@ -262,7 +263,7 @@ Status CloudFileStore::removeFromCache(std::string_view lineageUrn) {
         return StatusCode::makeError(
             text("CachedFileInUse", "The design is being opened or uploaded. Try again later."), "IN_USE");
     for (const CloudFile& file : files(HString(lineageUrn))) {
-        // A saved file that has never arrived exists only here, so it stays.
+        // A new design that was never uploaded exists only here, so it stays.
         std::error_code error;
         if (!file.isReady() && fs::exists(file.localPath, error))
             continue;
@@ -345,7 +346,8 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
         status += closed;
         return {};
     }
-    // A design that is converted to a configured one hands its name on.
+    // A configured design that is converted from a standard design takes over its name, so that name may
+    // exist.
     if (!arguments.exists("converts") && isNameTaken(folder->id, file.name, file.extension)) {
         status.addError(
             text("NameTaken", "There is already a design with this name in the folder. Choose another name."),
@@ -497,7 +499,7 @@ CloudFileStore::FilesOpening::~FilesOpening() {
     --CloudFileStore::get()->data_->filesOpening;
 }
 
-/// Exists from the beginning, since it opens the cache when a user signs in.
+/// Created when the program starts, since it opens the cache when a user signs in.
 [[maybe_unused]] static const auto* const store = CloudFileStore::get();
 
 }  // namespace CloudService

@@ -46,7 +46,7 @@ public:
 
     static CloudFileStore* get();
 
-    // The session. Both queries are cheap; commands ask them all the time.
+    // The session. Both queries are fast, so they can be called often.
     bool isSignedIn() const;
     bool isOffline() const;
     /// Opens the cache and the upload queue of the signed-in user, and continues waiting uploads.
@@ -92,7 +92,7 @@ public:
     /// version.
     Status queueUpload(const Path& file, const IString& versionDescription = {}, RequestInfo info = {},
                        const JSONNode& more = JSONNode());
-    /// Brings a file from elsewhere into a project: {"projectId", "parentFolder", "CyclonItemId",
+    /// Imports a file into a project. The request is {"projectId", "parentFolder", "CyclonItemId",
     /// "CyclonItemName", "versionNotes", …}. Adds "itemName", "itemFileName" and "uploadFile" to the request,
     /// and returns when the file is queued.
     bool importDocument(const Path& file, std::shared_ptr<JSONNode> request, Status& status,

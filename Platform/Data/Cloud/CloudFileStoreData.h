@@ -32,7 +32,8 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     Status fetchReferences(const HString& versionUrn);
 
     FileCache cache;
-    /// Why the cache is closed, as the user has been told since the sign-in.
+    /// Why the cache couldn't be opened. Kept until the user signs out, so that he isn't told the same reason
+    /// twice.
     IString toldReason;
     UploadQueue queue{cache};
     /// Locked while a newer version replaces a cached file, until the record is updated too.

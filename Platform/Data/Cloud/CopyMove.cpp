@@ -177,7 +177,8 @@ private:
         HString versionUrn, contentUrn;
     };
 
-    /// The service would choose the same names, but assemblies need them before their components are stored.
+    /// Chooses free names for the copies. The service would do the same when it stores them, but the copied
+    /// assemblies contain the names of their components, so these are needed earlier.
     void chooseNames() {
         std::map<std::size_t, std::set<std::pair<HString, HString>>> taken;
         for (const Item& item : service().items(folders_[destination].id))
@@ -191,8 +192,9 @@ private:
         }
     }
 
-    /// Returns the copy that replaces a referenced item, or null. Derived geometry and versions that the user
-    /// has chosen still refer to the original, unless exactly that version is copied.
+    /// Returns the copy that replaces a referenced item, or null. With `isFixed`, the link belongs to derived
+    /// geometry or to a version that the user has chosen. Such a link still leads to the original, unless
+    /// exactly that version is copied.
     const Successor* successor(const HString& itemId, int version, bool isFixed) const {
         const auto found = successors_.find(itemId);
         const bool follows =

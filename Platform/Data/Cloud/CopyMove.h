@@ -7,8 +7,9 @@
 /// Copying and moving start with `Browser::doCopyMove`.
 namespace Ks {
 
-/// Stops offering copies with drawings and components after several have found the service away. A restart
-/// offers them again, and so does a copy that succeeds.
+/// Remembers whether the service answers requests for copies with drawings or components. After three
+/// failures in a row, dialogs no longer offer such copies until the program is restarted or the service has
+/// answered again.
 class CopyJobsOutageDetector {
 public:
     static CopyJobsOutageDetector* get();

@@ -7,7 +7,7 @@ namespace Ks {
 
 namespace {
 
-/// Fires the event as soon as a file is uploaded, since the service doesn't process it any further.
+/// Fires `DataReadyEvent` as soon as a file is uploaded, since the service doesn't process it any further.
 class UploadWatcher : public CloudFileStoreEventSite {
 public:
     UploadWatcher() { CloudFileStoreEventSource::get()->subscribe(this); }

@@ -371,8 +371,9 @@ DesignState DesignStates::of(const Document& open) {
 DesignState DesignStates::of(const LinkInfo& link) {
     if (const Document* const component = link.keepsGeometry() ? nullptr : link.toDocument()) {
         DesignState state = of(*component);
-        // The user has chosen that version, or has opened an earlier version of the assembly, which shows its
-        // components as they were then.
+        // The component isn't outdated if it is meant to be an earlier version: the user has chosen that
+        // version, or has opened an earlier version of the assembly, which shows its components as they were
+        // then.
         if (state.has(DesignState::newerVersion) &&
             (EarlierVersions::isPinned(link) ||
              EarlierVersions::isBesideWorkingCopy(toPath(component->path()))))

@@ -94,7 +94,7 @@ public:
     DesignState of(const LinkInfo& link);
     /// The state of the design that an instance shows, if it has a design of its own.
     DesignState of(const Comp::ComponentInstance& instance);
-    /// The same, but waits for the service. For callers that are about to refuse an action.
+    /// Like `of`, but waits for the service. For callers that are about to refuse an action.
     DesignState ask(const HString& lineageUrn);
     /// Returns the conditions that apply to all designs in a folder.
     static DesignState ofPlace(const HString& projectId, const HString& folderId);

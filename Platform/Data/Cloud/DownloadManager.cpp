@@ -92,7 +92,7 @@ void DownloadManager::cache(const HString& urn) {
     const JSONNode all(requests()());
     all.push_back(urn);
     requests()(all.stringify());
-    // An earlier request may have been paused before any of its files was in the queue.
+    // After a pause, the queue may lack files of the earlier requests, so all requests are started again.
     if (paused_)
         sendResumeEvent();
     else
@@ -126,7 +126,8 @@ void DownloadManager::downloadNext() {
     if (queue_.empty()) {
         if (preparing_ == 0 && std::exchange(hasWork_, false)) {
             requests().reset();
-            // Files that were already cached, or no longer exist, were not reported separately.
+            // An event without downloads says that all have ended. It also stands for files that were already
+            // cached or no longer exist, since these have no events of their own.
             DownloadEventSource::get()->fireDownloadEvent(DownloadEvent(DownloadEvent::resumed));
         }
         return;

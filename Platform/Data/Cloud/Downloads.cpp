@@ -27,7 +27,8 @@ namespace CloudService {
 
 namespace {
 
-/// In milliseconds. No download of a single design takes that long, and the user can cancel it at any time.
+/// How many milliseconds a caller waits for a download. No download of a single design takes that long, and
+/// the user can cancel it at any time.
 constexpr int patience = 10 * 60 * 1000;
 
 Status interrupted() {
@@ -119,8 +120,8 @@ Status ask() {
     return answer.isError() ? refusal(answer) : answer;
 }
 
-/// Says why nobody, or only this user, can't open the designs of a folder. The service is asked, since the
-/// known state of a design may be older.
+/// Returns an error with the reason why the user can't open the designs of an item's folder. The reason comes
+/// from the service, since the cached state of the design may be outdated.
 Status closedPlace(const Store::Item& item) {
     return StatusCode::makeError(DesignStates::ofPlace(item.projectId, item.folderId).reason(),
                                  "NO_PERMISSION");
@@ -191,8 +192,8 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
     const auto isUnwanted = [&] { return ends() != start || progress.isCancelled(); };
     const bool ended = waitUnlessClosing([&] { return shared->done || isUnwanted(); }, patience);
     shared->wanted = ended && !isUnwanted();
-    // The window may already have been waiting for another download when this one began. That one isn't
-    // cancelled.
+    // The window may already have been waiting for another download when this one began. If this one was
+    // cancelled, the other one must continue.
     if (isForWindow)
         cancellations = cancelledBefore;
     return shared->wanted ? shared->status : interrupted();
@@ -205,7 +206,8 @@ bool CloudFileStore::Data::isAsRecorded(const CloudFile& cached) {
         return true;
     const auto version = LocalService::get()->version(cached.versionUrn);
     HString content;
-    // A save that never arrived was written later than the version that it is based on.
+    // A file that was written after this version was created contains the version or a newer save. An older
+    // file may contain another version, so its hash is compared.
     const bool isKnown =
         version && (knownVersion(version->id, cached.localPath) == version->id ||
                     (Store::hashFile(cached.localPath, content).isOk() && content == version->content));
@@ -269,7 +271,7 @@ Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
         status = interrupted();
     if (status.isOk() && isReplaced)
         status = cache.announce(file);
-    // Nothing may come between this look and the change.
+    // The user may save at any moment, so the file is replaced immediately after this check.
     const bool leavesSaved = status.isOk() && isOvertaken();
     if (status.isOk() && !leavesSaved && ::rename(beside.c_str(), file.localPath.c_str()) != 0)
         status = FileUtil::failure(file.localPath, errno);

@@ -207,8 +207,8 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
     if (!file || !Store::isVersionId(open) || file->versionNumber <= Store::numberOfVersion(open))
         return file;
     const LocalService& service = *LocalService::get();
-    // After an upload, the record gets the new version before the document does. Only a version of another
-    // user differs from the document.
+    // The record names a newer version than the document. After the user's own upload, the document already
+    // shows that version, and gets its number a moment later. A version of another user isn't shown yet.
     if (const auto newer = service.version(file->versionUrn);
         newer && newer->createdBy != service.currentUserId()) {
         file->versionUrn = open;
@@ -268,7 +268,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
         return save();
     status += checkCanBecomeLatest(document);
     const CloudFile working = workingCopyOf(*earlier);
-    // The record needs a file.
+    // `update` stores a record only if its file exists.
     if (status.isOk() && !(hasFile(working) && CloudFileStore::get()->isCloudFile(working.localPath))) {
         status += CloudService::copyFile(earlier->localPath, working.localPath);
         if (status.isOk())
@@ -289,7 +289,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     document.path(ToIString(working.localPath));
     document.setDocumentNameSilently(working.name);
     const auto then = followComponents(document, status);
-    // The user may have changed that document while the components were downloaded.
+    // The user may have changed the former working copy while the components were downloaded.
     if (replaced && replaced.get() != &document && replaced->isOpen() &&
         Utility::wouldLoseChanges(replaced.get()))
         status += latestHasChanges();

@@ -33,8 +33,8 @@ public:
     std::optional<int> newestVersion(const HString& lineageUrn) const;
     /// Stores the record of a file.
     Status save(const CloudFile& file);
-    /// Comes before a file is replaced and its new record saved. When the program ends between the two, the
-    /// next `open` finds out which version is there.
+    /// Has to be called before a file is replaced, with the record that is saved afterwards. If the program
+    /// is killed in between, the next `open` compares the file with both records and keeps the right one.
     Status announce(const CloudFile& file);
     /// Changes the record of a file, if there is one.
     void change(const Path& file, const std::function<void(CloudFile&)>& change);
@@ -71,8 +71,9 @@ private:
     Entries entries_;
 };
 
-/// Creates a file with the same content, as a hard link if possible, otherwise as a flushed copy. Then the
-/// caller has to pass one of the two paths to `SharedFiles::separate`: the one that nobody else replaces.
+/// Creates a file with the same content, as a hard link if possible, otherwise as a flushed copy. If both
+/// files remain, the caller has to pass one of the paths to `SharedFiles::separate`, which soon gives that
+/// file its own blocks on the disk. Nobody may replace that file meanwhile.
 Status shareFile(const std::filesystem::path& from, const std::filesystem::path& to);
 /// Creates a real copy, for files that other programs may change.
 Status copyFile(const std::filesystem::path& from, const std::filesystem::path& to);

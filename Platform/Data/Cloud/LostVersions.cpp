@@ -26,8 +26,8 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// Whether the service no longer has the cached version. A single deleted version of an existing item isn't
-/// lost.
+/// Whether the service has lost the cached version, because an older backup was restored. If the item still
+/// has later versions, this one was deleted and isn't lost.
 bool isLost(const CloudFile& cached) {
     if (!cached.isReady())
         return false;
@@ -125,7 +125,7 @@ void tell(const std::set<IString>& names) {
         "Lost versions");
 }
 
-/// Removes the notice when there are no such recovery copies any more. They may also have been opened.
+/// Removes the notice about lost versions when none of their recovery copies is left.
 void withdrawNotice() {
     if (std::ranges::none_of(AutoSaveController::get()->getAllRecoverFiles(),
                              &AutoSavedFileInfo::isLostVersion))

@@ -4,9 +4,9 @@
 
 namespace Ks::CloudBrowser {
 
-/// Returns the project that gets new files if nobody names a place: the one that was used last. If that one
-/// is gone, or closed to the user, a person is offered another one, but a script gets an empty id and has to
-/// choose. Nobody would look for its files elsewhere.
+/// Returns the project for new files when neither the user nor a script has named one: the one that was used
+/// last. If that one is deleted or closed to the user, he is offered another one. A script gets an empty id
+/// instead and has to name a project, so that its files don't end up where nobody looks for them.
 HString projectForNewFiles();
 
 }  // namespace Ks::CloudBrowser

@@ -144,7 +144,8 @@ Status QueuedFiles::keep(QueueItem& item, const fs::path& queue) {
     const HString extension = item.extension.empty() ? "" : "." + item.extension;
     item.uploadPath = fresh / ("content" + extension);
     const bool imports = isImport(item);
-    // An import must never be confused with a cached design that has the path of the user's file.
+    // The user may import a file that is itself in the cache. So the import gets a path of its own, and isn't
+    // mistaken for a save of that cached design.
     if (imports)
         item.localPath = folder / item.uploadPath.filename();
     Status status = imports ? keepImport(item) : keepSaved(item);

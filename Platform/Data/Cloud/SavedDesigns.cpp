@@ -213,7 +213,7 @@ private:
         if (const auto cached = CloudFileStore::get()->fileByPath(file))
             endConversion(*cached);
         unsentSaves().try_emplace(file, Unsent::interrupted);
-        // An import is cancelled too, and its file belongs to the user.
+        // The event is also fired for a cancelled import. Its file belongs to the user, so it gets no mark.
         if (CloudFileStore::get()->isCloudFile(file))
             std::ofstream(unsentMark(file));
     }

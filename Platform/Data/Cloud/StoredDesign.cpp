@@ -60,7 +60,8 @@ Status StoredDesign::load(const HString& urn) {
     isForeign_ = !CloudFileUtility::isNativeFile(found->first.mimeType);
     document_ = isForeign_ ? translate(found->first, version_, status)
                            : loadComponent(version_, EarlierVersions::momentOf(version_), status);
-    // Designs that are small by themselves may multiply each other.
+    // Each component was checked when it was loaded, but an assembly can use the same component many times,
+    // so the whole can still be too large.
     if (document_ && !isForeign_)
         status += DesignLimits::check(*document_->activeAsset(), name_);
     return status;

@@ -330,7 +330,8 @@ struct ItemsToDelete {
     std::optional<FileOperation> deletion;
 };
 
-/// Returns false if the user has cancelled, since asking the service for the references can take long.
+/// Finds the items of a request, and how many of them other designs refer to. This can take long, so the user
+/// can cancel it; then it returns false.
 bool lookUp(const JSONRef& args, ItemsToDelete& items) {
     const IString title =
         StringTable::getLocalizedString("KsData", "CheckingReferences", "Checking the referenced designs");
@@ -360,7 +361,7 @@ Status checkDeletion(const ItemsToDelete& items, bool isConfirmed) {
                                             "Nothing was deleted: an item has not been uploaded yet, or no "
                                             "longer exists."),
             "NOT_FOUND");
-    // The uploaded version would restore the design.
+    // A version that arrives after the deletion would restore the design.
     const auto isUploading = [](const HString& id) {
         return CloudService::CloudFileStore::get()->isLineageUploading(id);
     };

@@ -9,7 +9,8 @@ void registerStoreTickets(Aggregator& aggregator);
 /// Adds the workflow "cacheItems", which makes files, folders and projects available offline.
 void registerOfflineItems(Aggregator& aggregator);
 
-/// Returns the sample projects of the hub, or those in another top folder if the options name one.
+/// Returns the sample projects. If the options name a hub and a root folder, returns the project with that
+/// folder instead.
 std::vector<Store::Project> samples();
 
 /// Returns the id in a request. Pages use several names for it.

@@ -19,9 +19,9 @@ namespace Ks::CloudService {
 
 namespace {
 
-/// Whether the saves of this design are stored in another one, because it has become a configuration. They
-/// are not if they were cancelled. If the user has converted the design himself, the configured design
-/// contains his saves.
+/// A design that has become a configuration can't be saved any more. Returns whether the user's last saves of
+/// it are stored elsewhere: in the configured design if he has converted it himself, otherwise in the
+/// separate copy that their upload has created. If that upload was cancelled, there is no copy.
 bool livesOnElsewhere(const Store::Item& item) {
     if (!Store::isConfigurationFolder(item.folderId))
         return false;
@@ -68,7 +68,8 @@ void giveUpUnsentSave(const fs::path& file) {
 }
 
 void giveUpWhenClosed(Document& document) {
-    // The question about a recovered design is only about its recovery copy. A replay doesn't ask anybody.
+    // Whether the user was asked if he wants to save the design. For a recovered design he was only asked
+    // about its recovery copy, and a replay asks nobody.
     const bool isDecided = !document.isRecoveredFile() && !TranscriptMgr::get()->replaying();
     std::vector<Document*> closed = Utility::getTopologicallySortedChildren(&document);
     std::erase_if(closed, [](const Document* component) { return !component->openedForReference(); });

@@ -137,7 +137,7 @@ bool passesColleague(const Store::Version& created, int baseVersion) {
            before->createdBy != created.createdBy;
 }
 
-/// Describes the version that an upload adds to the service. Its name is missing.
+/// Describes the version that an upload adds to the service, without its name.
 Store::NewVersion versionOf(const QueueItem& item) {
     const JSONNode& arguments = item.arguments;
     Store::NewVersion version;
@@ -190,7 +190,8 @@ void UploadQueue::open(const Path& folder, const HString& userId) {
         folder_ = folder;
         userId_ = userId;
         paused_ = false;
-        // The announcement for the former session may have been dropped.
+        // If an announcement of the former session was dropped, this is still true and would prevent all
+        // later ones.
         tellsProgress_ = false;
         reviewed_.clear();
         entries_.clear();
@@ -532,8 +533,9 @@ void UploadQueue::run(bool imports) {
             --busy_;
             changed_.notify_all();
         });
-        // `import` announces only imports that take longer, since most end before anybody could see the news.
-        // One that had to wait for a colleague no longer does.
+        // Imports are usually not shown as running here, since most end before anybody could see it; `import`
+        // does this for those that take longer. But if the list says that an import waits for a colleague,
+        // this has to change now.
         if (!imports || entry->job->description().exists("waitReason"))
             note(*entry->job, [](const JSONRef& job) {
                 job["status"] = "uploading";
@@ -684,7 +686,8 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
     versionUrn = created.id;
     if (arguments["recent"].asBool())
         service->addRecent(item.lineageUrn);
-    // When saving online, the user has already been asked about this.
+    // The upload has taken the design out of the trash. When saving online, the user was asked about this
+    // before.
     if (known && known->trashed && arguments["savedOffline"].asBool())
         UploadNews::broughtBack(item);
     // The user may already have been told about newer versions before the upload.
@@ -835,7 +838,8 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
 /// may be the only copy.
 void UploadQueue::settle(const Found& entry, bool asks) {
     QueueItem item;
-    // Taken from the last save, since that one has restarted the earlier uploads.
+    // Whether the design's last save was made offline. That save counts, since it has restarted the earlier
+    // uploads.
     bool savedOffline = false;
     {
         std::lock_guard lock(mutex_);

@@ -39,8 +39,9 @@ public:
     /// applies to files of other programs, which are converted again.
     bool isUpdatedAnyway() const;
 
-    /// Returns `pageSize` versions, beginning with the newest, each after its milestone; with
-    /// `milestonesOnly` that many milestones. From any thread.
+    /// Returns up to `pageSize` versions, beginning with the newest. A version with a name has two records:
+    /// one for the milestone, then one for the version. With `milestonesOnly` there are only milestones. From
+    /// any thread.
     Status getxRefDocVersionsData(bool milestonesOnly, int pageSize, int offset, Page& page) const;
     void changeToVersion(int versionNumber, Status& status) const;
 

@@ -59,7 +59,8 @@ public:
     const std::vector<std::unique_ptr<TreeNode>>& children() const { return children_; }
     /// The node below this one that has the URN.
     const TreeNode* hasDecedent(std::string_view urn) const;
-    /// A comment with its replies as "comment"; the list of comments for a design.
+    /// Returns the data of a comment, with the list of its replies as "comment". For a design, returns the
+    /// list of its comments.
     JSONNode toJson() const;
 
 private:

@@ -54,7 +54,7 @@ public:
     /// `metaData`, so that the caller can recognise the answer to his request.
     Future query(const HString& urn, const HString& withinUrn, Status& status, const HString& metaData = {},
                  const Filter& filter = {});
-    /// Reads new comments. There is an answer even if there are none.
+    /// Reads new comments. The caller also gets an answer if there are none.
     Future queryExternalChanges(const HString& documentUrn, const HString& requestToken, Status& status);
     Future post(const HString& documentUrn, const RequestData& request, const HString& requestToken,
                 Status& status) {

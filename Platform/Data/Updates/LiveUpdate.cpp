@@ -94,7 +94,8 @@ fs::path snoozeFile() {
     return PathInfo::userDataDirectoryLocal() / "update-delay.json";
 }
 
-/// The user's choice for this update; empty when he has chosen for another one.
+/// Returns whether and how long the user postpones this update; empty when his last choice was about another
+/// version.
 JSONNode snoozeState() {
     const JSONNode state = readJSONFile(snoozeFile());
     return state["version"].asIString() == LiveUpdateBase::get()->version() ? state : JSONNode();
@@ -265,8 +266,8 @@ void LiveUpdateBase::decide(const JSONNode& release, bool userAsked) {
     }
     if (queryGlobal())
         return events().fire(&Site::updateNotifyAdmin, LiveUpdateEvent(L": " + version()));
-    // After the restart the package is still not installed. Forcing another restart would keep the user from
-    // working.
+    // The package was downloaded earlier, but the user hasn't installed it yet. He gets only a notice, since
+    // the question about a major update would make him update or quit at each start.
     if (std::error_code ignored; fs::exists(packageFile(), ignored)) {
         if (isNews || userAsked)
             offerRestart(version());

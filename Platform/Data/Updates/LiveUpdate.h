@@ -39,7 +39,8 @@ public:
 
     /// Sets the notifier, which is used until `stop`.
     void start(IUpdateNotifier* notifier) { notifier_ = notifier; }
-    /// Ends the running work and waits for it. The notifier must not be waiting for the user then.
+    /// Ends the running work and waits for it. Must not be called while the notifier asks the user for a
+    /// login, since the work waits for his answer.
     void stop();
 
     /// Looks for an update, unless the service is busy. With `userAsked`, the user is also told when there is

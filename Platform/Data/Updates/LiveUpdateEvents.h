@@ -35,7 +35,7 @@ struct LiveUpdateHubCompatibilityEvent : Event {
 class LiveUpdateEventSite : public EventSite {
 public:
     virtual void minorUpdateRequested(LiveUpdateEvent&) {}
-    /// The service waits for `LiveUpdateBase::draconianDialogComplete`.
+    /// The user has to decide. His answer is passed to `LiveUpdateBase::draconianDialogComplete`.
     virtual void majorUpdateRequested(LiveUpdateEvent&) {}
     virtual void blockedByDraconian(LiveUpdateDraconianBlockEvent&) {}
     virtual void updateByHubCompatibility(LiveUpdateHubCompatibilityEvent&) {}
@@ -48,7 +48,8 @@ public:
     virtual void updateDownloadError(LiveUpdateEvent&) {}
     /// The package of an earlier update could not be removed.
     virtual void updateUninstallError(LiveUpdateEvent&) {}
-    /// The service asks for a check.
+    /// The program has to check for updates now, for example because the time is over for which the user has
+    /// postponed one.
     virtual void triggerUpdate(LiveUpdateEvent&) {}
     /// The user should see the update, and immediately if `info` is "1".
     virtual void showUpdate(LiveUpdateEvent&) {}
