@@ -37,7 +37,7 @@ public:
 
 /// What the cloud browser asks of the user interface. The functions are called on the user-interface thread,
 /// may show a modal dialog, and return when the user has decided. This base class is used when there is no
-/// user interface, so it refuses.
+/// user interface, so it refuses everything.
 class AggregatorUIHelperInterface {
 public:
     using Files = std::vector<std::shared_ptr<File>>;

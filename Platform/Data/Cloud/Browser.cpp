@@ -360,7 +360,7 @@ std::shared_ptr<User> Browser::getCurrentUserAsync(const Completion<User>& compl
 
 Status Browser::areProjectsAvailable() {
     const auto hub = currentTenant();
-    // The service may not have answered yet, so there may be projects.
+    // Until the service has answered, the list of projects is empty, but there may be some.
     const bool isUnknown = hub && !hub->isReadOnly() && isOnline() && !service().answersAtOnce("projects");
     if (isUnknown || (hub && !hub->groups().empty()))
         return {};

@@ -126,7 +126,7 @@ public:
     /// thread.
     void later(const HString& operation, std::function<Status()> work,
                std::function<void(const Status&)> done);
-    /// The same for changes. Offline they fail with the code "eOfflineState".
+    /// Like `later`, for requests that change something. Offline they fail with the code "eOfflineState".
     void laterOnline(const HString& operation, std::function<Status()> work,
                      std::function<void(const Status&)> done);
 

@@ -51,8 +51,8 @@ std::shared_ptr<Job> listAsJob(const Conversion& conversion) {
     description["name"] = conversion.name;
     description["steplocal"] = StringTable::getLocalizedString("KsData", "ConversionStep", "Converting");
     const auto job = std::make_shared<Job>(Job::fileImport, Store::newId(), description);
-    // Quitting and signing out end the conversion. The question before that lists only jobs with this
-    // function.
+    // Quitting and signing out end the conversion. The user is asked before, and the question lists only jobs
+    // with this function.
     job->onCancel = [] { return true; };
     JobManager::Manager::get()->add(job);
     return job;

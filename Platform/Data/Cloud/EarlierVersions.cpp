@@ -396,7 +396,7 @@ Document* openForReference(const HString& versionUrn, Status& status) {
     }
     auto* const documents = DocumentMgr::get();
     const auto then = documents->document(path) ? nullptr : componentsOfThen(versionUrn);
-    // The user may have started to change it meanwhile.
+    // The user may have started to change the outdated design meanwhile.
     if (!mayClose(stale.get(), status))
         return nullptr;
     const auto followers = stale ? linksTo(stale.get()) : std::vector<std::shared_ptr<LinkInfo>>();

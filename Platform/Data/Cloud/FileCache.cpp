@@ -98,7 +98,7 @@ CloudFile readRecord(const fs::path& folder) {
     return file;
 }
 
-/// A file name that every file system takes, and that never leads elsewhere.
+/// Returns a file name that every file system accepts, and that can't lead to another folder.
 HString safeFileName(const IString& name, std::string_view extension) {
     HString safe;
     for (const char c : ToHString(name))

@@ -4,7 +4,8 @@
 
 namespace Ks::LoquoUtilities {
 
-/// Returns an address of the service for files in work, for parts of the program that call it directly.
+/// Returns an address of WIP, the service that stores projects, for parts of the program that call it
+/// directly.
 inline IString baseWipServiceUri(const IString& path) {
     return ApplicationOptions::tryGet(L"wipServiceUrl") + path;
 }

@@ -69,7 +69,6 @@ inline const HString SHARE_ACTION = "SHARE";
 inline const HString PROJECT_ADMIN_ACTION = "PROJECT_ADMIN";
 }  // namespace Actions
 
-/// Whether a role allows an action.
 bool allows(Store::Role role, std::string_view action);
 
 /// An object with a record of the service, which is replaced when the service reports a change.
@@ -159,7 +158,6 @@ public:
     /// The role of the signed-in user in this hub: "ADMIN", "EDITOR", "VIEWER", "READER" or empty.
     HString role() const;
     bool isAdmin() const;
-    /// Whether the user may create projects here.
     bool canCreateProjects() const;
 
     /// Returns the projects for lists, without archived ones.

@@ -14,8 +14,8 @@ public:
     virtual EOfflineStatus offlineStatus() const = 0;
 };
 
-/// Stores whether the application works online or offline. The controller, the cloud browser and the file
-/// store ask this class.
+/// Stores whether the application works online or offline. `OnlineStatusController`, the cloud browser and
+/// the file store ask this class.
 class OfflineFileCache : public IOfflineFileStatus {
 public:
     /// Never null.

@@ -36,8 +36,8 @@ struct RelationshipGraphParams {
     eComposition composition = eComposition::asSaved;
     HString workflowId;
     HString regionId;
-    /// The time whose versions of the references are shown ("2026-03-01T12:00:00.000Z"); empty for the
-    /// present ones.
+    /// References are shown in the versions that were the newest at this time ("2026-03-01T12:00:00.000Z");
+    /// empty for the present versions.
     HString timeStamp;
     bool download = true;
     bool isNewDesign = false;

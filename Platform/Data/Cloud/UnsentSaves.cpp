@@ -125,8 +125,8 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
 void recoverNewDesign(const HString& lineageUrn) {
     CloudFileStore& store = *CloudFileStore::get();
     const auto file = store.fileById(lineageUrn);
-    // Designs that a conversion has created are skipped, since their source still exists. Others may have
-    // been uploaded immediately before their user signed out.
+    // Designs that a conversion has created are skipped, since their source still exists. If the service has
+    // the item, the design was uploaded immediately before the user signed out.
     if (!file || file->isReady() || file->documentType.empty() || store.isLineageQueued(lineageUrn) ||
         LocalService::get()->item(lineageUrn) ||
         keepForRecovery(

@@ -32,7 +32,8 @@ bool neverArrived(const CloudFile& cached);
 std::vector<std::shared_ptr<JobManager::Job>> cancelledSaves(const HString& lineageUrn);
 /// Describes a recovery copy of a cached design, which is recovered as a version of its item.
 AutoSavedFileInfo recoveryOf(const CloudFile& cached);
-/// Makes a recovery copy of such a save before it is removed from the cache. The user is told `why`.
+/// Has to be called before a cached file is replaced or removed. If it contains a save that never arrived in
+/// its project, makes a recovery copy. The user is told `why`.
 Status keepUnsent(const CloudFile& cached, const IString& why);
 /// The reason that a newer version replaces the save.
 IString replacedByNewer();

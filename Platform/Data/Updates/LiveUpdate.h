@@ -31,7 +31,8 @@ protected:
 /// The setting "updateSource" names a folder or an address that holds `update.json`:
 ///     {"version": "2.1.0", "package": "veltra-2.1.0.tar.gz", "sha256": "…",
 ///      "minimumVersion": "1.4", "minimumSystem": "5.10", "withdrawn": "1.5.0"}
-/// The package lies beside it. The last line is optional; the system's version is that of its kernel.
+/// The package is in the same place. The last line is optional. Program versions older than "minimumVersion"
+/// and the "withdrawn" one can't be used any more, nor can systems with a kernel older than "minimumSystem".
 /// On the user-interface thread only; files are fetched on a thread of the service's own.
 class LiveUpdateBase : private LiveUpdateEventSite {
 public:
