@@ -33,7 +33,7 @@ Status damaged(const HString& name) {
     return refusal("ArchiveFileDamaged", "A file in the archive is damaged: ", name);
 }
 
-/// A warning about missing designs. The others are imported.
+/// Returns a warning that names the designs which are missing in the archive. The others are imported.
 Status lacks(const std::set<IString>& designs) {
     IString names;
     for (const IString& name : designs)
@@ -201,8 +201,8 @@ Status ArchiveImport::place(V3zNode& node) {
     return error ? FileUtil::failure(source, error.value()) : Status();
 }
 
-/// Notes the names of designs that the archive doesn't describe. Only the designs that refer to them have
-/// these names.
+/// Notes the names of designs that are missing in the archive's description. These names are only in the
+/// links of the designs that refer to them.
 void ArchiveImport::noteUndescribed(const V3zNode& host) {
     std::set<IString> roles;
     for (const auto& [id, relationship] : host.relationships) {

@@ -50,7 +50,8 @@ public:
     std::vector<const V3zNode*> designs() const;
     /// The new version for the service, without its folder.
     Store::NewVersion versionOf(const V3zNode& design) const;
-    /// The lineages that links in the archive expect for the rows of a configured design.
+    /// Returns the lineage for each row of a configured design. The service has to give these lineages to the
+    /// configurations, since links of the imported designs already lead to them.
     std::map<HString, HString> membersOf(const V3zNode& design) const;
 
 private:

@@ -19,7 +19,7 @@ public:
     Comment(Store::Comment record, IString actorName);
 
     const HString& urn() const { return record_.id; }
-    /// The comment replied to, else the design.
+    /// The comment that this one replies to; for other comments the design.
     const HString& parentUrn() const { return record_.parentId.empty() ? record_.itemId : record_.parentId; }
     /// The design's version that was commented.
     HString parentVersion() const {
@@ -75,7 +75,8 @@ private:
     std::vector<std::unique_ptr<TreeNode>> children_;
 };
 
-/// The order for people: the newest comment first, answers by time.
+/// The order in which users read comments: the newest comment first, but its replies from the oldest to the
+/// newest.
 struct DateCompare {
     bool operator()(const TreeNode& first, const TreeNode& second) const;
 };

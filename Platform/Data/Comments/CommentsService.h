@@ -64,7 +64,7 @@ public:
                 const HString& requestToken, Status& status);
     Future reply(const HString& parentId, const RequestData& request, const HString& requestToken,
                  Status& status);
-    /// Deletes a comment with all answers.
+    /// Deletes a comment with all its replies.
     Future erase(const HString& commentId, Status& status);
 
     // Which designs are in use.

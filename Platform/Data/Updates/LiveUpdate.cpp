@@ -358,7 +358,7 @@ void LiveUpdateBase::checkServerBlock() {
     });
 }
 
-// ---- putting off
+// ---- postponing
 
 bool LiveUpdateMgr::snoozeFeatureEnabled() {
     return FlagsManager::get()->isOn("live-update-snooze");
