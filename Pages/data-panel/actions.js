@@ -116,12 +116,13 @@ export function itemMenu(items) {
     const hasDetails = online && (item.type !== "File" || Boolean(item.versionUrn));
     const transfer = () => run("TransferToTeamHubCommand", { accessPoint: "SidePanel", projectId: item.id });
     const isKept = items.every(({ versionUrn }) => app.kept.has(versionUrn));
+    const mayInsert = one() && isDesign(item) && app.takesDesigns && item.id !== app.currentLineage;
     const insert = () => run("VeltraImportCommand", { DashboardImportFile: item.id });
     const cache = () => Promise.all(items.map(({ id }) => ticket("start_download", { id })));
     return [
         [
             open,
-            one() && isDesign(item) && item.id !== app.currentLineage && entry("Insert into Current Design", insert),
+            mayInsert && entry("Insert into Current Design", insert),
             one("File") && item.isFileConversionSupported && entry("Create Veltra Design", () => convert(item), mayChange),
             one("File") && (place.search || isRecents()) && entry("View in Data Panel", () => call("showInLocation", item)),
         ],

@@ -21,6 +21,8 @@ export const app = {
     busy: new Set(),
     /** The lineage of the active design; empty if it isn't in a project. */
     currentLineage: "",
+    /** Whether other designs can be inserted into the active one. Into a drawing they can't. */
+    takesDesigns: false,
     /** The users of designs, by the lineage of the design. */
     collaboration: new Map(),
 };
@@ -29,8 +31,8 @@ export const app = {
 export const text = (name, ...values) => format(app.texts[name] ?? name, ...values);
 
 export async function readLocalState() {
-    const { online, currentLineage, ...lists } = await call("getLocalState");
-    Object.assign(app, { online, currentLineage });
+    const { online, currentLineage, takesDesigns, ...lists } = await call("getLocalState");
+    Object.assign(app, { online, currentLineage, takesDesigns });
     for (const name of ["open", "cached", "kept", "queued"]) app[name] = new Set(lists[name]);
 }
 

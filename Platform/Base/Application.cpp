@@ -45,7 +45,8 @@ public:
 private:
     Application& application_;
     QTimer timer_;
-    /// Whether the timer will run the queues at once, or after others had time to add to them.
+    /// Whether `wake` has asked for a run of the queues: at once, or a moment later, so that further events
+    /// and tasks can join in.
     std::atomic<bool> woken_{false}, collects_{false};
 };
 

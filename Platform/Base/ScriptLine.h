@@ -13,7 +13,8 @@ struct ScriptLine {
         : mayFail(line.starts_with(L'-')),
           command(line.starts_with(L'#') || line.starts_with(L"//") ? IString()
                                                                     : line.substr(mayFail ? 1 : 0)) {}
-    /// Takes the line at `number`, which then is that of the next one. A quoted text may have several lines.
+    /// Returns the line at `number` and counts `number` on to the next one. If a quoted text in it contains
+    /// line breaks, the following lines belong to it too.
     static ScriptLine take(const std::vector<IString>& lines, std::size_t& number);
 
     bool mayFail;

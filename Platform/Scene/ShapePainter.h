@@ -17,8 +17,8 @@ class ShapePainter {
 public:
     ShapePainter(QImage& picture, const Rect2& area, const Projection& projection,
                  std::span<const float> depths, const ViewColors& colors);
-    /// The shapes of a scene, and the edges of its solids that the visual style shows through. Without
-    /// `fills`, areas are only outlined.
+    /// Paints the shapes of a scene, and those edges of its solids that the visual style shows although a
+    /// solid hides them. Without `fills`, areas are only outlined.
     void paint(const TracedScene& scene, int visualStyle, bool fills);
 
 private:

@@ -16,7 +16,7 @@ inline constexpr char pimManifest[] = "manifest.pim.json";
 inline constexpr char PIM_MANIFEST_VERSION[] = "1.0";
 /// A limit, since the sorter is recursive and needs a call for each design of a chain.
 inline constexpr std::size_t mostDesigns = 5000;
-/// Descriptions and manifests are read into memory.
+/// In bytes. Larger descriptions and manifests are refused, since they are read into memory as a whole.
 inline constexpr std::uint64_t largestDescription = 16 << 20;
 /// Information about a design that was edited inside another one. Imports keep it.
 inline constexpr const char* contextKeys[] = {"EIPContext", "EIPDerivedContextToAssemblyLinks"};

@@ -186,8 +186,8 @@ bool Aggregator::openTicket(const HString& name, const std::shared_ptr<JSONNode>
     if (!ticket->onUIThread && args->isObject())
         (*args)["hubId"] = Browser::get()->currentHubId();
 
-    // The answer is converted to text on the browser's thread, since a long one would block the user
-    // interface.
+    // The answer is converted to text on the cloud browser's thread, since a long one would block the
+    // user interface.
     const auto answer = std::make_shared<HString>();
     const auto run = [ticket = ticket->run, args, answer]() -> Status {
         if (!args->isValid())

@@ -15,8 +15,8 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     void onLoggedOut(AuthenticationEvent&) override;
     void serviceChanged(LocalServiceEvent& event) override;
 
-    /// Opens the cache and the upload queue of the signed-in user. Returns an error if that isn't possible,
-    /// and on other threads than that of the user interface, which has the list of recovery copies.
+    /// Opens the cache and the upload queue of the signed-in user. Returns an error if that isn't possible.
+    /// Only the user-interface thread can open them, since it also changes the list of recovery copies.
     Status open();
     /// Tries to open them again if that has failed at the sign-in.
     Status ensureOpen();

@@ -75,7 +75,7 @@ void Memory::serviceChangedOnAnyThread(LocalServiceEvent& event) {
                 renewWithContent(event.id);
             return forgetContent(event.placeId);
         case LocalServiceEvent::item:
-            // Most changed files are held by nobody, so they needn't be read.
+            // Most changed files are in no list or dialog, so the service isn't asked about them.
             if (const auto file = held<File>(event.id))
                 renew(file, service.item(event.id));
             return forgetContent(event.placeId);

@@ -124,7 +124,7 @@ private:
         fs::remove(mark, ignored);
     }
 
-    /// Saving a design also saves its components, so Save has to be available for those marked above.
+    /// Saving a design also saves its components, so Save has to be available if one was marked as changed.
     void documentFullyOpened(DocumentEvent& event) override {
         const auto components = Utility::getTopologicallySortedChildren(event.document());
         if (std::ranges::any_of(components, [](const Document* component) {
@@ -183,7 +183,7 @@ private:
     }
 
     void fileUploaded(CloudFileStoreEvent& event) override {
-        // Imports of new files have none in the cache.
+        // Imported files are not in the cache.
         const auto file = CloudFileStore::get()->fileByPath(toPath(event.filePath));
         if (!file)
             return;
@@ -219,7 +219,7 @@ private:
     }
 
     /// Called before other documents that show the design open its file again. A save that could not be
-    /// queued is discarded together with the other changes.
+    /// queued, or that the user doesn't want, is discarded together with the other changes.
     void documentClosed(DocumentEvent& event) override {
         const auto unsent = unsentSaves().find(toPath(event.document()->path()));
         if (unsent != unsentSaves().end() && unsent->second != Unsent::interrupted &&

@@ -9,8 +9,8 @@
 namespace Ks::CloudService {
 
 /// `interrupted` means that the program was killed before the save was queued, or that the user has cancelled
-/// the upload. Such a save stays when its design is closed, until it is `unwanted`: the user has answered
-/// that he doesn't want it.
+/// the upload. Such a save stays in the cache when its design is closed. It becomes `unwanted` when the user
+/// answers that he doesn't want to save the design.
 enum class Unsent { notQueued, interrupted, unwanted };
 /// The design files of these saves, and why each wasn't uploaded. On the user-interface thread.
 std::map<std::filesystem::path, Unsent>& unsentSaves();

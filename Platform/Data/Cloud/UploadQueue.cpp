@@ -532,8 +532,8 @@ void UploadQueue::run(bool imports) {
             --busy_;
             changed_.notify_all();
         });
-        // Most imports end before anybody could see that they have begun, see `import`. One that had to wait
-        // for a colleague no longer does.
+        // `import` announces only imports that take longer, since most end before anybody could see the news.
+        // One that had to wait for a colleague no longer does.
         if (!imports || entry->job->description().exists("waitReason"))
             note(*entry->job, [](const JSONRef& job) {
                 job["status"] = "uploading";

@@ -56,8 +56,10 @@ int XRefDocFacade::getxRefDocCurrentVersion() const {
     const auto used = link();
     if (!used)
         return -1;
-    const Document* const shown = used->keepsGeometry() ? nullptr : used->toDocument();
-    const int number = Store::numberOfVersion(ToHString(shown ? shown->url() : used->versionUrn()));
+    // A component that couldn't be opened shows no version, so the user can choose any.
+    const Document* const shown = used->toDocument();
+    const IString version = used->keepsGeometry() ? used->versionUrn() : shown ? shown->url() : IString();
+    const int number = Store::numberOfVersion(ToHString(version));
     return number > 0 ? number : -1;
 }
 

@@ -86,7 +86,8 @@ void LinkMgr::change(const IString& name, const std::shared_ptr<LinkInfo>& link)
     Entity* const root = adapter ? adapter->rootComponentInstance() : nullptr;
     if (root && document_->transactionMgr()->currentTransaction()) {
         changes_.push_back({linkInfo(name), link});
-        // The number is set and removed, so that the transaction records it but the design doesn't store it.
+        // The transaction records this number, with which Undo finds the change. It is removed at once, so
+        // that the design doesn't store it.
         root->set(changeProperty, std::int64_t(changes_.size() - 1));
         root->set(changeProperty, {});
     } else {

@@ -48,7 +48,7 @@ private:
     bool sound_ = true;
 };
 
-/// Collects small values in texts. The large lists are written from where they are.
+/// Collects small values in texts. Large lists aren't copied: `views` refers to them in the mesh.
 struct Writer {
     std::shared_ptr<const Mesh> mesh;
     std::deque<HString> texts{HString(mark)};

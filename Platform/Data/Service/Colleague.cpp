@@ -39,7 +39,7 @@ Status meetColleague(Hub& ownHub) {
     Status status = saveColleague();
     const LocalServiceActor localUser(service().localUserId());
     for (const Hub& hub : service().hubs()) {
-        // If she has become an administrator of the team, she keeps that role.
+        // If the colleague has become an administrator of the team, she keeps that role.
         if (hub.ownerId == colleagueId || service().role(hub.id) != Role::administrator)
             continue;
         status += service().setMember(hub.id, {colleagueId, Role::editor});

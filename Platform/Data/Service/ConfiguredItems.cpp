@@ -30,8 +30,8 @@ std::map<HString, Item> configurationsOf(const HString& designId) {
     return members;
 }
 
-/// The id for the member of a new row. If the row existed before, it gets its former member again, since
-/// other designs may still show it.
+/// Returns the id for the configuration of a new row. If the row was deleted and is there again, this is the
+/// id of its former configuration, which other designs may still show.
 static HString memberOfNewRow(const HString& designId, const HString& rowId, const HString& name) {
     std::vector<Item> deleted;
     makeChange([&](Change& change) {

@@ -39,8 +39,9 @@ private:
 
 /// Computes the name of a file's content.
 Status hashFile(const std::filesystem::path& file, HString& hash);
-/// Starts to compute the name of a complete file while it is still being written to the disk. Call it for the
-/// file that is added next, under this or another path.
+/// Starts to compute the name of a file in the background, so that `nameOf` has it sooner. The file must be
+/// complete, but may still be on its way to the disk. Call it for the file that is added next, under this or
+/// another path.
 void hashAhead(const std::filesystem::path& file);
 /// The same as `hashFile`, but remembers the result for the last file until that changes.
 Status nameOf(const std::filesystem::path& file, HString& name);

@@ -15,7 +15,7 @@ namespace Ks::Scene {
 struct Appearance {
     enum Kind { diffuse, glossy, metal, glass };
 
-    /// The library's appearance of this name, in a colour of the screen. Other names give satin plastic.
+    /// Returns the built-in appearance of this name in an sRGB colour. An unknown name gives satin plastic.
     static Appearance named(std::wstring_view name, const Color& color);
     /// The same in the appearance's own colour.
     static Appearance named(std::wstring_view name);
@@ -32,7 +32,7 @@ struct Appearance {
     friend bool operator==(const Appearance&, const Appearance&) = default;
 };
 
-/// The amounts of light that a colour of the screen stands for.
+/// The amounts of red, green and blue light that an sRGB colour stands for.
 Vec linearOf(const Color& color);
 
 }  // namespace Ks::Scene

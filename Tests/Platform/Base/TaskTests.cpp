@@ -19,7 +19,7 @@ TEST(Tasks, GoOnWhileOneOfThemWaitsForADialog) {
 
 TEST(Tasks, OfAnUnhurriedThreadRunTogether) {
     auto* tasks = Ks::Application::get()->tasks();
-    // Anything else that is waiting would take the first task along.
+    // Earlier tests may have left tasks. The first task would run together with these, and too early.
     Ks::waitFor([] { return false; }, 50);
     QEventLoop program;
     std::vector<int> run;

@@ -135,7 +135,7 @@ int DialogScript::runOverWindow(QDialog& dialog) {
         return run(dialog);
     // The shortcuts of the window must not work while the dialog is open.
     QWidget* const window = dialog.parentWidget();
-    // A widget that is disabled loses the focus.
+    // A disabled window takes the focus from its widget, which gets it back at the end.
     const QPointer<QWidget> focused = window ? window->focusWidget() : nullptr;
     if (window)
         window->setEnabled(false);

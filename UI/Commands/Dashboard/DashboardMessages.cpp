@@ -197,6 +197,8 @@ JSONNode localState() {
     json["current"] = session ? int(session->document()->sessionWideID()) : -1;
     json["currentIsNew"] = session && !session->document()->isOnDisk();
     json["currentLineage"] = session ? session->document()->lineageUrl() : IString();
+    const AssetSession* const asset = SessionMgr::get()->currentAssetSession();
+    json["takesDesigns"] = asset && asset->isModelingAsset();
     return json;
 }
 

@@ -210,8 +210,8 @@ void QTDestinationsDlg::resizeEvent(QResizeEvent* event) {
 }
 
 /// Enter in the project tree chooses the open project, which can be a destination, too. If the Tab key moves
-/// the focus to files, the first one is selected, so that Enter opens it. When a destination is chosen, a
-/// selected folder would be another one.
+/// the focus to files, the first one is selected, so that Enter opens it. Not when the user chooses a
+/// destination: that is the open folder until he selects another one.
 bool QTDestinationsDlg::eventFilter(QObject* object, QEvent* event) {
     const auto* const focus = event->type() == QEvent::FocusIn ? static_cast<QFocusEvent*>(event) : nullptr;
     const bool tabbed =

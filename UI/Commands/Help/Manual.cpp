@@ -130,7 +130,7 @@ QUrl Manual::addressOf(const QString& topic) {
 }
 
 QUrl Manual::searchAddress(const QString& phrase) {
-    return addressOf("?query=" + QUrl::toPercentEncoding(phrase));
+    return addressOf("?query=" + QUrl::toPercentEncoding(phrase.trimmed()));
 }
 
 std::vector<const Topic*> Manual::contents() const {
@@ -183,24 +183,11 @@ QString Manual::page(const QUrl& address) const {
                             "# No page about this\n\nSearch the manual, or begin at its [contents](index).");
 }
 
-std::vector<ManualIndex::Answer> Manual::answers(const QString& question, std::size_t limit) const {
-    auto found = index_.find(question, limit);
-    std::ranges::move(developersIndex_.find(question, limit - found.size()), std::back_inserter(found));
-    return found;
-}
-
-std::vector<const Topic*> Manual::search(const QString& question, std::size_t limit) const {
-    std::vector<const Topic*> found;
-    for (const ManualIndex::Answer& answer : answers(question, limit)) {
-        if (const Topic* topic = &topics_[answer.page]; !std::ranges::count(found, topic))
-            found.push_back(topic);
-    }
-    return found;
-}
-
 QString Manual::results(const QString& question, std::size_t limit) const {
+    auto answers = index_.find(question, limit);
+    std::ranges::move(developersIndex_.find(question, limit - answers.size()), std::back_inserter(answers));
     QString list;
-    for (const ManualIndex::Answer& answer : answers(question, limit)) {
+    for (const ManualIndex::Answer& answer : answers) {
         const Topic& topic = topics_[answer.page];
         QString name = topic.title, address = topic.id;
         if (!answer.section.isEmpty()) {

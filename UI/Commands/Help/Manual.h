@@ -44,18 +44,14 @@ public:
     const Topic* topicAt(const QUrl& address) const;
     /// Returns the text for an address in Markdown.
     QString page(const QUrl& address) const;
-    /// Returns the topics of the best answers to a question, the best one first. Those for developers are the
-    /// last.
-    std::vector<const Topic*> search(const QString& question, std::size_t limit) const;
-    /// Returns the best answers as a Markdown list, each with a link to its section. Empty if there is none.
+    /// Returns the best answers to a question as a Markdown list, each with a link to its section. The best
+    /// one is the first; those for developers are the last. Empty if there is none.
     QString results(const QString& question, std::size_t limit) const;
 
     /// Escapes a text, so that Markdown shows it unchanged.
     static QString literal(const QString& text);
 
 private:
-    std::vector<ManualIndex::Answer> answers(const QString& question, std::size_t limit) const;
-
     std::vector<Topic> topics_;
     ManualIndex index_, developersIndex_;
 };

@@ -17,14 +17,18 @@ namespace {
 /// How much a word counts in an answer: in its heading, in its text, and in the subject of its page. A word
 /// that is in several of them counts a little more.
 constexpr double inHeading = 1, inText = 0.5, inSubject = 0.3, inSeveral = 0.1;
-/// A page that has many answers with a word leaves room for others.
+/// At most so many answers come from the same page, so that there is room for other pages.
 constexpr int mostOfPage = 2;
+/// The number of letters after which a question is cut off. Without this, the search for a long text that the
+/// user has pasted would take seconds.
+constexpr int longestQuestion = 1000;
 /// How much a synonym or a word that is spelled alike counts, compared to the word of the question.
 constexpr double similar = 0.5;
 /// A word that the manual doesn't contain is mostly the name of a thing that the user designs.
 constexpr double guessed = 0.3;
 constexpr char designedThing[] = "part";
 
+/// Whether a word of a question doesn't say what the question is about.
 bool isUnimportant(const QString& word) {
     static const QStringList common =
         QString(
@@ -215,7 +219,7 @@ std::vector<ManualIndex::Meanings> ManualIndex::meaningsOf(const QString& questi
 
 std::vector<ManualIndex::Answer> ManualIndex::find(const QString& question, std::size_t limit) const {
     std::vector<double> scores(answers_.size());
-    for (const Meanings& meanings : meaningsOf(question)) {
+    for (const Meanings& meanings : meaningsOf(question.left(longestQuestion))) {
         std::map<int, double> fits;
         for (const auto& [word, similarity] : meanings.asKeyValueRange()) {
             const auto found = occurrences_.value(word);

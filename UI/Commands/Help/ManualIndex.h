@@ -24,7 +24,7 @@ public:
     explicit ManualIndex(const QString& synonyms);
 
     /// The heading says what the answer is about, so its words count most. The subject is that of the page.
-    void add(Answer answer, const QString& subject, const QString& heading = {});
+    void add(Answer answer, const QString& subject, const QString& heading);
     /// Returns the best answers, the best one first.
     std::vector<Answer> find(const QString& question, std::size_t limit) const;
 

@@ -16,6 +16,7 @@
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/PageDriver.h"
+#include "Tests/UI/Commands/Support/ClicksCancel.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/ComponentBrowser.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
@@ -38,26 +39,11 @@
 using namespace Ks;
 using namespace Ku;
 using namespace Ku::Commands;
+using Tests::ClicksCancel;
 using Tests::waitUntil;
 using namespace std::string_literals;
 
 namespace {
-
-/// Cancels each download.
-class ClicksCancel {
-public:
-    ClicksCancel() {
-        timer_.callOnTimeout([] {
-            const QWidget* const progress = QApplication::activeModalWidget();
-            if (progress && progress->objectName() == "LongWorkProgress")
-                progress->findChild<QAbstractButton*>("cancel")->click();
-        });
-        timer_.start(5);
-    }
-
-private:
-    QTimer timer_;
-};
 
 /// The design "Bracket" has five versions. Each version has as many bodies as its number.
 class Versions : public Tests::DesignsInProject {
@@ -863,6 +849,19 @@ TEST_F(Versions, AnAssemblyKeepsTheOlderComponentWhenItsNewestVersionCannotBeRea
     EXPECT_EQ(shownVersion(assembly), Store::versionId(lineageOfFrame, 2));
     closeAll();
     EXPECT_EQ(documents->documents(), 0);
+}
+
+TEST_F(Versions, AComponentWhoseNewestVersionCannotBeReadCanShowTheVersionBeforeIt) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    addVersion(open(lineage));
+    closeAll();
+    CloudService::CloudFileStore::get()->removeFromCache(lineage);
+    FileUtil::writeFile(service.content(urn(6)), "damaged");
+    const Document* const assembly = open(frame);
+    ASSERT_EQ(insertedBodies(assembly), -1);
+    choose(5);
+    EXPECT_EQ(insertedBodies(assembly), 5);
 }
 
 TEST_F(Versions, TheUserHearsWhyAnInsertedDesignIsAnOlderVersion) {

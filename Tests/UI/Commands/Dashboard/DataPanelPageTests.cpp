@@ -150,7 +150,7 @@ TEST_F(DataPanelPage, TakesOverDownloadsThatBeganBeforeItWasOpened) {
     page->press(Qt::Key_Escape);
 }
 
-TEST_F(DataPanelPage, ADesignIsNotOfferedForInsertionIntoItself) {
+TEST_F(DataPanelPage, ADesignIsNotOfferedForInsertionIntoItselfOrADrawing) {
     showProject();
     const auto isOffered = [&] {
         page->click(".item", "Bracket", "contextmenu");
@@ -167,6 +167,8 @@ TEST_F(DataPanelPage, ADesignIsNotOfferedForInsertionIntoItself) {
     waitUntil([&] { return !isOffered(); });
     Ku::SessionMgr::documentSession(housing)->activateDocument();
     waitUntil(isOffered);
+    run(L"Document.Create VeltraDrawingAssetType");
+    waitUntil([&] { return !isOffered(); });
 }
 
 TEST_F(DataPanelPage, WhatIsToBeShownWaitsForAPageThatIsLoadedAgain) {

@@ -40,6 +40,21 @@ void setOption(const char* name, const char* value) {
     Ks::Settings::get()->override("options", name, holder["value"]);
 }
 
+/// Returns the addresses to which the answers to a question link.
+QStringList linksFor(const Manual& manual, const QString& question, std::size_t limit) {
+    static const QRegularExpression result(R"(^\*\*\[.*\]\((.+)\)\*\*$)",
+                                           QRegularExpression::MultilineOption);
+    QStringList links;
+    for (const QRegularExpressionMatch& match : result.globalMatch(manual.results(question, limit)))
+        links += QUrl::fromPercentEncoding(match.captured(1).toUtf8());
+    return links;
+}
+
+/// Returns the pages of these answers, without their sections.
+QStringList pagesFor(const Manual& manual, const QString& question, std::size_t limit) {
+    return linksFor(manual, question, limit).replaceInStrings(QRegularExpression("#.*"), "");
+}
+
 std::string topicAt(const Ks::HString& address) {
     const Manual manual;
     const Manual::Topic* const topic = manual.topicAt(QUrl(Ks::toQString(address)));
@@ -342,7 +357,7 @@ TEST(Manual, answers_questions_among_its_first_three_results) {
     const Manual manual;
     std::vector<std::string> unanswered;
     for (const auto& [question, answer] : questions) {
-        if (!std::ranges::count(manual.search(question, 3), manual.find(answer)))
+        if (!pagesFor(manual, question, 3).contains(answer))
             unanswered.emplace_back(question);
     }
     // Changes of the manual also change the order of results, so one question in twenty may fail.
@@ -393,14 +408,9 @@ TEST(Manual, leads_to_the_section_that_answers) {
         {"can it check if my part will break when I put 50 kg on it", "limits#Making things"},
         {"turn a photo into a 3d model", "limits#Shape"}};
     const Manual manual;
-    static const QRegularExpression result(R"(^\*\*\[.*\]\((.+)\)\*\*$)",
-                                           QRegularExpression::MultilineOption);
     std::vector<std::string> unanswered;
     for (const auto& [question, answer] : questions) {
-        QStringList found;
-        for (const QRegularExpressionMatch& match : result.globalMatch(manual.results(question, 3)))
-            found += QUrl::fromPercentEncoding(match.captured(1).toUtf8());
-        if (!found.contains(answer))
+        if (!linksFor(manual, question, 3).contains(answer))
             unanswered.emplace_back(question);
     }
     EXPECT_LE(unanswered.size(), std::size(questions) / 20) << testing::PrintToString(unanswered);
@@ -514,8 +524,8 @@ TEST(Manual, quotes_the_answer_to_people_who_have_read_nothing) {
 
 TEST(Manual, finds_what_users_call_or_spell_differently) {
     Ku::Commands::ManualIndex index("rotate turn\nscreenshot picture # of the window\n");
-    index.add({.page = 0, .text = "Rotate the view"}, "Cameras");
-    index.add({.page = 1, .text = "Make a picture"}, "Pictures");
+    index.add({.page = 0, .text = "Rotate the view"}, "Cameras", {});
+    index.add({.page = 1, .text = "Make a picture"}, "Pictures", {});
     const std::pair<const char*, int> phrases[] = {
         {"it turned around", 0}, {"roatte", 0}, {"cameraview", 0}, {"screen shot", 1}, {"piktures", 1}};
     for (const auto& [phrase, page] : phrases) {
@@ -526,14 +536,23 @@ TEST(Manual, finds_what_users_call_or_spell_differently) {
     EXPECT_THAT(index.find("xylophone", 1), IsEmpty());
 }
 
+TEST(Manual, answers_at_once_when_a_long_text_is_pasted_into_its_search) {
+    const Manual manual;
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(pagesFor(manual, "hide " + QString("xqvr ").repeated(200'000), 1), QStringList("hide"));
+    EXPECT_TRUE(manual.results(QString(200'000, 'x'), 1).isEmpty());
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+}
+
 TEST(Manual, finds_words_in_all_forms_and_shows_developers_pages_last) {
     const Manual manual;
-    EXPECT_EQ(manual.search("RENAMING, renamed!", 1), manual.search("rename", 1));
-    EXPECT_THAT(manual.search("How do I do it?", 3), IsEmpty());
-    const auto recording = manual.search("record", 50);
-    EXPECT_TRUE(std::ranges::is_sorted(recording, {}, &Manual::Topic::isForDevelopers));
-    EXPECT_TRUE(recording.back()->isForDevelopers);
-    EXPECT_THAT(manual.search("replay", 2), ElementsAre(manual.find("scripting"), manual.find("recording")));
+    EXPECT_EQ(manual.results("RENAMING, renamed!", 1), manual.results("rename", 1));
+    EXPECT_TRUE(manual.results("How do I do it?", 3).isEmpty());
+    const QStringList recording = pagesFor(manual, "record", 50);
+    const auto isForDevelopers = [&](const QString& page) { return manual.find(page)->isForDevelopers; };
+    EXPECT_TRUE(std::ranges::is_sorted(recording, {}, isForDevelopers));
+    EXPECT_TRUE(isForDevelopers(recording.back()));
+    EXPECT_THAT(pagesFor(manual, "replay", 2), ElementsAre("scripting", "recording"));
     EXPECT_THAT(manual.results("VAChat.SetIcon", 1).toStdString(),
                 testing::AllOf(HasSubstr("(text-commands#VAChat)"), HasSubstr("Set VA Chat icon")));
     // Only the comment at the top of the page has this word, so the first paragraph is quoted, which comes

@@ -71,7 +71,7 @@ TEST(HtmlMessage, ThePageResizesAndClosesItsDialog) {
     for (const char* ignored : {"RESIZE:0", "RESIZE:800", "RESIZE:x", "BTN:OK "})
         dialog.onTitleChanged(ignored);
     EXPECT_TRUE(dialog.isVisible() && dialog.height() == height);
-    // The button is pressed only if the page leaves the key to it.
+    // As in a browser, Enter presses the button unless a handler of the page has prevented that.
     dialog.findChild<QWebEngineView*>()->page()->runJavaScript(
         "const button = document.querySelector('button');"
         "const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });"

@@ -116,7 +116,8 @@ void ExitApplicationCmd::onExecute(Ks::Status&) {
         OperationContext::startOperation(OperationContext::eApplicationExit, L"ExitApplicationCommand");
     if (isForced_) {
         appLog(LogType::information, "Signal shutdown to script manager");
-        Ks::Status ignored;  // the checks would have asked the scripts
+        // The checks, which tell the scripts, were skipped. No script can stop this exit.
+        Ks::Status ignored;
         Ks::PythonAutorunScripts::get()->fireClosingDown(ignored);
     } else {
         UpdateDialogs::promptOnExit();

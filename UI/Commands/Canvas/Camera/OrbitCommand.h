@@ -52,8 +52,8 @@ private:
     ListControl* list_ = nullptr;
 };
 
-/// Turns the view. A chosen orbit shows a reticle, on which the start of a drag decides about the axis. A
-/// passive one turns freely.
+/// Turns the view. If the user has chosen the command, it shows a reticle, and the place where a drag starts
+/// decides about the axis. If only mouse buttons have started it (`passive`), the view turns freely.
 class OrbitCmd : public CameraCmd {
 public:
     OrbitCmd(FreeOrbitCmdDef* definition, const CommandContext& context, bool constrained);

@@ -501,8 +501,8 @@ void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrow
                                              const Ks::IString& reason) {
     auto* options = UserMachineSpecificOptionGroup::get();
     auto* browser = Browser::get();
-    // If the last hub is lost, the browser has already selected another one, but the pages still show the
-    // lost hub.
+    // If the last hub is lost, the cloud browser has already selected another one, but the pages still show
+    // the lost hub.
     const bool hasLostHub = options->lastUserHubUserId() == userId && !options->lastUserHubUrl().empty() &&
                             !browser->isHubInCurrentConfig(Ks::ToHString(options->lastUserHubUrl()));
     options->lastUserHubUrl(Ks::ToIString(hub->hubUrl()));
@@ -514,8 +514,8 @@ void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrow
         browser->getCurrentUserAsync(
             [](const Ks::Status&, const std::shared_ptr<Ks::CloudBrowser::User>&) {});
     const bool isCurrent = !hasLostHub && browser->currentHubId() == hub->hubId();
-    // Also called for the current hub, which the browser may have selected by itself. The call makes it the
-    // user's choice, so that no other team replaces it.
+    // Also called for the current hub, which the cloud browser may have selected by itself. The call makes it
+    // the user's choice, so that no other team replaces it.
     if (const Ks::Status status = browser->switchHub(hub, Ks::ToHString(reason)); status.isError()) {
         appLog(LogType::error, status.toString());
         return;

@@ -46,7 +46,7 @@ private:
     std::vector<Item> items_;
 };
 
-/// Updates the browser's list of hubs. If the service is slow, the browser keeps the previous list for now.
+/// Updates the cloud browser's list of hubs. If the service is slow, the previous list stays for now.
 void refreshHubs();
 
 }  // namespace Ku

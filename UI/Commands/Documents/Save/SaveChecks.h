@@ -39,8 +39,8 @@ bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Statu
 /// components, if another user has saved a newer version of it.
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status);
 
-/// After a save before closing. Returns false, and tells the user, when closing would lose changes of
-/// components that can't be saved, other than the `known` ones.
+/// Called when a design was saved and will be closed. Returns false, and tells the user, when this would lose
+/// changes of components that can't be saved. The user has already agreed to lose those of the `known` ones.
 bool checkNothingElseLeftOut(Ks::Document* document, const Ks::Utility::UnsavableDocuments& known);
 
 /// If the design or a changed component was deleted from its project meanwhile, asks whether the save should

@@ -58,6 +58,10 @@ bool queryLabelBeforeClosingSave(Ks::Document* document) {
 
 /// Saves a design that already has a file, while it is being closed.
 OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) {
+    // The user has been told which changes can't be saved. Without others, the new version would be like the
+    // last.
+    if (!CyclonSaveCmdDef::hasChanges(document))
+        return OpCode::done;
     if (!checkIfProperLocationSetForCIP(document, document->projectId()))
         return OpCode::keepOpen;
     if (document->description().empty())
@@ -137,13 +141,19 @@ using Documents = std::vector<Ks::Document*>;
 
 /// Lists all designs that would lose changes, and those that can't be saved in any case.
 Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocuments& unsavable) {
-    Ks::IString shown = localizedString("UnsavedEdits",
-                                        "If you don't save, your unsaved changes to these designs will "
-                                        "be discarded:");
-    for (const Ks::Document* document : savable)
-        shown += L"<br />• <b>" + shownName(document) + L"</b>";
-    if (!unsavable.empty())
-        shown += L"<br />" + localizedString("UnsavableEdits", "Changes to these can't be saved:");
+    Ks::IString shown;
+    if (savable.empty()) {
+        shown = localizedString("OnlyUnsavableEdits",
+                                "Your changes to these designs can't be saved, and will be discarded:");
+    } else {
+        shown = localizedString("UnsavedEdits",
+                                "If you don't save, your unsaved changes to these designs will "
+                                "be discarded:");
+        for (const Ks::Document* document : savable)
+            shown += L"<br />• <b>" + shownName(document) + L"</b>";
+        if (!unsavable.empty())
+            shown += L"<br />" + localizedString("UnsavableEdits", "Changes to these can't be saved:");
+    }
     for (const auto& [document, reason] : unsavable)
         shown += L"<br />• <b>" + shownName(document) + L"</b>";
     return shown;

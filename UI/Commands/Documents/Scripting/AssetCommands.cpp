@@ -82,7 +82,8 @@ public:
 
 private:
     void documentClosed(Ks::DocumentEvent& event) override {
-        // Not each time, since ten thousand components may close at once.
+        // Removes destroyed documents only when there is no room left, since ten thousand components may
+        // close at once.
         if (closed_.size() == closed_.capacity())
             std::erase_if(closed_, [](const auto& document) { return !document; });
         closed_.emplace_back(event.document());

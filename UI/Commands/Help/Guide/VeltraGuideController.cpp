@@ -304,7 +304,8 @@ void VeltraGuideController::close() {
 void VeltraGuideController::panelClosed(PanelEvent& event) {
     if (event.name() != guidePalette)
         return;
-    // The layout has already hidden the panel. This ensures that the change is still reported.
+    // The layout has already hidden the panel, so `showGuide` may find nothing to change. With this, it
+    // reports the closing all the same.
     m_sinceSignIn.guideShowReported = false;
     close();
     if (options().showGuideFirstCloseNotification())

@@ -185,7 +185,7 @@ void DefaultEventHandler::handleCreateVeltraDesign(const Ks::JSONNode& arguments
     pending["fileName"] = arguments["fileName"].asHString();
     pending["parentFolderUrn"] = arguments["parentFolderURN"].asHString();
     pending["lineageUrn"] = lineage;
-    // The result arrives as an event of the cloud browser.
+    // `HomeTabNews` receives the result and tells the page.
     Ks::CloudService::convertToVeltra(
         {version, pending["parentFolderUrn"].asHString(), pending["fileName"].asIString()});
 }

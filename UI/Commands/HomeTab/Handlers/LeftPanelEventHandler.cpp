@@ -156,8 +156,8 @@ void LeftPanelEventHandler::loseHub() {
 void LeftPanelEventHandler::handleHubChange() {
     Browser::get()->getTenantsAsync(
         page_.guarded([this, before = HomeTabUtility::describeCurrentHub()](const Ks::Status&, const auto&) {
-            // The browser's hub objects are updated at once, so `before` may already have the new name. The
-            // page may still show the recorded one.
+            // The cloud browser's hub objects are updated at once, so `before` may already have the new name.
+            // The page may still show the recorded one.
             const Ks::JSONNode now = HomeTabUtility::describeCurrentHub();
             const auto knownName = page_.pageState["selectedScopeName"].asHString(before["name"].asHString());
             if (now["id"].asHString() == before["id"].asHString() && now["name"].asHString() == knownName)

@@ -232,7 +232,7 @@ void QTreeWidgetEx::hover(const QModelIndex& index) {
     viewport()->setCursor(action.isValid() ? Qt::PointingHandCursor : Qt::ArrowCursor);
 }
 
-/// The base class paints the whole list again, even when the changed job is far outside of the visible part.
+/// Ignores changes of jobs outside of the visible part. The base class would paint the whole list again.
 void QTreeWidgetEx::dataChanged(const QModelIndex& first, const QModelIndex& last, const QList<int>& roles) {
     if (first.parent().isValid() || (first.row() <= lastVisible_ && last.row() >= firstVisible_))
         QTreeWidget::dataChanged(first, last, roles);

@@ -50,7 +50,7 @@ private:
     std::unordered_map<Ks::IString, Item*> items_;
     /// The action under the mouse pointer.
     QPersistentModelIndex hovered_;
-    /// The part that is being painted. While progress bars move, these are only their cells.
+    /// The part of the list that is being painted: only the cells of the progress bars while these move.
     QRegion painted_;
     /// The numbers of the jobs that were visible when the list was last painted.
     int firstVisible_ = 0, lastVisible_ = 0;

@@ -218,7 +218,8 @@ private:
     Notices waiting_;
     std::set<Ks::HString> told_;
     std::chrono::steady_clock::time_point due_;
-    /// Expires with the task that will tell them, also if that is dropped at the end of a run.
+    /// Belongs to the task that will show the notices. So it also expires when the task is removed before it
+    /// has shown them.
     std::weak_ptr<bool> task_;
 };
 

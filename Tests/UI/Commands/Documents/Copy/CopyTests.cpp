@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Tests/UI/Commands/Support/ClicksCancel.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Documents/Copy/QTCopyDocumentDialog.h"
 #include "UI/Commands/Documents/Copy/QTDrawingListDialog.h"
@@ -276,10 +277,7 @@ TEST_F(Copies, AndMovesThatAreCancelledDoNotWaitForTheServiceOrCountAgainstIt) {
     AddInFileEventSource::get()->subscribe(&ends);
     const HString items = request(add("Top", "v3d"), R"(, "includes": ["XREFS"])"), target = folder("Target");
     const HString before = service.tree();
-    LongWork::showWith([](const IString&, Progress& progress) {
-        progress.cancel();
-        return std::make_unique<QObject>();
-    });
+    const Tests::ClicksCancel user;
     const auto start = std::chrono::steady_clock::now();
     for (const auto& [answers, moves] :
          {std::pair("slow 30000 copy", false), std::pair("absent 0 copy", false),

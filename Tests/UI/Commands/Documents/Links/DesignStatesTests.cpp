@@ -320,11 +320,12 @@ TEST_F(AssemblyWithComponent, IsNotMovedBackBeforeItsAssemblyIsClosed) {
 
 TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
     struct Meanwhile : Ku::MessageBoxEventSite {
-        explicit Meanwhile(std::function<void()> happens) : happens(std::move(happens)) {
+        using Action = std::function<void(const Ku::MessageBox&)>;
+        explicit Meanwhile(Action happens) : happens(std::move(happens)) {
             Ku::MessageBoxEventSource::get()->subscribe(this);
         }
-        void messageBoxShown(Ku::MessageBoxEvent&) override { happens(); }
-        const std::function<void()> happens;
+        void messageBoxShown(Ku::MessageBoxEvent& event) override { happens(*event.box); }
+        const Action happens;
     };
     const auto close = [this] {
         Ku::ScriptedAnswers::get()->add(L"Save");
@@ -334,13 +335,17 @@ TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
     pin->close();
     addBody(pin, L"Head", 2);
     {
-        const Meanwhile readOnly([this] { colleague("folderRole reader"); });
+        const Meanwhile readOnly([this](const auto&) { colleague("folderRole reader"); });
         EXPECT_EQ(close(), IDocMgmtHandler::keepOpen);
     }
     EXPECT_TRUE(pin->isDirty());
     ASSERT_TRUE(notice(L"docutils_leftout"));
     EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr(pinName));
+    HString question;
+    const Meanwhile read([&](const Ku::MessageBox& box) { question = ToHString(box.text()); });
     EXPECT_EQ(close(), IDocMgmtHandler::done) << "this question has named the component";
+    EXPECT_EQ(question, "Your changes to these designs can't be saved, and will be discarded:<br />• <b>" +
+                            pinName + "</b>");
 }
 
 TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
