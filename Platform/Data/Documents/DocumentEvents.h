@@ -28,7 +28,7 @@ class DocumentChangeEvent : public DocumentEvent {
 public:
     DocumentChangeEvent(Document* document, bool dirtyFlagChanged)
         : DocumentEvent(document, after), dirtyFlagChanged_(dirtyFlagChanged) {}
-    /// Whether this change has marked the document as changed or unchanged.
+    /// Whether the document was unchanged before and is changed now, or the other way round.
     bool postDirtyFlagChanged() const { return dirtyFlagChanged_; }
 
 private:

@@ -8,7 +8,7 @@ namespace Ks {
 
 namespace {
 
-/// {"<user> <lineage>": true or false}
+/// Which designs each user has marked as read-only: {"<user> <lineage>": true or false}.
 std::filesystem::path marksFile() {
     return PathInfo::userDataDirectory() / "ReadOnlyDesigns.json";
 }

@@ -110,7 +110,8 @@ bool TransactionMgr::undo(int steps) {
     if (!open_.empty() || steps < 1 || steps > int(session_->done_.size()))
         return false;
     History::of(this).beforeStep();
-    // The user can undo further steps while one fetches a component.
+    // While a step fetches a component, the user can undo further ones. So there may be fewer left than at
+    // the beginning.
     for (; steps > 0 && !session_->done_.empty(); --steps) {
         const auto change = session_->done_.back();
         session_->done_.pop_back();
@@ -173,7 +174,8 @@ void TransactionMgr::record(Transaction::Edit edit) {
         open_.back()->edits_.push_back(std::move(edit));
         History::of(this).explain();
     } else if (edit.key.empty() && document_->open_) {
-        // Each new or deleted object belongs to a step, since later steps refer to the objects.
+        // Outside a transaction, a new or deleted object gets a step of its own, since later steps refer to
+        // it.
         start(edit.addedTo ? L"Create" : L"Delete");
         open_.back()->edits_.push_back(std::move(edit));
         History::of(this).explain();

@@ -129,7 +129,7 @@ struct Identity {
 
 using Hashed = std::pair<Status, HString>;
 
-/// The file whose name was computed last.
+/// The file whose hash was computed last.
 struct Named {
     std::mutex mutex;
     std::optional<Identity> file;
@@ -141,7 +141,8 @@ Named& lastNamed() {
     return instance;
 }
 
-/// The result for a file, if it was the last one or if `begin` is set. Invalid otherwise.
+/// The hash of a file, as a future. Unless it is the last file, the hash is computed only with `begin`;
+/// without it, the future is invalid.
 std::shared_future<Hashed> naming(const fs::path& file, bool begin) {
     auto& [mutex, last, hash] = lastNamed();
     const std::lock_guard lock(mutex);

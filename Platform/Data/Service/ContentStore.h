@@ -38,7 +38,7 @@ private:
     const std::filesystem::path folder_;
 };
 
-/// Computes the name of a file's content.
+/// Computes the hash of a file, under which its content is stored.
 Status hashFile(const std::filesystem::path& file, HString& hash);
 /// Starts to compute the name of a file in the background, so that `nameOf` has it sooner. The file must be
 /// complete, but may still be on its way to the disk. Call it for the file that is added next, under this or

@@ -294,7 +294,7 @@ std::filesystem::path LocalService::thumbnail(const HString& versionId) const {
 }
 
 Status LocalService::setThumbnail(const HString& versionId, const std::filesystem::path& picture) {
-    // Most saves don't change the picture.
+    // Most saves don't change the picture, so the same one isn't stored again.
     HString known;
     if (const auto found = version(versionId);
         found && Store::hashFile(picture, known).isOk() && found->thumbnail == known)

@@ -113,7 +113,7 @@ bool LocalService::opensPublicLink(const HString& linkId, const HString& passwor
         const auto link = db.one<PublicLink>("WHERE id = ?", linkId);
         if (!link || (link->expires && link->expires < now()))
             return false;
-        // Also set for a wrong password, so that the caller can ask for it.
+        // Also set for a wrong password, so that the caller knows the link and can ask for its password.
         versionId = link->versionId;
         if (link->passwordProtected) {
             const auto salt =

@@ -489,7 +489,7 @@ std::vector<Store::Folder> LocalService::trashedFolders(const HString& projectId
 
 Role LocalService::role(const HString& placeId) const {
     const Role role = data_->read([&](Database& db) { return roleAt(db, data_->actor(), placeId); });
-    // Members are changed only by saving their configured design, so people may only view them.
+    // Configurations are changed only by saving their configured design, so users may only view them.
     return isConfigurationFolder(placeId) ? std::min(role, Role::viewer) : role;
 }
 

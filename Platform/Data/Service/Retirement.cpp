@@ -21,7 +21,8 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// {"retirements": {hub: {"date", "skipUntil"}}, "notices": {user: [{"title", "text"}]}}
+/// When personal hubs end, and the notices that users haven't seen yet: {"retirements": {hub: {"date",
+/// "skipUntil"}}, "notices": {user: [{"title", "text"}]}}
 std::filesystem::path plansFile() {
     return PathInfo::userDataDirectory() / "service" / "migrations.json";
 }

@@ -47,7 +47,8 @@ void refuse(httplib::Response& response, const Status& status) {
     answerJson(response, reason.stringify(), 400);
 }
 
-/// Adds the pass to all links of the page, so that they can be opened too.
+/// Answers with a page for the user's own browser. All its links get the pass, the key for such pages, so
+/// that they can be opened too.
 void answerWithDetails(const HString& pass, const httplib::Request& request, httplib::Response& response) {
     QString page = toQString(detailsPage(request.matches[1]));
     page.replace(QRegularExpression("(<a href=\"[^\"]*)"), "\\1?pass=" + toQString(pass));

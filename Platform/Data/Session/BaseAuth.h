@@ -21,8 +21,8 @@ public:
     static bool isGlobalInstanceAuthenticated();
 
     enum class Form { none, page, token, mock };
-    /// Asks the user to sign in and returns the token of the session; empty when he has closed the page. The
-    /// window stays alive meanwhile.
+    /// Asks the user to sign in and returns the token of the session; empty when he has closed the page.
+    /// Timers and paint events go on meanwhile.
     using Page = std::function<HString()>;
     /// Sets how users sign in: with a page, with a given token, or automatically as the user of this machine.
     /// A signed-in user stays signed in.
