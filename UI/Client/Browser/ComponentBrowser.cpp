@@ -69,7 +69,7 @@ public:
         connect(&fitting_, &QTimer::timeout, this, &ComponentBrowser::fitIndentation);
         connect(this, &QTreeView::expanded, &fitting_, qOverload<>(&QTimer::start));
         connect(this, &QTreeView::collapsed, &fitting_, qOverload<>(&QTimer::start));
-        // Objects that were cut are drawn differently.
+        // Draws the tree again after commands such as Cut, since objects that were cut look different.
         connect(CommandWatch::get(), &CommandWatch::changed, viewport(), qOverload<>(&QWidget::update));
         KeyEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);

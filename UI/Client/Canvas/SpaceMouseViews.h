@@ -27,7 +27,7 @@ public:
 class SpaceMouseViews {
 public:
     static SpaceMouseViews* get();
-    /// Nothing for an unknown number.
+    /// Returns nothing for an unknown number.
     std::optional<SpaceMouseView> find(int type) const;
 };
 

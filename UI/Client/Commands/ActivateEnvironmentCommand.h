@@ -16,8 +16,7 @@ public:
 
     /// The workspaces that are possible for a design, in the order of the switcher.
     static std::vector<EnvironmentDefinition*> environments(const AssetSession* session);
-    /// Opens the active design in this workspace. Returns false if that isn't possible for the design, or not
-    /// now.
+    /// Shows the active design in this workspace. Returns false if the design stays in another one.
     bool activate(const Ks::IString& id);
     /// After the last workspace comes the first.
     void activateNextWorkspace() { step(1); }

@@ -40,7 +40,7 @@ public:
     }
 
 private:
-    /// The notice is hidden on the home tab.
+    /// While the design isn't shown, the notice that one of its components is being edited is hidden.
     void sessionDeactivateForAsset(SessionEvent& event) override {
         EIPMgr::hideNotice(event.assetSession()->asset()->document());
     }

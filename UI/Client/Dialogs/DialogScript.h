@@ -17,8 +17,8 @@ public:
     static DialogScript* get();
 
     /// Adds a step for the widget with this object name: "click" presses it, other texts are typed, chosen or
-    /// selected. `twice` double-clicks an entry. If a dialog that nobody waits for is open, the step is done
-    /// at once.
+    /// selected. `twice` double-clicks an entry. If no steps are waiting and a dialog with this widget is
+    /// open, the step is done at once.
     void add(const Ks::IString& objectName, const Ks::IString& value, bool twice = false);
     void clear() { steps_.clear(); }
 

@@ -43,7 +43,7 @@ private:
 };
 
 namespace MessageContext {
-/// Nothing for a context that wasn't made by a blocking check.
+/// Returns nothing for a context that wasn't made by a blocking check.
 std::optional<MessagePackage> get(const CommandContext& context);
 }  // namespace MessageContext
 

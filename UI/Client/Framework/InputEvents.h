@@ -48,7 +48,7 @@ public:
     virtual void mouseDown(MouseEvent&) {}
     virtual void mouseUp(MouseEvent&) {}
     virtual void mouseMove(MouseEvent&) {}
-    /// Also fired outside the canvases.
+    /// Fired for every movement, also during a drag.
     virtual void mouseMoveGlobal(MouseEvent&) {}
     virtual void mouseDragBegin(MouseEvent&) {}
     virtual void mouseDrag(MouseEvent&) {}

@@ -203,7 +203,7 @@ void PanelWindow::follow() {
     text_->setText(hasNews ? title + " \u25CF" : title);
     strip_->setText(text_->text());
     foldButton_->setVisible(!isTabbed());
-    // Contents are made when somebody wants to see them.
+    // The contents are made when the panel is shown for the first time.
     if (area_->visible() && !hasContents())
         makeContents();
     // A panel without contents stays hidden, for example if its feature isn't installed.
