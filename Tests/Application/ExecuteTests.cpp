@@ -157,6 +157,25 @@ TEST(Execute, fails_after_an_upload_of_a_file_that_lacks_a_part) {
     EXPECT_THAT(outcome.errors, HasSubstr("parts of the design may be missing"));
 }
 
+/// A replay asks nothing, so it would do what the user has cancelled.
+TEST(Execute, records_nothing_that_was_cancelled) {
+    const auto folder = Tests::newFolder();
+    const QString steps = QString::fromStdString((folder / "steps.txt").string());
+    Ks::FileUtil::writeFile(folder / "plan.pdf", "plan");
+    const QString plan = QString::fromStdString((folder / "plan.pdf").string());
+    const auto outcome =
+        Tests::execute({"Test.Answer " + steps, "Commands.Start StartTranscriptingCommand",
+                        "Document.Create VeltraAssetType", "Document.Rename Lamp", "Test.Answer Cancel",
+                        "-KuCommands.LoquoLogoutCmd", "Test.Dialog CancelButton click",
+                        "-KuCommands.CyclonSaveNonVeltraFileCmd " + plan + " \"Save As\"",
+                        "Commands.Start StopTranscriptingCommand"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    const auto script = Ks::FileUtil::readTextFile(folder / "steps.txt").value_or("");
+    EXPECT_THAT(script, HasSubstr("NewDocumentCommand"));
+    EXPECT_THAT(script, testing::Not(HasSubstr("LoquoLogout")));
+    EXPECT_THAT(script, testing::Not(HasSubstr("NonVeltraFile")));
+}
+
 TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {
     std::filesystem::current_path(Tests::newFolder());
     const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());

@@ -13,6 +13,7 @@
 #include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Cloud/Session/OptionsUpload.h"
@@ -96,7 +97,11 @@ void signOutWithCare(const CommandContext&, Ks::Status& status) {
     const QScopedValueRollback once(running, true);
     auto* store = Ks::CloudService::CloudFileStore::get();
     const bool asks = Ks::OfflineFileCache::get()->isOnline() && !Ks::Test::TestMgr::testing();
-    const auto stay = [&status] { status += cancelledByUser(); };
+    const auto stay = [&status] {
+        status += cancelledByUser();
+        // A replay would sign out without a question.
+        CommandTranscript::drop();
+    };
     if (asks && !showOptionsUploadSignoutDialog())
         return stay();
     UploadOptionsThread::get()->stop();

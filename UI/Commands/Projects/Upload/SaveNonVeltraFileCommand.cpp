@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Documents/CloudBrowserUtilities.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
@@ -44,7 +45,11 @@ bool askForPlace(CloudPlace& place, const std::filesystem::path& file, const ISt
 }
 
 void saveFile(const CommandContext& context, Ks::Status& status) {
-    const auto cancel = [&status] { status += cancelledByUser(); };
+    const auto cancel = [&status] {
+        status += cancelledByUser();
+        // A replay would save without a question.
+        CommandTranscript::drop();
+    };
     if (!Ks::CloudBrowser::Browser::get()->isOnline())
         return status.addError(
             localizedString("ErrorInNetworkConnectivity", "Error In Network Connectivity"));
