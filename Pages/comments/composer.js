@@ -16,7 +16,7 @@ function editor(draft, { placeholder, message, extras = () => [], tools = () => 
     const post = (event) => {
         event.preventDefault();
         if (draft.status || !draft.text.trim()) return;
-        // The button that was used is disabled until the comment is posted.
+        // The clicked button is disabled until the comment is posted, so the field gets the focus.
         field.focus();
         send(draft, ...message(draft));
     };

@@ -48,7 +48,7 @@ function picture(comment) {
     return frame;
 }
 
-// ---- showing the view of a comment
+// ---- the view of a comment: the application shows the design as the author of the comment saw it
 
 let wanted = "";
 let viewed = "";

@@ -193,7 +193,7 @@ const actions = {
     type,
     press: ({ text }) => () => press(text),
     assert,
-    // `perform` has already waited.
+    // Nothing is left to do, since `perform` waits for the page before this step.
     wait() {},
 };
 
@@ -211,7 +211,7 @@ async function retry(work, seconds) {
     }
 }
 
-/** Waits until the page has finished loading and drawing. Pages may react up to 150 ms late. */
+/** Waits until the page has finished loading and no longer changes. Pages delay some changes by up to 150 ms. */
 async function settle() {
     let changed = performance.now();
     const observer = new MutationObserver(() => (changed = performance.now()));

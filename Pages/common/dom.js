@@ -65,7 +65,7 @@ const nameOf = (control) => control && [control.ariaLabel, control.textContent, 
 let pressed = { layer: null };
 let entered = -Infinity;
 
-/** Makes the next press of Enter count, even if it follows quickly. */
+/** Makes the next press of Enter count, even if it follows quickly, as in a test script. */
 export const endHaste = () => void (entered = -Infinity);
 
 /**
@@ -75,7 +75,7 @@ export const endHaste = () => void (entered = -Infinity);
 function keepToOneLayer(event) {
     const isEnter = event.key === "Enter";
     const isSecond = isEnter ? event.repeat || performance.now() - entered < 500 : event.detail > 1;
-    // A control that is redrawn after each press is still the same for the user.
+    // Some controls are redrawn after each press. By their name they are recognised as the same control.
     const control = controlOf(event);
     const isReplaced = pressed.control?.isConnected === false && pressed.name !== nameOf(control);
     if (isSecond && (isReplaced || layerOf(event) !== pressed.layer)) {

@@ -32,8 +32,8 @@ function teamButton() {
 }
 
 /**
- * Shows a hint that points at the element. The application ignores all calls after the first. While the panel is
- * hidden, the hint waits until it becomes visible.
+ * Shows a hint that points at the element. The application shows it only once. While the panel is hidden, the hint
+ * waits until it becomes visible.
  */
 function pointAt(element) {
     if (document.hidden) {

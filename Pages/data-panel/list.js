@@ -101,9 +101,9 @@ export function makeList(view, { menuOf, onKey, onPlace }) {
     search.onkeydown = ({ key }) => void (key === "ArrowDown" && list.focus());
 }
 
-/** Whether the page has received the users of the listed designs. After that it only gets changes. */
+/** Whether the page knows who has the listed designs open. After that it only gets changes. */
 let knowsUsers = false;
-/** Offline, no users are shown, so they have to be requested again later. */
+/** Offline, the list doesn't show this, so it has to be requested again later. */
 export const forgetUsers = () => void (knowsUsers = false);
 /** The id of the item to select after the list is loaded. It stays set if the list is refreshed before that. */
 let wantedId;
@@ -129,7 +129,7 @@ export function refresh({ quiet = false } = {}) {
         if (wanted) list.select(wanted.id);
         wantedId = undefined;
         drawPlace();
-        // The rest follows once the beginning is on screen.
+        // Of a long folder, only the beginning was loaded. Once that is on screen, the whole folder is loaded.
         if (isPartial) return void requestAnimationFrame(() => setTimeout(() => place.folder === folder && refresh({ quiet: true })));
         if (folder) call("isDesignsForFolderUpdated", folder.id);
         call("refreshInUseBy", { refreshInUseCache: !knowsUsers });

@@ -107,6 +107,6 @@ followStatus();
 call("DashboardReady", { online: app.online });
 await firstList;
 if (document.activeElement === document.body) list.focus();
-// Cached data are only shown offline.
+// Reports whether the list came from the cache, which is only used offline.
 call(app.online ? "renderFromCacheWasDisabled" : "firstRenderFromCacheDone");
 call("dataViewIsready");

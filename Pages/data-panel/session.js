@@ -23,7 +23,7 @@ export const app = {
     currentLineage: "",
     /** Whether other designs can be inserted into the active one. Into a drawing they can't. */
     takesDesigns: false,
-    /** The users of designs, by the lineage of the design. */
+    /** Who has a design open or reserved, by the lineage of the design. */
     collaboration: new Map(),
 };
 
@@ -56,7 +56,7 @@ export const option = async (name, value) => (await ticket("page_option", { name
 /** Runs a command. If it fails, the command itself informs the user. */
 export const run = (id, args = {}) => call("run", { id, arguments: args });
 
-/** Whether the application's own menus would offer the command now. `run` doesn't ask. */
+/** Whether the application's own menus would offer the command now. Check this before `run`, which doesn't. */
 const isEnabled = async (id) => Boolean((await ticket("get_command_state", { id })).state?.Enabled);
 
 export const warn = (title, reason) => call("showWarning", { title: text(title), text: reason });

@@ -1,4 +1,5 @@
-// The form for new users. If the user already has an intent, the form only asks for a new one.
+// The form for new users. If the user already has an intent, which is a field of work, the form only asks for a new
+// one.
 
 import { call } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";

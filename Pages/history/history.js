@@ -31,8 +31,8 @@ const mayEdit = () => (isSecondForm ? input.userPermissionType === "Edit" : isOn
 const isChoice = () => input.appType === "ChooseCommit";
 
 /**
- * Whether this version is in use. In the second form the application passes its time, or nothing for the newest
- * version.
+ * Whether the history was opened for this version, for example from the open design. In the second form the application
+ * passes the time of that version, or nothing for the newest one.
  */
 function isInUse(version) {
     if (!isSecondForm) return input.inUseRowKey.replace(/:milestone$/, "") === version.versionUrn;

@@ -41,7 +41,10 @@ function holds({ when, value, is }, item, situation) {
     return Boolean(when in states ? states[when](item, situation, value) : field()) === is;
 }
 
-/** Returns the name of the first condition in the first fulfilled term, or undefined if no term is fulfilled. */
+/**
+ * `block` has terms, each with conditions that must all be true. Returns the name of the first condition in the first
+ * term that is true, or undefined if there is none.
+ */
 function reasonIn(block, item, situation) {
     const terms = block.or.map((term) => term.and ?? [term]);
     return terms.find((term) => term.every((condition) => holds(condition, item, situation)))?.[0].when;

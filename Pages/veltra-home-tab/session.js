@@ -130,7 +130,7 @@ export function stateOf({ mainMsg, secondaryMsg, handlerTitle }, icon, run) {
 }
 
 const view = (inPage, inPanel) => (app.panel ? inPanel : inPage);
-/** The pivots of the page with their names in the application and in the schemas. */
+/** The pivots, which are the main entries of the side panel, with their names in the application and in the schemas. */
 export const pivots = {
     Recents: { key: "SidePanel_Pivot_Recents", message: "HomeTabRecentData", view: view("NavItemRecentData", "Recent"), icon: "clock" },
     Projects: { key: "SidePanel_Pivot_Projects", message: "HomeTabProjects", view: view("NavItemWorkspaces", "Projects"), icon: "project" },

@@ -60,7 +60,8 @@ public:
 protected:
     virtual void onInitConfig() {}
     virtual void onUpdateConfig() {}
-    /// Whether the page comes from the registry of components instead of the folder of installed pages.
+    /// Whether the page comes from the registry (`VCDRMgr`), whose pages can be replaced without a new
+    /// installation.
     virtual bool shouldBeLoadedFromVcdr() const { return false; }
 
 private:

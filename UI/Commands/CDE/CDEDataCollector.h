@@ -14,7 +14,7 @@ namespace Ku {
 class CDEWebController;
 
 /// Collects information about pages for tests: whether a page has loaded its data, what it shows, and the
-/// results of its own tests. Waiting for it keeps the window alive.
+/// results of its own tests. The window still reacts while a function waits for a page.
 class CDEDataCollector : public IWebBrowserDataCollector {
 public:
     static CDEDataCollector* get();
@@ -29,8 +29,8 @@ public:
 
     void setLoadedHtmlContents(const Ks::IString& cdeId, const Ks::IString& html);
     Ks::IString getLoadedHtmlContents(const Ks::IString& cdeId) const;
-    /// The second group of each match with exactly three groups. Without a pattern, the texts of the plain
-    /// div elements.
+    /// Returns the text in the second group of each match. The pattern must have three groups. Without a
+    /// pattern, returns the texts of all div elements that contain only text.
     std::vector<Ks::IString> getParsedLoadedHtmlContents(const Ks::IString& cdeId,
                                                          const QRegularExpression* pattern = nullptr) const;
     void setInterfaceTestResult(const Ks::IString& cdeId, const Ks::HString& result);

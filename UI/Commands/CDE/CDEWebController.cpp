@@ -204,7 +204,7 @@ void CDEWebController::addCommonMessages() {
         definition_->getConfigs(json, true);
         return json;
     });
-    // Pages have their own texts.
+    // Most pages contain their texts. A controller whose page requests them replaces this handler.
     on("getLocalizeStrings", [] {});
     on("closeCDEUI", [this] { setWebBrowserVisible(false); });
     on("CDEDataLoadFinished", [this] {

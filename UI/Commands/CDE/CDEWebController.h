@@ -97,7 +97,7 @@ private:
     const std::shared_ptr<const CDEWebController*> alive_ = std::make_shared<const CDEWebController*>(this);
 };
 
-/// While this object exists, the controller's page opens in another mode. Used for tests of pages.
+/// While this object exists, the controller's page opens in a mode for tests, which its address names.
 class CDEModeGuard {
 public:
     CDEModeGuard(CDEWebController* controller, CDEMode mode);

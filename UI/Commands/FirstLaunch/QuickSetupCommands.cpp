@@ -46,7 +46,7 @@ void showToUser() {
         LayoutWindow::open(areas.front()->parent());
 }
 
-/// Also restores the palette in each workspace as the user has left it there.
+/// Shows the palette Quick Setup. Also restores it in each workspace as the user has left it there.
 class LearningPaletteCmdDef : public SimpleCommand,
                               private EnvironmentEventSite,
                               private ShellEventSite,

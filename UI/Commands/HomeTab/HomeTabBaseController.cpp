@@ -47,7 +47,8 @@ void HomeTabBaseController::launch() {
     const bool startsWithDocument =
         !isTab || FirstLaunchMgr::ensureStartupDocument(forcingManager_->isHomeTabForced());
     static bool isFirstLaunch = true;
-    // With a single page, only a start that opens a document is reported.
+    // Analytics gets a report about the first launch. With a single page, it only gets one if a document is
+    // opened, too.
     if (std::exchange(isFirstLaunch, false) && (startsWithDocument || pages().size() > 1))
         side.sendAnalyticsEvent("AppHomePanel_StartUp");
     side.sendAnalyticsEvent(form_);

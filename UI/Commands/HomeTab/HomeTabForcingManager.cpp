@@ -40,7 +40,8 @@ void HomeTabForcingManager::shouldForceHomeTabToUser(UserType type) {
 void HomeTabForcingManager::handleFeatureFlagsDownloaded() {
     if (Ks::FlagsManager::get()->text("user.phr.migrated") == "true") {
         shouldForceHomeTabToUser(UserType::PersonalHubMigratedUser);
-        // The user was taken for a new one, but he has only migrated from a personal hub.
+        // At the sign-in, the user was taken for a new one, who always gets the home tab. But he has only
+        // migrated from a personal hub, and such users don't get it before the rollout.
         if (homeTabForced_ && defaultOptionsUpdated_ && !isRolledOut(UserType::PersonalHubMigratedUser)) {
             setPreference(false);
             homeTabForced_ = false;

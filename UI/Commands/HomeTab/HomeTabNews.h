@@ -33,7 +33,8 @@ private:
     void onResponse(const Ks::JSONNode& response);
     void onContentAvailable(const Ks::JSONRef& message);
     void onIntentChanged();
-    /// Sends an event of the aggregator later, so that the page gets it after the events that are sent now.
+    /// Passes a message of the `AggregatorEventSource` to the page, but later, so that the page gets it after
+    /// the events that are sent now.
     void executeJavascriptEvent(const Ks::HString& commandId, const Ks::JSONRef& json);
 
     HomeTabPage& page_;

@@ -11,7 +11,8 @@ class WebControlFactory;
 namespace Ku::Commands {
 
 /// A page of the home tab, in a browser of the window's layout. Stores the state that the page has reported,
-/// also while the page is reloaded. Message handlers and event classes work with any of these pages.
+/// also while the page is reloaded. Message handlers and event classes work with any of these pages. A pivot
+/// is a main entry of the side panel, such as Projects. It determines what the content panel lists.
 class HomeTabPage : public CDEWebController {
 public:
     enum class ContentType { Loading, Error, Projects, Recents, Process, Empty, MyVeltra, Samples };
@@ -48,7 +49,7 @@ public:
     void send(const Ks::HString& event, const Ks::JSONRef& json) {
         sendEventToCDEApp(event, json.stringify());
     }
-    /// Forwards an answer of the aggregator to the page.
+    /// Sends the result of a request to the page, in the form of an `AggregatorEventPackage`.
     void sendJSEvent(const Ks::HString& event, const Ks::HString& data, bool complete, bool partial,
                      bool failed);
     /// Records the pivot that the user has selected, and tells the page. A reload restores this pivot.
@@ -89,8 +90,8 @@ public:
     struct Upload {
         Ks::HString parentFolderUrn, name, fileName, fileUri;
     };
-    /// Archives that are uploaded. They stay in this list after the upload, until the service has finished
-    /// their items.
+    /// Zip files that are being uploaded. They stay in this list until the upload queue reports them as
+    /// complete, which it does after the event `fileUploaded`.
     std::vector<Upload> nonImmediateUploadFiles;
     /// The uploads to a folder, as the text of a JSON array; empty if there are none.
     Ks::HString getQueuedFilesJson(const Ks::HString& folderUrn) const;

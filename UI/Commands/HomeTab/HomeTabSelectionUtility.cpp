@@ -105,7 +105,7 @@ bool HomeTabSelectionUtility::isHomeTabEnabled() {
         return false;
     if (const auto& verdict = HubCheck::get().verdict())
         return verdict->error == Error::NoError;
-    // Without a connection, the answer of the last session with one counts.
+    // Offline, the hubs can't be checked, so the result of the last online session is used.
     return !Ks::CloudBrowser::Browser::get()->isOnline() && Ks::BaseAuth::isGlobalInstanceAuthenticated() &&
            Ks::GeneralOptionGroup::get()->showHomeTabInOffline();
 }

@@ -53,7 +53,8 @@ void describeUserIntent(const Ks::JSONRef& json);
 Ks::HString getProjectsLocationForHub(const Ks::HString& hubId);
 void saveProjectsLocationForHub(const Ks::HString& hubId, const Ks::HString& location);
 
-/// Empty for an unknown hub. If `cached` is false, requests the status from the service and waits briefly.
+/// The migration status tells whether the data of the hub and its projects are ready for the home tab. Empty
+/// for an unknown hub. If `cached` is false, requests the status from the service and waits briefly.
 Ks::HString getHubMigrationStatus(const Ks::HString& hubId, bool cached);
 /// Returns the cached status if the hub is known to be migrated. Otherwise requests it from the service.
 Ks::HString getHubMigrationStatus(const Ks::HString& hubId);

@@ -54,7 +54,7 @@ struct CommandDeclaration {
     /// For a command that is only sometimes in context menus.
     Condition inContextMenuIf;
     bool whileEditingInPlace = true;
-    /// If set, a run is reported in the newer form.
+    /// The area of work in usage reports, such as "Render". If it is set, runs are reported as `ReportV2`.
     Ks::IString domainIntent;
     Condition visible;
     Condition applies;

@@ -20,7 +20,7 @@ public:
         write(format, step_.elapsed());
         step_.restart();
     }
-    /// The same for a step that is only logged if it was slow.
+    /// Logs the step only if it was slow. `format` contains `tag`, the number of the step, and the seconds.
     void quickStep(const char* format, int tag) {
         constexpr double slow = 0.01;
         if (step_.elapsed() > slow)

@@ -14,14 +14,15 @@ public:
     }
 
 private:
-    /// A plain label takes the focus before its first link does, or without any, and nobody sees where it is.
+    /// With the Tab key, an ordinary label first gets the focus itself, which nobody can see. So the focus
+    /// moves on to its first link, or to the next widget if there is none.
     void focusInEvent(QFocusEvent* event) override {
         QLabel::focusInEvent(event);
         const bool isTab = event->reason() == Qt::TabFocusReason;
         if (isTab || event->reason() == Qt::BacktabFocusReason)
             focusNextPrevChild(isTab);
     }
-    /// An ordinary label would never pass the focus back from a link at its beginning.
+    /// With Shift+Tab, an ordinary label would keep the focus at a link at its beginning.
     bool focusNextPrevChild(bool next) override {
         return !next && selectionStart() == 0 ? QFrame::focusNextPrevChild(next)
                                               : QLabel::focusNextPrevChild(next);

@@ -141,7 +141,8 @@ void QTWizardDialog::setCurrentPage(int index) {
     slide_.stop();
     slide_.setKeyValues({{0, scrollArea_->horizontalScrollBar()->value()}, {1, index * pageSize.width()}});
     slide_.start();
-    // A page whose Next waits for a choice begins with the first one.
+    // Next gets the focus. If it is disabled until the user chooses something, the first choice gets the
+    // focus.
     auto choices = currentPage()->findChildren<QAbstractButton*>();
     choices.prepend(buttons_[Next]);
     const auto first = std::ranges::find_if(

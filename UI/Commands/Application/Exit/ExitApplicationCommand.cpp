@@ -116,7 +116,8 @@ void ExitApplicationCmd::onExecute(Ks::Status&) {
         OperationContext::startOperation(OperationContext::eApplicationExit, L"ExitApplicationCommand");
     if (isForced_) {
         appLog(LogType::information, "Signal shutdown to script manager");
-        // The checks, which tell the scripts, were skipped. No script can stop this exit.
+        // Usually the questions before an exit also tell the scripts. This exit has skipped the questions, so
+        // the scripts are told here, and can't stop it.
         Ks::Status ignored;
         Ks::PythonAutorunScripts::get()->fireClosingDown(ignored);
     } else {

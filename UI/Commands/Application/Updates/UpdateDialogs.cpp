@@ -44,7 +44,8 @@ void exitOnIdle(const Ks::HString& handler) {
 void openInstallerPage() {
     const IString site = Ks::ApplicationOptions::tryGet(L"installerSite");
     if (site.empty())
-        // Not shown in the manual, since its window would close with the program.
+        // A message box, and not a topic of the manual, since the manual's window would close with the
+        // program.
         MessageBox::information(
             localizedString("NoInstallerSite",
                             "This installation names no page with the new version. Ask whoever gave you "

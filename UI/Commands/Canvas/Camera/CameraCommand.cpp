@@ -156,7 +156,7 @@ void CameraCmd::onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2& report, ETer
 }
 
 void CameraCmd::mouseMove(MouseEvent& event) {
-    // A chosen command works in the window under the mouse.
+    // A command that the user has chosen works in the window under the mouse, so that window is activated.
     if (!passive_ && event.sender() && !event.sender()->isActiveWindow())
         event.sender()->activateWindow();
 }

@@ -32,8 +32,8 @@ public:
 
 namespace Commands {
 
-/// The base class of navigation commands. The mouse can start them without a choice by the user. They are
-/// passive then, and end when the button is released.
+/// The base class of navigation commands. The user chooses such a command, or starts it by dragging with a
+/// mouse button. In the second case its run is called passive, and ends when the button is released.
 class CameraCmdDef : public CommandDefinition, public InteractionEventSite {
     KS_INTERFACE("Ku::Commands::CameraCmdDef", CameraCmdDef)
 public:
@@ -41,7 +41,7 @@ public:
 
     static bool passive(const CommandContext& context);
     static const Ks::UniqueString* passiveArgumentName();
-    /// A context that makes a command passive. Copy it.
+    /// The context for a passive run. Callers copy it and add the session.
     static const CommandContext& passiveContext();
     /// Whether the menu was opened where there is no object.
     static bool isOverNothing(const CommandContext& menu);
@@ -57,7 +57,7 @@ protected:
 /// commands.
 CommandDeclaration cameraCommand(CommandDeclaration command);
 
-/// A camera command that follows the mouse. A click without a drag ends it, unless the mouse has started it.
+/// A camera command that follows the mouse. A click without a drag ends it, unless its run is passive.
 class CameraCmd : public InteractiveCommandBase,
                   public MouseEventSite,
                   public MessageBoxEventSite,
@@ -73,7 +73,7 @@ protected:
     void onActivate() override;
     void onDeactivate() override;
     EStackingBehavior onStackingBehavior() const override { return pausesOthers; }
-    /// A passive command doesn't replace a chosen one, but only interrupts it.
+    /// A passive run doesn't replace a navigation command that the user has chosen, but only interrupts it.
     StackingCategory onStackingCategory() const override {
         return passive_ ? StackingCategory::noCategory : StackingCategory::cameraStackingCategory;
     }

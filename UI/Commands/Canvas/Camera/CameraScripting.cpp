@@ -155,7 +155,8 @@ Result removeCameraPostChange(const Parameters& parameters) {
     const auto count = watches().end() - removed;
     for (auto watch = removed; watch != watches().end(); ++watch) {
         Ks::Scene::CameraEventSource::get()->unsubscribe(watch->get());
-        // Destroyed later, since this may be called by its own function.
+        // Destroyed later, since the function of the script may be removing itself while this object calls
+        // it.
         Ks::Application::get()->tasks(0)->add([ended = *watch] {});
     }
     watches().erase(removed, watches().end());

@@ -31,7 +31,7 @@ void redraw() {
         window->invalidate();
 }
 
-/// Checks a number. Views are stored in their design, which can't contain larger ones.
+/// Refuses a number that is too large for the file of a design, in which views are stored.
 double storable(double number) {
     if (!(std::abs(number) <= Ks::DesignLimits::largestNumber))
         throw std::invalid_argument("number");

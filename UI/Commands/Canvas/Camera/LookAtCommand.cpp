@@ -27,7 +27,8 @@ struct Target {
     enum Kind { face, plane, sketch } kind = plane;
 };
 
-/// For a body or a component, the place on the face that was clicked is needed.
+/// Returns what the camera shall look at. For a body or a component this is the face that was clicked, so
+/// `hit` is needed.
 std::optional<Target> targetOf(const Ks::ObjectPath& path, const RawHitInfo* hit) {
     const DrGeMatrix3d around = path.transform();
     const auto planeOf = [](const DrGeMatrix3d& own, const DrGeMatrix3d& frame, Target::Kind kind) {

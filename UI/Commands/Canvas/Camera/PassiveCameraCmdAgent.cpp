@@ -30,8 +30,8 @@ struct Rule {
     Move move;
 };
 
-// The first rule that matches counts. Most modes use the rules of the first one for everything that they
-// don't define.
+// The first rule that matches is used. `solid` and `grindel` only have their own rules. The other modes also
+// use the rules of `habits`.
 constexpr int habits = UIBaseOptionGroup::veltra;
 constexpr Rule rules[] = {
     {UIBaseOptionGroup::contoura, left, shift | alt, ctrl, 0, Move::orbit},
@@ -154,14 +154,16 @@ void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
             command->destroy(CommandBase::completed);
         return;
     }
-    // The release may have an effect on the command before it ends.
+    // A click without a drag may set the point that the view turns about, so the command gets the release
+    // before it ends.
     if (auto* orbit = dynamic_cast<OrbitCmd*>(command))
         orbit->mouseUp(event);
     if (dynamic_cast<CameraCmd*>(command) && !dynamic_cast<ZoomWindowViewCmd*>(command))
         command->destroy(CommandBase::completed);
     if (event.button() != right || dragged_)
         return;
-    // The menu applies to the object that was clicked, and not to the selection from before the navigation.
+    // A right click opens the context menu. It applies to the object that was clicked, and not to the
+    // selection from before the navigation.
     auto* const chosen = dynamic_cast<CameraCmd*>(manager->activeCommand());
     if (chosen)
         chosen->cancelAndEndCommand();

@@ -14,7 +14,7 @@ private:
     DefaultSpaceMouseEventSite() { subscribe(); }
 };
 
-/// Reports movements of the 3D mouse as orbit steps.
+/// Fires the event of an orbit command when the 3D mouse has moved the camera.
 class SpaceMouseCameraListener : public SpaceMouseEventSite {
 public:
     static SpaceMouseCameraListener* get();

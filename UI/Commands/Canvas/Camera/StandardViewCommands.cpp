@@ -44,7 +44,7 @@ void showStandardView(const CommandContext& context) {
         parameters.position = wanted.position;
         parameters.target = wanted.target;
         parameters.up = wanted.up;
-        // The angle of a perspective view is the user's own.
+        // In a perspective view, the extents are the angle of view that the user has chosen, so they stay.
         if (parameters.projection == Ks::Scene::EProjection::orthographic)
             parameters.extentsWidth = parameters.extentsHeight = wanted.extentsWidth;
         camera.parameters(parameters);

@@ -11,7 +11,8 @@ KU_ADDIN_MEMBER(ZoomCmdDef);
 
 namespace {
 
-/// The least factor of a step, so that it never reaches or passes the target.
+/// The least factor by which a step changes the distance, so that the camera never reaches or passes its
+/// target.
 constexpr double nearestStep = 0.05;
 
 /// The point of the scene at a place of the canvas, in the plane of the camera's target.

@@ -40,7 +40,8 @@ void execute(Ks::Request* request, Ks::Status& status) {
     request->destroy();
 }
 
-/// Deletes objects that belong together. Each step deletes as many as one of them can include in its request.
+/// Deletes objects that can only be deleted together with others. The first one makes a request for itself
+/// and for as many others as possible. This is repeated for the remaining objects.
 void deleteTogether(std::vector<ObjectPath> paths, Ks::Status& status) {
     while (!paths.empty()) {
         auto* first = Ks::query<IDeletable>(paths.front().leaf());

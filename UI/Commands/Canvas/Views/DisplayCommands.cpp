@@ -47,7 +47,8 @@ protected:
 
 private:
     static void choose(const DisplaySetting& setting, const DisplaySetting::Choice& choice) {
-        // The menu of effects has asked the user already. Scripts aren't asked.
+        // A changed effect makes the graphics preset a custom one. Only the menu of effects asks the user
+        // before.
         const bool isOnOrOff = &choice == &setting.choices.front() || &choice == &setting.choices.back();
         if (setting.inPresets && isOnOrOff && choice.value != setting.state.read())
             GraphicsOptionGroup::get()->graphicsPresetOption(Ks::Scene::customPreset);
@@ -85,7 +86,8 @@ ViewDisplayCmdDefBase::ViewDisplayCmdDefBase(DisplaySetting setting)
             items_.emplace_back(Ks::ToIString(choice.id),
                                 localizedString(choice.nameKey ? choice.nameKey : choice.id, choice.name),
                                 choice.icon, ToolTipInfo(), choice.shortcut);
-        // Keys need their own command. If two lists have the same choice, one command is enough.
+        // A choice with a shortcut needs its own command. If two lists have the same choice, one command is
+        // enough.
         if (!*choice.shortcut || CommandDefinitionMgr::get()->findCommandDefinitionById(item.key()))
             continue;
         const auto isOffered = [id = choice.id](const CommandContext& context) {

@@ -34,7 +34,7 @@ struct DisplaySetting {
     Ks::ImageSetResource* icon = nullptr;
     const char* tooltip = nullptr;
     CommandDeclaration::TextCommand textCommand;
-    /// By default, it is offered in every design that can be modelled.
+    /// Without this condition, the setting is offered for all designs that can be modelled, unlike drawings.
     CommandDeclaration::Condition offered;
     /// Whether graphics presets include the setting. Then the first choice is "on" and the last one "off".
     bool inPresets = false;
@@ -45,8 +45,8 @@ struct DisplaySetting {
     std::vector<Choice> choices;
 };
 
-/// A setting as a list of its choices, with a text command. The command can apply the choices of all
-/// settings.
+/// A setting as a list of its choices, with a text command. The command applies the choice that its argument
+/// names, even if it belongs to another setting.
 class ViewDisplayCmdDefBase : private Detail::DeclaredInfo, public ViewCmdDefBase {
 public:
     explicit ViewDisplayCmdDefBase(DisplaySetting setting);

@@ -42,7 +42,7 @@ protected:
 
     void onCommandInputEventSink(CommandInputEvent& event) override {
         if (event.commandInput() == adaptiveInput_) {
-            // The ground is now at the design's own height.
+            // After this change, the offset is measured from the design's own height again.
             startOffset_ = 0;
             offsetInput_->value(0, false);
             offsetInput_->enable(!adaptiveInput_->value());

@@ -268,7 +268,8 @@ Result nextAsset(const Parameters&) {
 
 const Ks::TextCommandSubjectArea area{"SplitView", "Text commands that control split view behavior"};
 const Ks::TextCommandFunction textCommands[] = {
-    // Only a mark in recordings. Activating another design pauses the command anyway.
+    // Does nothing, since activating another design pauses the running command anyway. Exists for scripts
+    // that contain it.
     {"SplitView", "CancelCommandInOtherView",
      "Cancel the command when picking in an inactive view to activate it.", "",
      [](const Parameters&) { return Result(); }},

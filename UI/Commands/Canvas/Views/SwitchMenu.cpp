@@ -61,7 +61,8 @@ Switch settingSwitch(std::wstring_view id, bool enabled = true) {
     return {*setting.info(), setting.isOn(), enabled, [&setting](bool on) { setting.turn(on); }};
 }
 
-/// Returns false when the user wants to keep the preset.
+/// Changing an effect replaces the graphics preset by the custom one, so the user is asked first. Returns
+/// false if he wants to keep the preset.
 bool leavePreset() {
     auto& preset = GraphicsOptionGroup::get()->graphicsPresetOption;
     if (preset() == customPreset)

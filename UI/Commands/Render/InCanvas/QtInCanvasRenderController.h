@@ -59,7 +59,7 @@ private:
     void place();
 
     Ks::Scene::LuxtraceSettings& settings_ = *Ks::Scene::LuxtraceSettings::get();
-    /// The pointer is only compared.
+    /// Only compared with the sessions in events, since the session may no longer exist.
     const AssetSession* const session_;
     QtInCanvasRenderProgressIndicator* const indicator_;
     QToolButton* const button_;

@@ -25,7 +25,8 @@ using Ks::BatchRender::BatchRenderManager;
 
 namespace {
 
-/// After this time in milliseconds, a call from the page has returned.
+/// A page must not be destroyed during a call from it. After this time in milliseconds, the call has
+/// returned.
 constexpr int afterItsCall = 10;
 
 Ks::HString objectWith(const char* member, const Ks::HString& value) {

@@ -353,7 +353,8 @@ private:
         }
     }
 
-    /// A file counts as a product if one of its versions has a part number. The design itself is its journal.
+    /// Writes which product data the file has. It belongs to a product if one of its versions has a part
+    /// number. A design always has a journal of its product data, since its own file contains them.
     static void writePimMetadata(const Cloud::File& file, const XMLNode& node) {
         const bool isAnswered =
             Browser::get()->isOnline() && Ks::LocalService::get()->answerCode("files") == 200;

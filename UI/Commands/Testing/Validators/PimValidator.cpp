@@ -1,4 +1,5 @@
-// Records the journals with the product data of the current design. It uses the text commands that read them.
+// Records the product data of the current design. A journal is one state of them: the design as it is, its
+// unsaved changes, or its newest version in the service. The text commands `pim.*` read the journals.
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"

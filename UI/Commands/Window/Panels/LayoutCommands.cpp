@@ -21,7 +21,7 @@ void showSingleView(const Ks::Asset* asset) {
         return;
     SplitViewUtil::get()->showSingleViewPort();
     settings->diplayViewPorts({});
-    // The next design that is split gets these sizes.
+    // The next design whose canvas is split gets viewports of the same sizes.
     const Ks::JSONNode sizes("[]");
     for (const double part : settings->SplitViewPortdim())
         sizes.push_back(part);

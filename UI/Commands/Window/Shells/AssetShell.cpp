@@ -110,7 +110,7 @@ void AssetShell::onPreActivate(Shell* previous) {
 void AssetShell::onPostActivate() {
     StepLog log("\t\t\t\tPERF: AssetShell::onPostActivate() START",
                 "\t\t\t\tPERF: AssetShell::onPostActivate() END %.5f");
-    // Nobody looks at the designs on a server.
+    // On a server nobody looks at the designs, so panels and views aren't shown.
     const bool isWatched = !Ks::VASUtil::isVASContext();
     SessionMgr* const sessions = SessionMgr::get(workspace()->windowIndex());
     sessions->currentAssetSession(current_.get());
