@@ -18,6 +18,7 @@
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/CommandRun.h"

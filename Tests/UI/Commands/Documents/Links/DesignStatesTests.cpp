@@ -346,6 +346,8 @@ TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
     EXPECT_EQ(close(), IDocMgmtHandler::done) << "this question has named the component";
     EXPECT_EQ(question, "Your changes to these designs can't be saved, and will be discarded:<br />• <b>" +
                             pinName + "</b>");
+    EXPECT_EQ(service.item(ToHString(rack->lineageId()))->tipVersion, 1)
+        << "another version would be like the last one";
 }
 
 TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
