@@ -13,8 +13,9 @@ namespace Veltra {
 
 namespace {
 
-/// Older files are ignored: a program that failed to start may have left them, and the user no longer expects
-/// them. Counted from the start of this process, which may have waited long for another one to end.
+/// Links and files that were left earlier are not opened: a program that failed to start may have left them,
+/// and the user no longer expects them. The limit is five minutes before the start of this process, since it
+/// may then have waited long for another one to end.
 const QDateTime oldest = QDateTime::currentDateTime().addSecs(-300);
 
 QDir folder() {
@@ -60,7 +61,8 @@ Inbox::Inbox() : watcher_({folder().path()}) {
     takeLater();
 }
 
-/// Opens the waiting targets. Returns false when this is not possible yet.
+/// Opens the waiting links and files. Returns false, so that the task is repeated, while the command for this
+/// can't run yet.
 bool Inbox::take() {
     auto* const open = Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"EditFileFromUrlCommand");
     if (!open || !open->isApplicable())

@@ -14,7 +14,7 @@ public:
     /// Stores the targets and returns the name of their file. Empty when there are none or they could not be
     /// stored.
     static QString leave(const std::vector<std::string>& targets);
-    /// Removes everything that waits, also what other programs have left that wait for the end of this one.
+    /// Removes all waiting links and files, including those of processes that wait until this one has ended.
     static void clear();
 
     /// While this object exists, opens what waits and what arrives.

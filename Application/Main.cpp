@@ -6,8 +6,8 @@
 
 #include <iostream>
 
-/// Opens /dev/null for each standard stream that is closed. Otherwise the next opened file would get its
-/// number, and with it everything that is printed.
+/// Opens /dev/null for each standard stream that is closed. Otherwise the next opened file would get the
+/// stream's number, and everything that is printed would be written into that file.
 static void occupyClosedStreams() {
     int descriptor = 0;
     while (descriptor >= 0 && descriptor <= STDERR_FILENO)

@@ -72,10 +72,10 @@ void prepareEnvironment(bool automated) {
     if (automated && !hasDisplay && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     Ks::OS::prepareWebEngine();
-    // Without a working graphics card, pages would stay white.
     if (qEnvironmentVariableIsSet("QTWEBENGINE_CHROMIUM_FLAGS"))
         return;
-    // All our pages share one process, since starting another takes longer than showing a page.
+    // Pages are drawn without the graphics card, since they would stay white if it doesn't work. All our
+    // pages share one process, since starting another takes longer than showing a page.
     qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--disable-gpu --log-level=3 --process-per-site");
     // With emulated OpenGL, each frame of a spinner draws the whole window. On a busy machine no time would
     // remain for the page's messages, so the spinner would never end.
@@ -95,13 +95,14 @@ std::vector<Ks::IString> linesToExecute() {
 std::optional<Ks::Status> openUnlessHandedOver(bool automated, bool isSuccessor) {
     const QString left = Inbox::leave(Ks::CommandLineMgr::get()->targets());
     Ks::Status data = Ks::LocalService::get()->open({}, patience);
-    // A program that is ending no longer opens files from the inbox. This one waits for it and opens them.
+    // If the running program is about to end, it no longer opens files from the inbox. Then this process
+    // waits for its end, and opens them later.
     while (!automated && data.matchingError("ALREADY_RUNNING") && QFile::exists(left))
         data = Ks::LocalService::get()->open({}, patience);
     if (!automated && !left.isEmpty() && !QFile::exists(left))
         return {};
-    // After a restart, the user may have opened a file before this process was ready, so there is a window
-    // already. Only the wish to clear the caches would be lost.
+    // During a restart, the user may have started the program in another way, such as by opening a file. Then
+    // this process isn't needed, unless it was started to clear the caches.
     if (isSuccessor && data.matchingError("ALREADY_RUNNING") &&
         !Ks::CommandLineMgr::get()->optionInCommandLine(clearUserCache.name()))
         return {};
@@ -113,7 +114,8 @@ void dress() {
     QApplication::setWindowIcon(Ku::Icons::named("mark"));
 }
 
-/// The lines of the command line say which buttons to press.
+/// Runs the text commands of the command line, with which scripts say which buttons are to be pressed, and
+/// shows the service utility.
 int runServiceUtility() {
     dress();
     for (const Ks::IString& each : linesToExecute()) {
@@ -186,7 +188,8 @@ int Program::run() {
         const Inbox inbox;
         QApplication::exec();
     } else if (!Ks::Application::get()->restartArguments()) {
-        // The user has closed the sign-in, so the files that he clicked aren't opened.
+        // The user has closed the sign-in dialog and with it the program, so the files that were to be opened
+        // are forgotten.
         Inbox::clear();
     }
     shutDown();

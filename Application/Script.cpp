@@ -90,7 +90,8 @@ void Script::fail(const Ks::IString& message) {
     lineFailed_ = true;
     if (!mayFail_) {
         failed_ = true;
-        // An error in a start-up script doesn't end the lines.
+        // An error before the first line, such as one in a start-up script, doesn't keep the lines from being
+        // run.
         if (done_ > 0)
             done_ = lines_.size();
     }
@@ -99,7 +100,8 @@ void Script::fail(const Ks::IString& message) {
     tell(Ks::ToHString(message));
 }
 
-/// Says which line has failed. What may fail is no error.
+/// Prints the current line with what went wrong. If the line may fail, this is no error, so it isn't printed
+/// to standard error.
 void Script::tell(const Ks::HString& reason) const {
     (mayFail_ ? std::cout : std::cerr)
         << Ks::ToHString(line_) << ": "
@@ -116,9 +118,11 @@ void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
 void Script::waitForUploads() {
     const auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::waitUnlessClosing([store] { return !store->isUploading(); }, 60000);
-    // The pictures of imported designs are drawn after these have arrived.
+    // Runs the tasks that draw the pictures of imported designs, which are queued when the designs have
+    // arrived.
     Ks::Application::get()->runPending();
-    // Failed imports leave the queue, and so do those that could read only a part of their file.
+    // Failed imports leave the queue, and so do those that could read only a part of their file. Only their
+    // jobs still say what went wrong.
     for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
         const Ks::JSONNode json;
         job->toJSON(json);

@@ -28,7 +28,7 @@ private:
     /// Says what went wrong in the current line, and ends the run with a failure unless the line may fail.
     void fail(const Ks::IString& message);
     void tell(const Ks::HString& reason) const;
-    /// Nobody sees the notices of an automated run, and some are given only once.
+    /// Prints a notice that the program would show to a user, since an automated run has none.
     void errorMessage(Ks::CloudFileStoreErrorEvent& event) override;
     void waitForUploads();
     void leave();

@@ -2,8 +2,9 @@
 
 namespace Veltra {
 
-/// The small window of `veltra -serviceUtil`. It loads no module and changes no data, so it also works while
-/// the program runs or can't start.
+/// Shows the window of `veltra -serviceUtil`, with which users collect log files or start the program with
+/// empty caches. It loads no module and changes no data, so it also works while the program runs or can't
+/// start.
 void showServiceUtility();
 
 }  // namespace Veltra

@@ -43,7 +43,7 @@ void end(int signal) {
     if (std::exchange(received, signal) != 0)
         return;
     Ks::appLog(Ks::LogType::information, "The system ends the program: signal " + std::to_string(signal));
-    // Keeps the copies when their designs are closed.
+    // Keeps the recovery copies, which are otherwise deleted when their designs are closed.
     Ks::AutoSaveController::get()->remoteTermination(true);
     backUpAll();
     leave();

@@ -26,7 +26,7 @@ QString fileIn(const QTemporaryDir& folder, const QString& name) {
     return folder.filePath(name + ".v3d");
 }
 
-/// Uses all processors, which also wait together until their files are on the disk.
+/// Makes and saves many parts at the same time, since each save waits until its file is on the disk.
 std::vector<StrongRef<Document>> makeParts(const QTemporaryDir& folder, int count) {
     std::vector<StrongRef<Document>> parts(std::size_t(count), nullptr);
     tbb::parallel_for(0, count, [&](int i) {
@@ -52,7 +52,8 @@ QString makeAssembly(const QTemporaryDir& folder, int components) {
     const int side = int(std::sqrt(components));
     int i = 0;
     for (const auto& part : makeParts(folder, components)) {
-        // Not by the adapter, which compares each name with those of all other components.
+        // Creates the instance without the design's adapter, which would compare its name with those of all
+        // other components.
         auto* const instance = asset->create<Comp::ComponentInstance>(root, part->displayName() + L":1");
         instance->xAssetLinkName(assembly->linkMgr()->addLink(part.get())->name());
         const int column = i % side, row = i / side;

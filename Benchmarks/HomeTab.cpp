@@ -41,7 +41,7 @@ TextCommandResult fill(const TextCommandParameters&) {
 }
 
 /// Measures the time from the click on the long list until its first rows are painted, then the longest frame
-/// while the list is scrolled. Before, the samples are shown.
+/// while the list is scrolled. The measurement begins at another list, so that the long one has to be loaded.
 constexpr char journey[] = R"((async (isFolder) => {
     const frame = () => new Promise(requestAnimationFrame);
     const find = (selector, text) => [...document.querySelectorAll(selector)].find((e) => e.textContent.includes(text));

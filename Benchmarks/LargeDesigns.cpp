@@ -11,8 +11,9 @@
 
 #include <cmath>
 
-// These benchmarks run the whole program and compare it with the bare work in the same round. Each also
-// promises that the window is never frozen for more than 100 ms, and that the program needs at most 800 MB.
+// Each round of these benchmarks measures the whole program, and then the bare work: the least that has to be
+// done, such as writing the same bytes. The limits compare the two. Besides, the window must never be frozen
+// for more than 100 ms, and the program may need at most 800 MB.
 
 namespace {
 
@@ -47,7 +48,7 @@ public:
         return taken;
     }
 
-    /// Writes a copy, which is kept, as the versions of a design are.
+    /// Writes a new copy each time and keeps it, as the program does with the versions of a design.
     double millisecondsToWrite(const QString& name) const {
         static int copies = 0;
         const QByteArray bytes = contentOf(name);

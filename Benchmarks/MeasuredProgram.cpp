@@ -129,7 +129,7 @@ Ks::TextCommandResult change(const Ks::TextCommandParameters&) {
     return {};
 }
 
-/// A failed or waiting upload would also end the measurement, too early.
+/// Fails if the upload has failed or is waiting. That also ends a measurement, but too early.
 Ks::TextCommandResult expectVersion(const Ks::TextCommandParameters& parameters) {
     const Ks::Document* const document = Ks::DocumentMgr::get()->currentDocument();
     if (!document || Ks::LinkUtility::versionNumFromVersionURI(Ks::ToHString(document->url())) !=

@@ -88,7 +88,7 @@ double restingMemory(const QString& program, const QStringList& arguments) {
 /// Limit: with one design open, at most 100 MB more than a bare program that shows one web page.
 void memoryAtRest(benchmark::State& state) {
     const QTemporaryDir data;
-    // The run ends when the upload does, which takes a while.
+    // The program runs until the slow upload has ended, so there is time to measure its memory.
     const QStringList arguments{"-data",
                                 data.path(),
                                 "execute",

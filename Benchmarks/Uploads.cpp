@@ -68,7 +68,7 @@ std::vector<Measurement> measureUpload(benchmark::State& state, const QString& p
     return found;
 }
 
-/// Limit: listed within a second.
+/// Limit: the upload dialog lists the files within a second.
 void uploading1000Files(benchmark::State& state) {
     const QTemporaryDir folder;
     for (int i = 0; i < 1000; ++i) {
@@ -98,7 +98,8 @@ double copyAndFlush(QFile& file, const QString& path) {
     return double(clock.elapsed());
 }
 
-/// Limit: in constant memory, and in at most 1.5 times copying and flushing it.
+/// Limit: the upload takes at most 1.5 times as long as copying and flushing the file, and a larger file
+/// needs no more memory.
 void uploading2GB(benchmark::State& state) {
     const QTemporaryDir folder;
     QFile file(folder.filePath("Scan.bin"));

@@ -14,8 +14,8 @@ public:
     virtual std::string toString() const { return getInterfaceId()->name(); }
     /// Called once, after all modules were loaded. The module can use the whole application from now on.
     virtual void onPostLoad() = 0;
-    /// Called twice before the module is unloaded: first with `final` false, while the other modules still
-    /// work.
+    /// Called twice before any module is unloaded: first for all modules with `final` false, then for all
+    /// with `final` true. In the first call, a module can still use the others.
     virtual void onUnload(bool final) = 0;
 };
 

@@ -10,7 +10,8 @@ namespace Ks {
 /// installation.
 class ApplicationOptions {
 public:
-    /// A function that supplies values in place of the settings file. There is at most one.
+    /// With such a function, automated tests supply values in place of the settings file. There is at most
+    /// one.
     using TryGetInterceptor = bool (*)(const IString& key, IString& value);
 
     static ApplicationOptions* get();

@@ -113,7 +113,8 @@ public:
     /// false if some of them remain for the next call. On the user-interface thread only.
     bool fireEvents(
         std::chrono::steady_clock::time_point until = std::chrono::steady_clock::time_point::max());
-    /// Removes the waiting events for which `test` returns true. The newest event is tested first.
+    /// Removes the waiting events for which `test` returns true. The newest event is tested first, so that
+    /// `test` can keep the newest one of a kind and remove the others.
     void removeEventsInReverseOrder(const std::function<bool(const Event&)>& test);
 
 private:

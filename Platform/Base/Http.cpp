@@ -181,8 +181,8 @@ void HTTPClient::queueRequest(HTTPRequest request) const {
                 [callback = std::move(request.callback_), response] { callback(response); },
                 "Answer to " + request.name_);
         }
-        // The callback may hold objects of its caller, which may be destroyed once nobody waits for this
-        // thread.
+        // Destroys the callback now, since it may own objects of its caller. Once `queued` is lower,
+        // `shutdown` no longer waits for this thread.
         request = {};
         std::lock_guard lock(shared().mutex);
         --shared().queued;

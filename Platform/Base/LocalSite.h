@@ -11,7 +11,8 @@ namespace Ks {
 class LocalSite {
 public:
     using Show = std::function<void(const QUrl&)>;
-    /// Used in place of a host, this stands for all sites. For computers without a web browser.
+    /// Used in place of a host, this stands for all sites. `show` then gets the pages that no web browser on
+    /// this computer can open.
     static constexpr char withoutBrowser[] = "*";
 
     LocalSite(QString host, Show show);

@@ -20,7 +20,7 @@ namespace {
 using Time = std::chrono::steady_clock;
 
 constexpr auto betweenPaints = 15ms;
-/// In this time after the start of the work, no events are handled.
+/// The window is painted only after this time, so that the caller of short work needn't wait for that.
 constexpr auto untilPainting = 30ms;
 constexpr auto untilShown = 600ms;
 

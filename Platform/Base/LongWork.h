@@ -81,7 +81,7 @@ public:
 };
 
 /// While this object exists, `run` calls its work on this thread. So no timer or paint event happens in
-/// between, in which others could see incomplete data.
+/// between, in which other code could see incomplete data.
 class Undisturbed {
 public:
     Undisturbed();

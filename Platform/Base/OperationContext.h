@@ -6,9 +6,9 @@
 
 namespace Ks {
 
-/// The operations that the whole program is doing at the moment. Others check them before they begin
-/// something that would interfere. Operations can be nested. Ending an operation that isn't running does
-/// nothing. Can be used from any thread.
+/// The operations that the program is doing at the moment, such as signing out or closing. Other code checks
+/// them before it begins something that would interfere. Operations can be nested. Ending an operation that
+/// isn't running does nothing. Can be used from any thread.
 class OperationContext {
 public:
     enum EOpType {

@@ -2,8 +2,8 @@
 
 namespace Ks {
 
-/// Exists while a long operation runs the event loop so that the user can cancel it. Meanwhile the mouse must
-/// not start commands. On the user-interface thread only.
+/// While this object exists, a long operation runs the event loop so that the user can cancel it. Meanwhile
+/// neither the mouse nor the 3D mouse moves the camera. On the user-interface thread only.
 class OperationInterrupter {
 public:
     OperationInterrupter();

@@ -81,7 +81,8 @@ public:
 
     bool homeTabAsStartupExperience() const { return homeTabAsStartup() && startupExperienceAvailable_; }
     void setHomeTabAsStartupExperience(bool value) { homeTabAsStartup(value); }
-    /// Allows the home tab at the start. If it isn't allowed, the user's preference has no effect.
+    /// Called when the program has found out whether this user can have the home tab. If not, the preference
+    /// for the home tab at the start has no effect.
     void enableHomeTabAsStartupExperience() { startupExperienceAvailable_ = true; }
     void disableHomeTabAsStartupExperience() { startupExperienceAvailable_ = false; }
     void refreshDefaultVeltraStartup() { defaultVeltraStartup(homeTabAsStartup() ? 0 : 1); }

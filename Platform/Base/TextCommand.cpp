@@ -230,7 +230,7 @@ TextCommandMgr* TextCommandMgr::get() {
 
 void TextCommandMgr::fail(const IString& reason) {
     appLog(LogType::warning, reason);
-    // Without an automated run, the user sees the warning.
+    // Only lines of an automated run fail. In other runs, the user sees the question or error.
     const bool isAutomated = CommandLineMgr::get()->actionInCommandLine("execute");
     if (isAutomated && failure_.empty())
         failure_ = reason;
@@ -271,7 +271,7 @@ TextCommandResult TextCommandMgr::run(std::wstring_view line, bool viaUI) {
     TextCommandResult result = call(*command, std::move(words), viaUI);
     --running_;
     if (const IString reason = std::exchange(failure_, std::move(outer)); !reason.empty()) {
-        // A message about a success or a cancellation doesn't explain the failure.
+        // The command has reported a success or a cancellation, so its message doesn't explain the failure.
         if (result.status.isOk() && result.status.exitCode() == result.code)
             result.message.clear();
         result.code = 1;

@@ -149,8 +149,8 @@ public:
     /// Makes the running line fail, whatever its command returns. For automated runs, in which no user can
     /// answer a question or read an error.
     void fail(const IString& reason);
-    /// Returns and clears the reason of a failure after the end of its line, which therefore couldn't report
-    /// it.
+    /// Returns and clears the reason of a failure that was reported after its line had ended, such as by a
+    /// task of that line.
     IString takeFailure() { return std::exchange(failure_, {}); }
     /// Whether a text command runs at the moment.
     bool runningTextCmds() const { return running_ > 0; }

@@ -87,8 +87,8 @@ TextCommandResult TranscriptMgr::runStep(const IString& line) {
     if (application->isExiting())
         return {1, L"The program is being closed."};
     ++get()->step_;
-    // A command may run a script after it has reported its own failure, which is stored until the line has
-    // ended.
+    // This script may have been started by a command that had already reported a failure. That failure is
+    // kept in `outer` during the step.
     TextCommandMgr* const commands = TextCommandMgr::get();
     const IString outer = commands->takeFailure();
     TextCommandResult result = commands->executeCommand(line);

@@ -136,8 +136,8 @@ class ThreadPool {
 public:
     static ThreadPool* sharedThreadPool();
     void push(std::function<void()> task);
-    /// For a call of a service, which may be slow. While it waits for the answer, its thread doesn't count,
-    /// so that other tasks aren't delayed.
+    /// For a call of a service, which may be slow. Meanwhile the pool can use one more thread, so that other
+    /// tasks aren't delayed.
     void pushQuestion(std::function<void()> question);
     /// Removes the tasks that haven't begun and waits for the others.
     static void stopSharedThreadPool();

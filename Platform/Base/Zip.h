@@ -115,8 +115,8 @@ public:
     ZipFolder* getRoot() const { return root_.get(); }
     const std::filesystem::path& path() const { return path_; }
     bool changed() const { return changed_; }
-    /// Called with the complete file, which still has a temporary name. Meanwhile the file is being flushed
-    /// to the disk.
+    /// Called when all content is written, but before the file has been flushed to the disk and has got its
+    /// final name. So the caller can use the content while the disk is still busy.
     using Written = std::function<void(const std::filesystem::path& file)>;
     bool save(Status& status, const Written& written = {});
     bool saveAs(const std::filesystem::path& file, Status& status, const Written& written = {});

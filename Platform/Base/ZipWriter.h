@@ -26,7 +26,8 @@ public:
 
     ZipWriter(const std::filesystem::path& file, std::uint64_t expectedSize);
 
-    /// Begins an entry of about this size. The name of a folder ends with "/".
+    /// Begins an entry. Its header gets room for a size above 4 GB only if `size` is about as large. The name
+    /// of a folder ends with "/".
     void begin(const std::string& name, Method method, std::uint64_t size);
     /// Writes the next bytes of the entry, which are already compressed if `method` says so.
     void write(std::string_view bytes);

@@ -46,7 +46,7 @@ public:
     using EProjection = Scene::EProjection;
 
     static StrongRef<Camera> make();
-    /// A number by which scripts find it, never used again.
+    /// The number by which scripts find this camera. No other camera ever gets it.
     int id() const { return id_; }
     /// The width that a perspective camera sees at distance 1.
     static double extentsWidthAtUnitDistance(double perspectiveAngle);

@@ -43,7 +43,7 @@ public:
     Option<bool> dynamicEffects{"DynamicEffects", true, this};
     /// A value of `GraphicsDeviceType`. A change takes effect at the next start.
     Option<int> deviceType{"DeviceType", hardwareDevice, this};
-    /// Only names the current effects. `applyGraphicsPreset` changes them.
+    /// The preset to which the current effects belong. To change the effects, call `applyGraphicsPreset`.
     Option<int> graphicsPresetOption{"GraphicsPreset", customPreset, this};
     /// Applies the effects of a preset. The user's custom effects are stored, so that they can be chosen
     /// again.

@@ -169,7 +169,7 @@ void Layer::trace(Frame& frame, QPointF shift, int firstTile, int endTile) {
     });
     if (endTile < tiles())
         return;
-    // In a wireframe, the meshes draw all lines.
+    // In a wireframe, `ShapePainter` draws the edges.
     if (const int style = params_->visualStyle();
         style != Lumo::Scene::shaded && style != Lumo::Scene::wireframe)
         drawEdges(frame, shift);
@@ -316,7 +316,8 @@ void Layer::addReflections(Frame& frame, QPoint corner, QPointF shift) const {
     }
 }
 
-/// Where parts overlap in one plane, chance decides which of them a ray meets.
+/// Where parts overlap in one plane, chance decides which of them a ray meets. So a change from one to the
+/// other is no edge.
 bool Layer::areOverlapping(const Frame& frame, QPoint a, QPoint b, QPointF shift) const {
     const auto surfaceAt = [&](QPoint p) {
         return frame.surfaces[indexOf(p.x(), p.y())] & ~(~0u << emphasisShift);
@@ -352,7 +353,7 @@ void Layer::drawEdges(Frame& frame, QPointF shift) const {
     const auto line = pixel(Vec(colors_.edge));
     const auto* const surfaces = frame.surfaces.data();
     const auto* const depths = frame.depths.data();
-    // Pixels at this distance are compared, so that edges are as wide.
+    // Edges get as wide as the distance at which pixels are compared.
     const int step = edgeWidth_;
     const float gap = 30 * float(step);
     forRows(reach_.top(), reach_.bottom() + 1, [&](int y) {

@@ -41,7 +41,7 @@ private:
         std::uint32_t surface;
         Vec normal, color;
     };
-    /// Everything but the solids that the shadows on solids depend on.
+    /// What the shadows on solids depend on, besides the solids themselves.
     struct Outlook {
         CameraParameters camera;
         Vec right, up;

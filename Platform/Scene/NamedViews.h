@@ -71,7 +71,8 @@ public:
     NameView::NamedViews* namedViews() const { return query<NameView::NamedViews>(logicalPath().leaf()); }
 };
 
-// Requests that change named views. They copy the camera. Without a collection they use the design's own.
+// Requests that change named views. They copy the camera. If `views` is null, they change the design's own
+// named views.
 
 class NamedViewRequest : public Request {
 public:

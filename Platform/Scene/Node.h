@@ -67,7 +67,7 @@ public:
 
     /// Grows with every change at or below this node.
     std::uint64_t revision() const { return revision_; }
-    /// The scene as rays see it, from the last time that somebody built it.
+    /// This scene for the ray tracer. `TracedScene::of` keeps it here, and builds it anew after a change.
     std::shared_ptr<const Ks::Scene::TracedScene> traced;
 
 private:

@@ -68,7 +68,7 @@ SolidHit hitSolid(const Look& look, double x, double y) {
     RTCIntersectContext context;
     rtcInitIntersectContext(&context);
     float begin = 0;
-    // Objects that can't be selected are skipped, up to a limit.
+    // Skips objects that can't be selected. The limit ends the search in time if there are very many of them.
     for (int layer = 0; layer < 100; ++layer) {
         RTCRayHit ray{};
         ray.ray = {origin.x,    origin.y,    origin.z,

@@ -75,7 +75,8 @@ public:
     Setting<std::vector<HString>> hiddenCategories{this};
 
     /// The ground plane for a scene with this box. It goes through the origin or, if the scene reaches
-    /// further down, lies right below the scene. Also considers the offset and the lock.
+    /// further down, lies right below the scene. With `groundPlaneLocked`, it always goes through the origin.
+    /// `groundPlaneOffset` moves it up or down.
     DrGePlane calculateGroundPlane(const BBox& worldBox) const;
 
     std::uint64_t revision() const { return revision_; }

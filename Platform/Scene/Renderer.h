@@ -13,11 +13,11 @@ public:
     Renderer();
     ~Renderer();
 
-    /// The picture at once, for a view that moves. The size is in pixels of the screen, of which `scale` make
-    /// one of the window.
+    /// Draws a picture at once, for a view that moves. `size` is in pixels of the screen. `scale` says how
+    /// many of them are as wide as a pixel of the window.
     QImage draw(ViewNode& view, QSize size, double scale = 1);
-    /// Works for a moment on making the last picture smoother, and now and then replaces it. False, and the
-    /// picture stays, when it is as good as it gets.
+    /// Works for a moment on a smoother picture, and replaces `picture` after every few rounds of rays.
+    /// Returns false when the picture can't get better.
     bool refine(QImage& picture);
 
     /// A finished picture, for files.

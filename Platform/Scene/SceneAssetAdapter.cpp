@@ -214,7 +214,8 @@ void SceneAssetAdapter::previewGroundPlaneOffset(std::optional<double> offset) {
 }
 
 void SceneAssetAdapter::add(GroupNode& into, Comp::Component& component) {
-    // A design may refer to itself through others. Then it is shown once in each place.
+    // A design may contain itself, through other designs. It isn't shown inside itself, since that would
+    // never end.
     if (std::find(open_.begin(), open_.end(), &component) != open_.end())
         return;
     open_.push_back(&component);
@@ -381,7 +382,8 @@ void SceneAssetAdapter::applyEmphases() {
     const auto find = [this](const ObjectPath& path) {
         ARenderNode* node = design_.get();
         for (const auto& entity : path.entities()) {
-            // The design itself is alone in its path, and means the whole scene.
+            // The path of the whole design contains only the instance of its root component, which has no
+            // node of its own.
             const auto* instance = query<Comp::ComponentInstance>(entity.get());
             if (instance && instance->isRootComponentInstance())
                 continue;

@@ -35,7 +35,7 @@ public:
     SceneAssetAdapter(const SceneAssetAdapter&) = delete;
     SceneAssetAdapter& operator=(const SceneAssetAdapter&) = delete;
 
-    /// The adapter of a design, which may be null. Null for assets without a scene.
+    /// Returns the adapter of an asset, or null if the asset is null or has no scene.
     static SceneAssetAdapter* of(const Asset* asset);
 
     Asset* asset() const { return asset_; }

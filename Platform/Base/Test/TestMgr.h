@@ -23,7 +23,8 @@ public:
     static bool testContext() { return get()->testContext_; }
     void testContext(bool value) { testContext_ = value; }
 
-    /// How the user is signed in without the service: 0 not at all, 1 customized, 2 normally.
+    /// Whether tests sign in as the user of this computer, without a password: 0 no, 1 yes, with scripts that
+    /// prepare the service, 2 yes, without such scripts.
     int mockLogin() const { return mockLogin_; }
     void setMockLogin(int mode) { mockLogin_ = mode; }
     bool inAutoLogin() const { return autoLogin_; }

@@ -7,7 +7,8 @@
 
 namespace Ks::Test {
 
-/// Data about the running test. Most validations don't need it.
+/// May contain the parameters of the text command that runs a validation. Our validations get them in their
+/// constructors.
 class TestContext {
 public:
     explicit TestContext(const TextCommandParameters* parameters = nullptr) : parameters(parameters) {}

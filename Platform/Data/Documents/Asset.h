@@ -45,8 +45,8 @@ public:
     Segment* segment(int index) const;
     Segment* segmentOf(const Entity* entity) const;
 
-    /// A design counts as changed until it is saved. `markDirty` marks it as changed with either value; with
-    /// true, it marks the document too.
+    /// A design counts as changed until it is saved. `markDirty` marks it as changed and, with `andDocument`,
+    /// its document too.
     bool isDirty() const { return dirty_; }
     void markDirty(bool andDocument);
     /// Whether only the program has changed the design, for example when it updated references. The user

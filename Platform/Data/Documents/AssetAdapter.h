@@ -19,7 +19,7 @@ class Entity;
 class AssetExtension : public Object {
     KS_INTERFACE("Ks::AssetExtension", AssetExtension)
 public:
-    /// Writes a picture of the design as PNG. False when this extension can't.
+    /// Writes a picture of the design as PNG. Returns false if this extension can't draw.
     virtual bool saveThumbnail(const IString& /*path*/, int /*width*/, int /*height*/) { return false; }
 
     using Make = std::function<std::unique_ptr<AssetExtension>(Asset*)>;

@@ -9,7 +9,7 @@ class NamedViews;
 namespace Ks::CommonData {
 
 /// Settings that are saved with a design:
-/// `Ks::query<CommonDataAssetSettings>(asset->adapter()->assetSettings())`. Further ones need a line each.
+/// `Ks::query<CommonDataAssetSettings>(asset->adapter()->assetSettings())`. To add a setting, add a member.
 class CommonDataAssetSettings : public Entity {
     KS_INTERFACE("Ks::CommonData::CommonDataAssetSettings", CommonDataAssetSettings, Entity)
 public:
@@ -35,7 +35,7 @@ public:
     /// 1 part, 2 assembly, 0 either.
     EntityValue<int> DesignSubType{this, "designSubType"};
 
-    /// The collection of named views, which the scene's library provides; null without it.
+    /// The collection of named views; null if the library for scenes, which provides it, isn't loaded.
     NameView::NamedViews* namedViews() const;
 };
 

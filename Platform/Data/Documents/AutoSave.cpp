@@ -35,7 +35,8 @@ AutoSaveEventSource* AutoSaveEventSource::get() {
 
 namespace {
 
-// Each copy has a record beside it. A copy without one is incomplete.
+// Beside each recovery copy is its record, a JSON file that says which design was copied. It is written last,
+// so a copy without a record is incomplete.
 
 fs::path recordOf(const fs::path& copy) {
     return fs::path(copy).replace_extension(".json");
@@ -100,8 +101,8 @@ Record read(const fs::path& copy) {
             node["reference"].asBool()};
 }
 
-/// The folder with the copies of the current user. The options know him only at the end of the sign-in, and
-/// nobody else may get his copies.
+/// The folder with the copies of the current user. While he signs in, the options still name the folder for
+/// work without a user, which the next user could read too.
 fs::path recoveryFolderOfUser() {
     const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
     IString user;
@@ -540,7 +541,7 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
         return false;
     const Record record = read(path);
     for (const auto& [other, isReference] : record.isReference ? std::vector<Record>() : allRecords()) {
-        // Copies of components that were kept only for this design.
+        // The copies of its components are deleted too, since the list would now show each of them by itself.
         if (isReference && other.contextFolderName == record.info.contextFolderName &&
             !isOwn(other.autoSavedFile))
             removeCopy(other.autoSavedFile);

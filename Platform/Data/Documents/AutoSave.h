@@ -90,7 +90,9 @@ public:
     /// it was when this function was called.
     void backUpInBackground(Document* document);
 
-    /// The copies that can be recovered, newest first. With `fromEarlierRuns` false also those of this run.
+    /// The copies that can be recovered, newest first. With `fromEarlierRuns` false, also those of designs
+    /// that are open. With `all`, returns every copy, also those of components, which are recovered together
+    /// with their design.
     std::vector<AutoSavedFileInfo> getAllRecoverFiles(bool fromEarlierRuns = true, bool all = false) const;
     /// The copies in one context folder, by the paths of their files. For an empty name, returns the copies
     /// in all folders.
@@ -122,7 +124,7 @@ public:
     Attribute<bool> remoteTermination;
     /// If set, no backups begin.
     Attribute<bool> inFileRecoveryProcess;
-    /// The interval, in seconds, at which the folder is checked for copies that others have added or removed.
+    /// The interval, in seconds, at which the folder is checked for new and removed copies.
     void setRecoverySaveScanTime(int seconds);
     void resetRecoverySaveScanTime() { setRecoverySaveScanTime(60); }
 

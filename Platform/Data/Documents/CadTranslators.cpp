@@ -39,8 +39,9 @@ Status translate(const IString& path, const fs::path& folder) {
     const auto bytes = fs::file_size(toPath(path), unreadable);
     if (unreadable)
         return FileUtil::failure(toPath(path), unreadable.value());
-    // The limit is for processor time, so that files can also be read on a busy machine. Good files need a
-    // few seconds a megabyte, and a little more when many processors share the work.
+    // A damaged file can keep the reader busy forever, so it is stopped after this much processor time. A
+    // limit for elapsed time alone would also stop good files on a busy machine. Good files need a few
+    // seconds a megabyte, and a little more when many processors share the work.
     const rlim_t seconds = 30 + bytes / 13'000;
     const QDeadlineTimer stuck(std::chrono::seconds(20 * seconds));
 

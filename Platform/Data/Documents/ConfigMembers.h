@@ -9,7 +9,8 @@ class Document;
 /// Decides how a design with a configuration table is saved.
 class IConfigMemberUtil : public MockableSingleton<IConfigMemberUtil> {
 public:
-    /// With the last three, the user has to be asked.
+    /// `standard` saves it without the table, `configured` with it. `convert` makes a new configured design,
+    /// in which the design saved so far becomes the first row. With the last three, the user has to be asked.
     enum SaveState { standard = 1, configured = 2, convert = 3, choose = 4, mustConvert = 5, mayConvert = 6 };
 
     virtual ~IConfigMemberUtil() = default;
@@ -19,7 +20,7 @@ public:
         return installed ? installed : &own;
     }
 
-    /// How the design is to be saved. In API mode this is never a question.
+    /// How the design is to be saved. With `apiMode`, which scripts use, the user never has to be asked.
     virtual int saveState(Document* document, bool apiMode);
     /// Prepares the design for the chosen state, right before it is saved. A standard design loses its table.
     virtual void takeSaveState(Document* document, int state);

@@ -18,7 +18,8 @@ public:
     /// For a new design. For parts and assemblies it also sets their subtype, which conversions change.
     void setDocumentStructureType(EDocumentStructureType type);
     static constexpr int sheetMetal = 1;
-    /// 0 standard, 1 sheet metal, 32 and 64 not chosen yet.
+    /// The kind of part: 0 standard, 1 sheet metal. 32 and 64 mean that the user has not chosen one; 64 is
+    /// for a design with parts and assemblies.
     int getSubType() const { return number("subType"); }
     void setSubType(int subType) { number("subType", subType); }
 

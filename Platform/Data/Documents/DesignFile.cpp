@@ -307,7 +307,7 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
     auto* settings = asset->create<CommonData::CommonDataAssetSettings>(nullptr, L"Settings");
     if (const IString unit = GeneralOptionGroup::get()->generalUnit(); Units::UnitSystem::find(unit))
         settings->activeUnitSystem(unit);
-    // By name, since the classes of named views exist only in programs with scenes.
+    // Created by the names of their classes, which exist only in programs with scenes.
     Entity* const home =
         asset->create("NamedView", asset->create("NamedViews", settings, L"Named Views"), L"HOME");
     home->set("fixed", true);
@@ -339,7 +339,7 @@ Status DesignFile::check(const Document& document) {
     Status limits;
     for (const auto& asset : document.assets_)
         limits += DesignLimits::check(*asset, document.displayName());
-    // Who saves and closes a design that can't be opened again has lost it.
+    // A design that can't be opened again would be lost when the user closes it.
     return limits.isOk() ? Status()
                          : StatusCode::makeError(
                                text("DesignBeyondLimits",
@@ -350,8 +350,8 @@ Status DesignFile::check(const Document& document) {
 }
 
 bool DesignFile::write(Document& document, const IString& path, Status& status) {
-    // Timers still run while the window waits. Should one of them change the design, the file is written
-    // again: the caller takes it for the design as it is.
+    // Timers still run while the window waits, and one of them may change the design. Then the file is
+    // written again, since the caller expects it to contain the current state.
     for (;;) {
         if (const Status unreadable = check(document); unreadable.isError()) {
             status += unreadable;
@@ -515,7 +515,8 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         for (const json& entry : listOf(manifest, "assets")) {
             AssetType* assetType = AssetTypeMgr::get()->assetType(textOf(entry, "type"));
             ZipFolder* folder = root.getFolder(textOf(entry, "folder"));
-            // Repairing a damaged flat pattern removes its folder.
+            // The text command that repairs a file with a damaged flat pattern removes the pattern's folder,
+            // but not its entry in the manifest.
             if (!folder && textOf(entry, "subType") == "FlatPatternAssetSubType")
                 continue;
             if (!assetType || !folder)

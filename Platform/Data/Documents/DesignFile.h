@@ -24,6 +24,7 @@ public:
     static bool write(Document& document, const IString& path, Status& status);
     static Status check(const Document& document);
     /// The two steps of writing. The package holds the design as it is now, and can be saved on any thread.
+    /// `toBeStored` says that the file will be uploaded, so its hash is computed in the background.
     static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path);
     static bool save(ZipPackage& package, Status& status, bool toBeStored = false);
     /// Makes sure that ids of objects that were ever in a file aren't used again, since comments and
@@ -61,7 +62,8 @@ public:
 
 private:
     using Drawings = std::vector<std::packaged_task<HString()>>;
-    /// The package is complete when the drawings have run on this thread.
+    /// Adds functions to `drawings` that draw the preview pictures. The package is complete only when the
+    /// caller has run them, on the same thread.
     static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path, Drawings& drawings);
     static void readAsset(Asset& asset, class ZipFolder* folder);
     /// The preview of the active asset; empty when the file is no design.

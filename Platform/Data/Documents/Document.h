@@ -72,7 +72,7 @@ public:
 
     // State.
     bool isDirty() const;
-    /// Marks the document as changed with either value; with true, it marks its designs too.
+    /// Marks the document as changed and, with `andAssets`, its designs too.
     void markDirty(bool andAssets);
     void markChange() { markDirty(false); }
     /// Marks the document as unchanged.
@@ -116,7 +116,9 @@ public:
     Attribute<bool> nonVeltraCADFile;
     Attribute<HString> nonVeltraCADFileMimeType;
 
-    // For editing a referenced design in the context of another one.
+    // For editing in place. A component's document knows the assembly inside which it was edited. The
+    // assembly's document has, for each component edited inside it, the documents on the way from the
+    // assembly to it.
     Attribute<PassiveRef<Document>> contextDocumentForRWOpen;
     Attribute<std::vector<std::vector<PassiveRef<Document>>>> refdRWDocChains;
 

@@ -151,7 +151,8 @@ Document* DocumentMgr::addNew(const StrongRef<Document>& document) {
 static bool openReferences(Document& document, const IString& path, Status& status) {
     Status references;
     document.linkMgr()->resolve(references);
-    // Designs that are small by themselves may multiply each other.
+    // Each file was within the limits when it was read, but together with all its components the design may
+    // be too large.
     if (references.isOk() && document.linkMgr()->numLinks() > 0 &&
         !LongWork::run(
             StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") + document.displayName(),

@@ -54,7 +54,7 @@ struct NoticeWatch : DocumentEventSite, AssetEventSite {
         DocumentEventSource::get()->subscribe(this);
         AssetEventSource::get()->subscribe(this);
     }
-    /// The notice is only true for its own design.
+    /// The notice belongs to one design, so it is hidden while another one is active.
     void documentPostActivate(DocumentEvent& event) override {
         auto* const store = NotificationStore::get();
         for (const NotificationInfo& notice : store->getNotifications()) {
@@ -74,7 +74,8 @@ struct NoticeWatch : DocumentEventSite, AssetEventSite {
                 showNotice(document, edited->document());
         }
     }
-    /// Only ends the editing, since other designs may go on showing this one.
+    /// Ends the editing inside the closed design. If the closed design is itself being edited inside another
+    /// one, that goes on, since the other one still shows it.
     void documentClosing(DocumentEvent& event) override { EIPMgr::get()->endEditInPlace(event.document()); }
     void entitiesChanged(EntitiesChangedEvent& event) override {
         const Document* const document = event.asset()->document();
@@ -125,13 +126,13 @@ void EIPMgr::endEditInPlace(Document* document) {
     const Comp::ComponentInstance* const instance = editedInstance(document);
     if (!instance)
         return;
-    // The changes that were made inside the design are saved with it.
     const EntityChange change(const_cast<Comp::ComponentInstance*>(instance));
     const Asset* const edited = editingAsset(document);
     if (edited && edited->document()->isDirty()) {
-        // The edited design may have been opened again since the start, or changed inside another one.
+        // The component may have been opened again since the editing began, or changed inside another design.
         if (!edited->document()->contextDocumentForRWOpen())
             edited->document()->contextDocumentForRWOpen(document);
+        // Saving this design will also save the changes of the component.
         document->activeAsset()->markSmudge();
     }
     std::erase_if(sessions_, [document](const Session& session) {

@@ -24,7 +24,8 @@ public:
     void endEditInPlace(Document* document);
     /// Hides the notice about editing in place until the design is activated again.
     static void hideNotice(const Document* document);
-    /// The id of the notice that a command has to wait for the end of the editing, which hides it.
+    /// The id of the notice that tells the user to finish editing in place before using a command. It is
+    /// hidden when the editing ends.
     static constexpr const wchar_t* waitingNotice = L"editInPlaceWaiting";
 
     bool isEditInPlaceSessionActive(const Document* document) const { return editingAsset(document); }

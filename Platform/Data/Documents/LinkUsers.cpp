@@ -55,7 +55,7 @@ LinkInfos linksToStore(const Document& document) {
 }
 
 void removeUnusedLinks(const Document& document, const std::set<HString>& names) {
-    // A drawing belongs to its design even if it has no views.
+    // A drawing keeps the link to its design even while it has no views.
     if (document.findAsset(drawingAssetType))
         return;
     for (const HString& name : names) {

@@ -16,8 +16,8 @@ namespace LinkUsers {
 /// The properties in which they store the name of their link.
 inline constexpr const char* properties[] = {"link", "derivedFrom"};
 
-/// Keeps the link of a removed component that has unsaved changes, so that these are still saved, and asked
-/// about, with this design. Returns false when there is nothing to keep it for.
+/// Keeps the link of a removed component that has unsaved changes, so that saving this design still saves
+/// them and closing it asks about them. Returns false if the link needn't be kept for that.
 bool keepForItsChanges(const Document& document, LinkInfo& link);
 /// Turns a document that was open in the background, or for another design, into one that the user has
 /// opened, with a tab.

@@ -181,7 +181,8 @@ static fs::path fileOf(const LinkInfo& link) {
     const fs::path named = toPath(link.toPath());
     const fs::path holder = toPath(link.linkMgr() ? link.linkMgr()->document()->path() : link.fromPath());
     const fs::path cache = PathInfo::cloudCacheDirectory();
-    // Designs of projects know each other by lineage. The path is where somebody's computer had the file.
+    // Designs in projects find each other by lineage. The path in the link may come from another computer, so
+    // it counts only if it leads into the cache.
     const bool isInProject = !link.lineageUrn().empty() && FileUtil::isBelow(holder, cache);
     std::error_code ignored;
     for (const fs::path& candidate :

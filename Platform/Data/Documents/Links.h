@@ -68,15 +68,17 @@ public:
     bool removeLink(const IString& name);
     /// Opens the targets of the links as references. Links without a file stay unresolved, which is no error.
     void resolve(Status& status);
-    /// Sets the question whether a design may show files that lie neither beside nor below it. The sender of
-    /// a design may want to read such files, so none are shown without this question.
+    /// Sets the function that asks the user whether a design may show files that lie neither beside nor below
+    /// it. A design from somebody else could have links to the user's private files, so these are only shown
+    /// if the user agrees.
     using FilesElsewhereQuestion = bool (*)(const Document& design, const std::vector<IString>& files);
     static void askAboutFilesElsewhere(FilesElsewhereQuestion question);
 
     /// The links that a file holds, without opening it. From any thread.
     static std::vector<std::shared_ptr<LinkInfo>> readLinksFromDisk(const IString& path);
 
-    /// Undoes or redoes a change of a link. Transactions record it as this property of the root instance.
+    /// Undoes or redoes a change of a link. A transaction records the number of the change as the property
+    /// `changeProperty` of the root instance.
     void replay(std::int64_t changeNumber, bool forward);
     IString nameOfChanged(std::int64_t changeNumber) const;
     /// Fires the event that these links were added or removed.
@@ -151,7 +153,7 @@ inline bool isLineageURI(std::string_view text) {
 
 /// Whether the file is a cached copy that designs only refer to.
 bool isReferencedFilePath(const IString& path);
-/// The folder with the copies for a design and its references that the file lies in; empty for other files.
+/// The folder of a cached copy that was made for a design and its references; empty for other files.
 IString getContextFolderFilePath(const IString& path);
 /// Whether the link leads to a version that is not the latest one.
 bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>& link);

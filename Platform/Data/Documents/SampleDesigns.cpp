@@ -205,7 +205,7 @@ std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder,
             references.push_back(documents[index]);
         plan.draw(Draft(document.get()), references);
         PartNumbers::set(*document, L"VS-" + std::to_wstring(1001 + samples.size()));
-        // The designs will be moved from this folder.
+        // The designs don't stay in this folder, so their links have only the names of the files.
         for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
             link->toPath(ToIString(toPath(link->toPath()).filename()));
         if (!DesignFile::write(*document, ToIString(file), status))

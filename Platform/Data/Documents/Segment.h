@@ -5,7 +5,7 @@
 
 namespace Ks {
 
-/// A part of an asset's data that is stored by itself. Objects that are never stored can have one too.
+/// A part of an asset's data, which has its own part in the design file: the design itself, or its settings.
 class Segment : public Object, public RefCounted {
     KS_INTERFACE("Ks::Segment", Segment)
 public:

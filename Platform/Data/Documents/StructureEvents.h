@@ -47,8 +47,8 @@ public:
     }
 };
 
-/// Exists while many designs are changed one after the other. Views may wait until the end before they
-/// update.
+/// Make this object before you change many designs one after the other. Views can then wait until it is
+/// destroyed before they update.
 class DelayedUIUpdate {
 public:
     DelayedUIUpdate();

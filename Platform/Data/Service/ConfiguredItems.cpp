@@ -65,7 +65,7 @@ Status DesignVersion::prepare() {
     const StrongRef<ConfigurationTable> table = ConfigurationTable::of(design.get());
     if (!table)
         return status;
-    // The picture in the file shows only one of the rows.
+    // Without its path, the design doesn't pass on the picture in its file, which shows only one of the rows.
     design->clearPath();
     if (isOvertaken())
         converts_.clear();
@@ -130,13 +130,14 @@ Status DesignVersion::store(const HString& folderId, Version& created) {
 }
 
 Status DesignVersion::storeWithMembers(Version& created) {
-    // The files name the lineage already, so the next attempt has to write others.
+    // The files that `prepare` has written contain the lineages, which are wrong now. So this upload fails,
+    // and its next attempt writes new files.
     if (isOvertaken())
         return StatusCode::makeError(L"The design was converted by somebody else meanwhile.", "CONVERTED");
     const auto design = service().item(version_.itemId);
     Status status =
         service().keepConfigurationsIn(version_.itemId, design ? design->folderId : version_.folderId);
-    // Done first, since the configured design may need the name.
+    // The standard design is moved first, since the configured design may have the same name.
     if (status.isOk() && !design && service().item(converts_)) {
         status += service().moveItem(converts_, configurationFolderId(version_.itemId));
         // Users who had the design open recently find the configured design in their list, not its first row.

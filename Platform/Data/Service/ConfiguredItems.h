@@ -13,8 +13,8 @@ namespace Ks::Store {
 class DesignVersion {
 public:
     /// `converts` is the standard design that becomes the member of the first row. It keeps its lineage, so
-    /// that designs and drawings that refer to it now refer to that row. `lineages` are the lineages for new
-    /// members of these rows, since other designs refer to them already.
+    /// that designs and drawings that refer to it now refer to that row. `lineages` has, by the keys of their
+    /// rows, the lineages of new members to which other designs refer already.
     explicit DesignVersion(NewVersion version, HString converts = {},
                            std::map<HString, HString> lineages = {})
         : version_(std::move(version)), converts_(std::move(converts)), lineages_(std::move(lineages)) {}
@@ -29,7 +29,7 @@ public:
 
 private:
     Status storeWithMembers(Version& created);
-    /// Whether somebody has made the design to convert a configuration of another design meanwhile.
+    /// Whether the standard design has meanwhile become a member of another configured design.
     bool isOvertaken() const;
 
     NewVersion version_;

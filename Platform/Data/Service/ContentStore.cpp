@@ -303,7 +303,7 @@ std::vector<fs::path> ContentStore::others(const std::set<HString>& used) const 
     return found;
 }
 
-/// From the folders alone: a look at each of many thousand files would hold up the start.
+/// Only lists the folders, since looking at each of many thousand files would delay the start.
 std::set<HString> ContentStore::names() const {
     std::error_code ignored;
     std::set<HString> found;

@@ -18,7 +18,8 @@ public:
     Status add(const std::filesystem::path& file, bool share, HString& name);
     std::filesystem::path path(const HString& name) const;
 
-    /// The seal belongs to one state of the database, which has the same text. Empty when there is none.
+    /// The seal is a random text that the database has too. It shows that the database and these files belong
+    /// together. Empty when there is none.
     HString seal() const;
     Status seal(const HString& text);
 
@@ -31,7 +32,7 @@ public:
     std::filesystem::path asideFolder() const { return folder_.parent_path() / "put aside"; }
 
 private:
-    /// Of all that is stored.
+    /// The names of all stored files.
     std::set<HString> names() const;
 
     const std::filesystem::path folder_;

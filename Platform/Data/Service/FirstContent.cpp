@@ -17,7 +17,8 @@ using namespace Store;
 
 namespace {
 
-/// The user's id from an earlier run without an account: the folder with his uploads has it as its name.
+/// The id that the user had in an earlier run, before there were accounts: the folder with his uploads has it
+/// as its name. If there is none, returns a new id.
 HString formerUserId() {
     const auto users = folderEntries(PathInfo::uploadsDirectory());
     return users.size() == 1 ? users.front().filename().string() : newId();
@@ -51,7 +52,8 @@ void need(const Status& status) {
         throw Refusal(status);
 }
 
-/// The designs that come with the program. Their files are stored, so that only their rows are missing.
+/// Stores the files of the designs that come with the program. The caller then adds the returned versions to
+/// the database.
 std::list<DesignVersion> sampleVersions(const std::filesystem::path& folder, SampleLineages lineages) {
     Status status;
     const auto designs = makeSampleDesigns(folder, status, lineages);
@@ -71,7 +73,8 @@ std::list<DesignVersion> sampleVersions(const std::filesystem::path& folder, Sam
         if (const auto picture =
                 PathInfo::coreAddInDirectory() / "Korvane/Pages/samples" / (version.name + ".png");
             std::filesystem::exists(picture)) {
-            // A copy, since the store moves the file, and this one belongs to the installation.
+            // A copy, since the store shares the files that it gets, and this one belongs to the
+            // installation.
             version.thumbnail = folder / picture.filename();
             std::filesystem::copy_file(picture, version.thumbnail);
         }
@@ -115,7 +118,8 @@ void addSampleProject(const std::function<HString()>& makeHub, const std::filesy
 }  // namespace
 
 void LocalService::Data::makeFirstContent() {
-    // No events are fired for these changes, so nobody may read an incomplete state.
+    // No events announce these changes, so no timer or paint event may read the data before they are
+    // complete.
     const LongWork::Undisturbed undisturbed;
     LocalService& service = *LocalService::get();
     const User user = personHere();

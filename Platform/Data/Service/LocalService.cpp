@@ -28,7 +28,7 @@ IString text(const HString& key, const HString& otherwise) {
 
 constexpr int schemaVersion = 1;
 
-// Names are unique in their list. Deleted items don't count.
+// Two folders or files in one folder can't have the same name, unless one of them is deleted.
 constexpr const char* schema = R"(
 CREATE TABLE settings(name TEXT PRIMARY KEY, value TEXT);
 CREATE TABLE users(id TEXT PRIMARY KEY, firstName TEXT, lastName TEXT, email TEXT);
@@ -73,7 +73,8 @@ CREATE TABLE invitations(id TEXT PRIMARY KEY, hub TEXT, project TEXT, email TEXT
 
 thread_local HString actingUser;
 thread_local bool readsLastKnown = false;
-/// Held from a commit until the contents have its seal. Only changes that store contents wait for it.
+/// Locked while a change writes a new seal, first into the database and then beside the stored files. Only
+/// changes of versions need one. `LocalServiceContents.cpp` explains seals.
 std::mutex sealing;
 /// The change that this thread is making. Its further calls are part of it, and see what it has done.
 thread_local Store::Change* runningChange = nullptr;
@@ -165,7 +166,8 @@ Status LocalService::checkFolder() const {
     return data_->guarded([this] { data_->checkFolder(); });
 }
 
-/// Compares the lock file, which is the same as long as the folder is.
+/// Throws an error if the data folder is missing or was replaced: its lock file is then not the one that this
+/// program holds.
 void LocalService::Data::checkFolder() const {
     struct stat held {
     }, found{};
@@ -225,7 +227,8 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
     writer->script(
         "CREATE TABLE IF NOT EXISTS uses(item TEXT, user TEXT, since INTEGER, PRIMARY KEY(item, user));"
         "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);");
-    // Lists of large folders come in their order and name each file's milestone, and a search reads projects.
+    // For the lists of large folders, which are sorted by name and show milestones, and for the search in
+    // projects.
     writer->script(
         "CREATE INDEX IF NOT EXISTS itemsByName ON items(folder, name COLLATE NOCASE) WHERE trashed = 0;"
         "CREATE INDEX IF NOT EXISTS itemsOfProject ON items(project);"
@@ -318,7 +321,7 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
         return body(*runningChange);
     ensureOpen();
     checkFolder();
-    // While the first content is made, nobody can know what was there before.
+    // The first content is made before anybody else can read the data, so it needs no events.
     const bool isKnown = opener.load() != std::this_thread::get_id();
     std::vector<LocalServiceEvent> events;
     HString seal;
@@ -353,7 +356,7 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
         sealed.unlock();
         report(status);
     }
-    // Listeners act for the signed-in user, whoever has made the change.
+    // Listeners act for the signed-in user, even if the change was made for another one.
     const LocalServiceActor listener{HString()};
     for (const LocalServiceEvent& event : events)
         LocalServiceEventSource::get()->fireChanged(event);

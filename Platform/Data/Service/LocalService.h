@@ -22,8 +22,8 @@ public:
     static LocalService* get();
 
     /// Opens the data below `folder`. Only one program can use them: this waits up to `wait` milliseconds for
-    /// another one to end, and then returns "ALREADY_RUNNING". The user should see the warnings, which name
-    /// files that the database doesn't know.
+    /// another one to end, and then returns "ALREADY_RUNNING". The caller should show the user the warnings
+    /// in the status: stored files are missing, or the database doesn't know them.
     Status open(const std::filesystem::path& folder = {}, int wait = 0);
     /// Ends all work and releases the folder.
     void close();
@@ -221,7 +221,7 @@ private:
     const bool former_;
 };
 
-/// The service has changed, through anybody.
+/// Data of the service were changed, by this user or by another one.
 class LocalServiceEvent : public Event {
 public:
     enum Kind {

@@ -131,7 +131,8 @@ void LocalService::Data::tidyContents() {
         for (const fs::path& each : unused)
             fs::remove(each);
     } else if (!unused.empty() && lacksFiles && allThere) {
-        // The user has restored a backup. The database that was used in between had at least stored samples.
+        // The missing files came back from the folder for files put aside, so the user has restored a backup
+        // of the database. The unused files belong to the database that was in use in between.
         putAside(unused, text("DatabaseRestored",
                               "The designs of your backup are back. It doesn't list the files that were "
                               "stored after it was made."));
@@ -142,8 +143,8 @@ void LocalService::Data::tidyContents() {
                       "files: the newest saves may be missing from it."),
                  howToRestore(folder));
     }
-    // The seal of these contents was lost with their folder. A new seal prevents the same message at each
-    // start.
+    // Files and seal are both missing, so the folder with the contents was lost. The new seal below prevents
+    // the same message at each start.
     if (!sealed && !allThere) {
         const IString advice = text(
             "ContentsMissing",

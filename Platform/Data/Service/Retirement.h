@@ -33,8 +33,9 @@ struct CeNotificationResult {
 };
 
 namespace Utilities {
-/// Fetches the notices about migrations and shows them. Polling ends once the current hub is migrated. It
-/// waits for the service, so call it on a worker thread.
+/// Fetches the notices about migrations and shows them. The result says in how many minutes to call it again,
+/// or that the current hub is migrated and no further call is needed. It waits for the service, so call it on
+/// a worker thread.
 CeNotificationResult pollForCeNotification();
 }  // namespace Utilities
 

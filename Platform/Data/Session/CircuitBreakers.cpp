@@ -71,8 +71,8 @@ void CircuitBreakerMonitor::startPollingService(const UniqueString* stateStoreId
         if (!LocalService::get()->answersAtOnce(stateStoreId->name()))
             return;
         auto* const store = CircuitBreakerStateStoreMgr::get()->getStateStore(stateStoreId);
-        // Another breaker that opened at the same time may have reset this one, while somebody still waits
-        // for it.
+        // If two breakers open at once, `resetCircuitBreaker` closes both without an event. This event is
+        // still needed, since the program waits for it to go online again.
         store->state() == CircuitBreakerStateStore::open ? store->record(true) : changed(stateStoreId, false);
     };
     polling_ =

@@ -121,7 +121,8 @@ bool ICollaborationService::isVerboseLoggingEnabled() {
 }
 
 bool ICollaborationService::isConnected() {
-    // The service's thread acts for the user who has made the request. He may have signed out since.
+    // On a worker thread, the current user is the one who has started the work, even if he has signed out
+    // since.
     return service().isOpen() && !service().currentUserId().empty() && OfflineFileCache::get()->isOnline();
 }
 
@@ -178,7 +179,7 @@ ICollaborationService::Uses ICollaborationService::withMocks(Uses uses) const {
 
 void ICollaborationService::publish(bool currentFolder) {
     auto* const store = CollaborationDataStore::get();
-    // Lists of recent files and of search results have no folder.
+    // Lists of recent files and of search results have no folder, and can show any design.
     const auto isListed = [folder = store->currentFolderId()](const HString& lineage) {
         return folder.empty() || folderOf(lineage) == folder;
     };

@@ -30,7 +30,8 @@ public:
 
     /// Whether there are data about the design.
     bool hasLineage(std::string_view lineage) const;
-    /// Nobody knows while there is no connection.
+    /// The people who have the design open. Empty without a connection, since the last answer may be
+    /// outdated.
     std::vector<CollaborationState> getInUseByData(std::string_view lineage) const;
     /// Returns false when nobody has reserved the design.
     bool getReservedUser(std::string_view lineage, CollaborationState& user) const;
@@ -64,7 +65,8 @@ public:
 
     /// Whether somebody is signed in and works online.
     static bool isConnected();
-    // Offline, these do nothing. Going online makes up for it.
+    // Offline, these do nothing. When the program goes online, Presence.cpp tells the service about all open
+    // designs.
     static void addCollaborator(const Document* document, const HString& reason);
     static void removeCollaboratorAndUnreserveAsNeeded(const HString& lineage, const HString& reason);
 

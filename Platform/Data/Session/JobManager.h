@@ -80,6 +80,7 @@ public:
     bool onlineSave() const;
 
     HString status() const { return ToHString(text("status")); }
+    /// Whether the job has ended, also by an error or because it was cancelled.
     bool complete() const;
     bool isCancelled() const { return status() == "cancelled"; }
     void cancelling(bool value);
@@ -115,7 +116,8 @@ public:
     std::vector<std::shared_ptr<Job>> jobs() const;
     std::vector<std::shared_ptr<Job>> jobsOfType(int type) const;
     std::shared_ptr<Job> getJob(const IString& persistentId) const;
-    /// Replaces a job with the same id, and the one with its "tempId".
+    /// Adds a job. It replaces the one with the same id, and the one whose id is the "tempId" in its
+    /// description: the job that has started this one.
     void add(std::shared_ptr<Job> job);
     void remove(const IString& persistentId);
     bool cancelJob(const IString& persistentId);

@@ -38,7 +38,7 @@ struct NotificationInfo {
     std::optional<Time> expires;
 };
 
-/// The kind of an older notice.
+/// The kind of a `Notification`.
 class OldNotificationType {
 public:
     enum Kind {
@@ -57,7 +57,7 @@ private:
     int kind_;
 };
 
-/// Data that an older notice carries for its sender.
+/// Data that a `Notification` carries for its sender.
 struct NotificationContextInfo {
     const IString& clientID() const { return clientId; }
     const IString& userData() const { return data; }
@@ -65,7 +65,7 @@ struct NotificationContextInfo {
     IString data;
 };
 
-/// A notice of the older kind. Its sender hears when it is clicked.
+/// A notice whose sender gets an event when the user clicks it. `OldNotificationCenter` adds it to the list.
 class Notification {
 public:
     Notification(OldNotificationType type, IString title, IString subTitle, IString text,

@@ -125,7 +125,8 @@ bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
         return false;
     const auto latest = service().version(item.tipVersionId());
     const auto cached = CloudFileStore::get()->fileByPath(toPath(design.document->path()));
-    // A save that was just uploaded is in the cache already. The design will be updated next.
+    // After the upload of the user's own save, the cache knows the new version shortly before the open design
+    // does.
     const bool isOwnSave = latest && latest->createdBy == service().currentUserId() && cached &&
                            cached->versionNumber >= item.tipVersion;
     return latest && !isOwnSave;
@@ -215,8 +216,8 @@ public:
                 ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(lineage, "leave");
             return Status();
         };
-        // When the service is slow, it may get this after the user has signed out, so a worker thread does
-        // it.
+        // Signing out must not wait for a slow service. A worker thread then tells it, even after the user
+        // has signed out.
         if (service().answersAtOnce(operation))
             giveBack();
         else
@@ -237,7 +238,8 @@ private:
     void onDocumentChange(DocumentChangeEvent& event) override {
         if (!event.postDirtyFlagChanged() || !event.document()->isCloud())
             return;
-        // A saved design is unchanged shortly before its upload is queued, so the update comes later.
+        // A saved design counts as unchanged shortly before its upload is queued. An update at this moment
+        // would release its reservation too early.
         event.document()->isDirty() ? update() : updateLater();
     }
     void readOnlyStateChanged(DRSEvent& event) override {
@@ -307,8 +309,8 @@ private:
             });
     }
 
-    /// Exchanges the state with the service. The changes that this causes return as events, which start
-    /// another round.
+    /// Updates the state of the open designs. If the service `answers`, asks it first, and then tells it
+    /// which designs are in use. Changes that this causes come back as events, which start another round.
     void exchange(bool answers) {
         again_ = true;
         if (std::exchange(running_, true))

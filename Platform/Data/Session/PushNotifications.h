@@ -20,7 +20,7 @@ inline constexpr char upgradeCompleted[] = "varnholt.veltra.dm.batch:hub.mpc.job
 inline constexpr char upgradeFlag[] = "veltra.feature.folderpermissions.hub.conversion";
 }  // namespace Push
 
-/// An event that somebody has subscribed to.
+/// An event about a subject to which the program has subscribed.
 class SmeltarL3SubscriberEvent : public Event {
 public:
     SmeltarL3SubscriberEvent(HString eventType, HString message)
@@ -42,7 +42,7 @@ struct PushNotificationMessage {
     static constexpr const char* LineagePropertiesChanged = "LineagePropertiesChanged";
 };
 
-/// An event about the files of a project that somebody has subscribed to.
+/// An event about the files of a project to which the program has subscribed.
 class PushSubscriberEvent : public Event {
 public:
     PushSubscriberEvent(HString subscriberType, HString message)

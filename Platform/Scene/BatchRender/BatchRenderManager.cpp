@@ -101,7 +101,8 @@ void noteThumbnail(const Job& job) {
         QUrl::fromLocalFile(toQString((job.folder() / thumbnailFile).string())).toEncoded().toStdString();
 }
 
-/// Renders a copy of the job. The image is written last.
+/// Renders a job and writes its image and thumbnail. `job` is a copy, since the list of jobs may change
+/// meanwhile.
 Status produce(const Job& job, const std::function<void(double)>& advanced) {
     SceneFile scene;
     Status status = job.scene ? scene.read(job.scene->path())

@@ -23,7 +23,7 @@ const HString root = "/raas", storage = root + "/storage/";
 
 /// Guards the list of sources and the keys.
 std::mutex mutex;
-/// The keys of upload addresses that were handed out and not used yet.
+/// The keys in the upload addresses that callers have requested and not used yet.
 std::set<HString> uploadKeys;
 
 fs::path folder() {

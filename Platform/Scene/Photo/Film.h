@@ -21,7 +21,8 @@ struct Film {
         float covered = 0;
         /// The sum of the squared brightness, which tells how noisy the pixel still is.
         float squares = 0;
-        /// The normal of the first hit. Noise reduction stops where normal or shade change.
+        /// The normal of the first hit, and a number for its colour and material. Noise reduction doesn't mix
+        /// pixels in which they differ.
         Vec normal;
         float shade = 0;
     };

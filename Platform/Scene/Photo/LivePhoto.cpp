@@ -19,7 +19,7 @@ Size2 scaled(Size2 size, double factor) {
     return {std::max(1, int(size.width * factor)), std::max(1, int(size.height * factor))};
 }
 
-/// The noise is halved with four times the samples.
+/// How close a picture is to a finished one, from 0 to 1. Four times the samples halve its noise.
 double convergenceOf(int samples) {
     return std::min(1.0, std::sqrt(double(samples) / PathTracer::finalSamples));
 }

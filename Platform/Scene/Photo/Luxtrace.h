@@ -21,7 +21,7 @@ public:
     bool isEnabled() const { return view != nullptr; }
 
     RenderState renderState = paused;
-    /// The view that is ray traced. The pointer is only compared.
+    /// The view that is ray traced. It may no longer exist, so the pointer is only compared.
     const ViewNode* view = nullptr;
     PerformanceMode performanceMode = advanced;
     /// The part of the canvas's width and height that is used as resolution, from 0.2 to 1.

@@ -7,7 +7,7 @@
 namespace Ks::Scene {
 
 /// Makes a photograph by following light backwards from the camera; each sample improves it. The same shot
-/// and number of samples always give the same picture. Only one thread at a time may use it, but any.
+/// and number of samples always give the same picture. Any thread may use it, but only one at a time.
 class PathTracer {
 public:
     /// The number of samples of a finished picture.

@@ -235,7 +235,8 @@ void GraphicsCanvas::timerEvent(QTimerEvent* event) {
     if (event->timerId() != drawing_->refining.timerId())
         return QWidget::timerEvent(event);
     if (!isVisible()) {
-        // An invisible canvas leaves the time to pages. It is drawn again when it is shown.
+        // Refining a picture that nobody sees would slow down pages. The canvas is drawn again when it is
+        // shown.
         drawing_->revision = 0;
         drawing_->refining.stop();
         return;

@@ -41,7 +41,7 @@ public:
     const QImage* photo();
     void sceneChanged(Ks::Event&) override { invalidate(); }
     void optionValueChanged(Ks::OptionEvent& event) override;
-    /// Sets the mouse cursor for all canvases; nothing restores the usual one.
+    /// Sets the mouse cursor for all canvases. Without a value, they get the usual one.
     static void commandCursor(const std::optional<QCursor>& cursor);
     /// The picture as it is shown, in the size of the canvas.
     QImage picture();

@@ -41,7 +41,7 @@ void MouseScript::activate(GraphicsCanvas& canvas) {
     views->activeCanvas(&canvas);
     const auto canvases = GraphicsCanvas::allCanvases();
     const auto own = std::ranges::find(canvases, &canvas);
-    // Recorded cameras and styles belong to the active canvas.
+    // Recorded, since a replay applies the cameras and styles of the next lines to the active canvas.
     if (canvases.size() > 1 && own != canvases.end())
         CommandTranscript::write(L"Canvas.Activate " + std::to_wstring(own - canvases.begin() + 1));
 }

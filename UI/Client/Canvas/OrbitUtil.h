@@ -22,8 +22,9 @@ bool getHitPointForPositionFromPickResults(QPoint position, DrGePoint3d& point);
 /// The same, but if there is no object, finds the point at the depth of the camera's target. Returns false
 /// only outside the canvases.
 bool getHitPointForPositionFromSceneEval(QPoint position, DrGePoint3d& point);
-/// The direction that stays upright in a constrained orbit: the active design's own, or with the old
-/// behaviour the one of its axes that is most upright in the picture.
+/// The direction that stays upright in a constrained orbit: the upward direction of the active design. After
+/// the text command `Options.EnableNewOrbitBehavior /off`, it is the axis of the design that is most upright
+/// in the picture.
 DrGeVector3d computeUpForConstrainedOrbit(const Ks::Scene::Camera& camera);
 /// Turns about the target by a movement in pixels, y upwards. If the user prefers the constrained orbit, the
 /// camera stays level and `roll` is ignored.

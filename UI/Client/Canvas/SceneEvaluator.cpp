@@ -24,7 +24,7 @@ Ks::ObjectPath SceneEvaluator::objectPath() const {
 namespace {
 
 struct {
-    /// A passive reference, so that this doesn't keep a design in memory.
+    /// Doesn't own the selection, which would keep its design in memory.
     Ks::PassiveRef<Ks::LogicalSelection> selection;
     Ks::Scene::RawHitInfo hit;
 } lastClick;

@@ -15,7 +15,7 @@ std::optional<SpaceMouseView> SpaceMouseViews::find(int type) const {
     const DrGeVector3d up = settings ? settings->sceneUp() : DrGeVector3d::kZAxis;
     const DrGeVector3d front = settings ? settings->sceneFront() : -DrGeVector3d::kYAxis;
     const DrGeVector3d right = up.crossProduct(front);
-    // From where one looks, and what is up there.
+    // For each view, the direction from the design to the eye, and the direction that is up in the picture.
     const std::pair<DrGeVector3d, DrGeVector3d> views[] = {
         {up, -front},
         {-up, front},

@@ -86,7 +86,7 @@ void SplitViewMgr::arrange(const Ks::IString& id) {
         return;
     for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases())
         canvas->view(nullptr);
-    // While a canvas is the active one, the others get no view.
+    // The shell gives all canvases a view only if none of them is active.
     const QPointer<GraphicsCanvas> previous = std::exchange(active_, nullptr);
     arrangement_->updateArrangement(id);
     if (const auto canvases = GraphicsCanvas::allCanvases();
@@ -165,7 +165,7 @@ private:
         connect(splitter, &QSplitter::splitterMoved, [] { SplitViewUtil::get()->cacheSizes(); });
         return splitter;
     }
-    /// "1V2H": one canvas, beside it two above each other; H is a row of canvases, V a column.
+    /// "1V2H" is one canvas above a row of two, "1H2V" is one canvas beside a column of two.
     QWidget* divide(const std::vector<Area*>& areas, const Ks::IString& id) {
         std::vector<QWidget*> parts;
         for (Area* area : areas)

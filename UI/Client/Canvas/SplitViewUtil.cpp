@@ -139,7 +139,7 @@ void SplitViewUtil::showViewPortsOf(AssetSession& session) {
     const auto* const own = CommonDataAssetSettings::of(session.asset());
     const Ks::IString stored = own && isDesignWorkspace(session) ? own->diplayViewPorts() : Ks::IString();
     const Ks::IString wanted = SplitViewMgr::canvasCount(stored) > 1 ? stored : Ks::IString();
-    // A design that was open before still has its views.
+    // A design that was shown before still has the views of its viewports.
     const bool hasViews = session.viewManager()->views().size() > 1;
     const auto left = session.viewManager()->takeLeft();
     if (wanted == fourViews && !hasViews)
@@ -147,7 +147,8 @@ void SplitViewUtil::showViewPortsOf(AssetSession& session) {
     if (wanted.empty() && views->arrangementFilter().empty())
         return;
     if (wanted.empty() && hasViews) {
-        // The other three can be restored, but not the user's own camera.
+        // The single viewport gets the camera of the active one. That has to be the user's own camera, since
+        // the standard views of the others can be restored.
         activateOwnViewPort();
         return showSingleViewPort();
     }

@@ -24,13 +24,14 @@ std::filesystem::path copyOf(const Ks::HString& userId) {
     return Ks::PathInfo::userDataDirectory() / "preferences" / (userId + ".json");
 }
 
-/// The preferences at the last time when this computer and the service had the same ones.
+/// The preferences that this computer and the service had when they were last the same.
 std::filesystem::path agreedFileOf(const Ks::HString& userId) {
     return Ks::PathInfo::optionsDirectory() / userId / "uploaded.json";
 }
 
-/// Copies options that other computers have changed since then into `options`. If there was no such time,
-/// these are all options. Returns false when there are none.
+/// Copies into `options` what other computers have changed in the service's `copy` since this computer and
+/// the service last had the same preferences. If they never had, that is everything. Returns false when
+/// nothing was changed.
 bool takeChangesFromElsewhere(const Ks::HString& userId, const Ks::JSONRef& copy,
                               const Ks::JSONNode& options) {
     const Ks::JSONNode agreed = Ks::readJSONFile(agreedFileOf(userId));

@@ -12,7 +12,8 @@ class OptionFileUtility {
 public:
     /// Activates this user's preferences. An empty id means no user.
     static void setUserId(const Ks::IString& id);
-    /// Applies changes from other computers. With a slow service this happens later.
+    /// Applies the changes that the user has made on other computers. If the service is slow, this happens
+    /// after the call has returned.
     static void loadCloudFiles();
     static void forceUploadFiles();
 };

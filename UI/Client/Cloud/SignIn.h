@@ -23,7 +23,7 @@ public:
     static void initializeGlobalInstance(const Ks::NimboConfiguration& configuration);
 };
 
-/// Signs in the user of this machine without a question.
+/// Signs in the user of this machine without a question, for automated runs and tests.
 class MockAuth {
 public:
     static void initializeGlobalInstance(const Ks::NimboConfiguration& configuration);

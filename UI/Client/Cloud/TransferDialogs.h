@@ -13,11 +13,12 @@ class Job;
 
 namespace Ku {
 
-/// A question about running transfers, with a list of them. Closing the dialog means to wait.
+/// Tells the user at the end of the program or session which transfers are not finished. Closing the dialog
+/// means to stay.
 class TransferDialog : public QTFrameWindow {
     Q_OBJECT
 public:
-    /// Shows the dialog over its dimmed window and waits. Returns true if the user wants to go on.
+    /// Shows the dialog over its dimmed window and waits. Returns false if the user wants to stay.
     bool ask();
 
 protected:

@@ -63,7 +63,8 @@ void CloudStatusCmdDef::onClicked() {
                                             : ClientCommands::text("GoOnline", "Go Online")));
     if (Menus::showBelowButton(&menu) != change)
         return;
-    // Names the new state, since it may have changed while the menu was open.
+    // The command gets the state that the user has chosen. It would otherwise change the present state, which
+    // may be another one than when the menu was opened.
     CommandContext context(CommandContext::menu);
     context.addArgument("goOffline", int(online));
     CommandMgr::get()->executeCommand(L"WorkOfflineCommand", context);

@@ -85,7 +85,7 @@ private:
         if (inputsAreValid())
             moveTo({inputs_[0]->value(), inputs_[1]->value(), inputs_[2]->value()});
     }
-    /// Undo also changes the position.
+    /// Shows the component's position in the dialog again, since Undo may have changed it.
     void entitiesChanged(Ks::EntitiesChangedEvent&) override {
         if (isChangedByOthers())
             endCommand(completed);

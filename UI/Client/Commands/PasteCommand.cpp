@@ -42,7 +42,7 @@ void paste(const CommandContext& context, Ks::Status& status) {
     auto* const request = new Ks::PasteRequest(context.asset(), target(context), std::move(sources), cut);
     request->execute(status, L"PasteCommand");
     request->destroy();
-    // Moved objects can't be moved a second time from their former place.
+    // Objects that were cut have been moved, so they can be pasted only once.
     if (cut && status.isOk())
         SessionMgr::globalClipboard()->clear();
 }

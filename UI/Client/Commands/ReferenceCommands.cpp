@@ -61,7 +61,7 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
         status.addError(text("InsertDownload", "The design can't be downloaded now.") + L" " + why);
         return Ks::IString();
     };
-    // A copy of a deleted design may still be here, but nobody else could load it.
+    // A copy of a deleted design may still be on this computer, but other users couldn't load the component.
     const auto state = Ks::DesignStates::get()->ask(
         Ks::LinkUtility::isVersionURI(urn) ? Ks::LinkUtility::versionURItoLineageURI(urn) : urn);
     if (state.isInTrash() && !store->isOffline())
@@ -139,7 +139,7 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
     const bool isOnlyForThis = component && !wasOpen && component->isNoUI();
     if (isOnlyForThis)
         component->openedForReference(true);
-    // A damaged copy is downloaded again, which also takes time.
+    // A damaged copy was downloaded again, and the user may have closed the design meanwhile.
     if (component && isLeft()) {
         if (isOnlyForThis)
             component->close();
@@ -203,7 +203,7 @@ bool isSeen(const GraphicsView& view, const Ks::BBox& component) {
     const Ks::Scene::CameraParameters& camera = view.camera()->parameters();
     const DrGeVector3d way = component.midPt() - camera.position;
     const double size = component.diameter(), depth = way.dotProduct(camera.direction());
-    // The extents apply to the shorter side.
+    // The camera's extents are those of the shorter side of the picture.
     const auto extentAt = [&](double distance) {
         return camera.extentsWidth *
                (camera.projection == Ks::Scene::EProjection::perspective ? std::max(distance, 0.0) : 1);
@@ -238,7 +238,7 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     if (!root)
         return status.addError(
             text("InsertInto", "Open the design into which the other one is to be inserted."));
-    // Pages and drags start this command for any active design.
+    // Pages and drags start this command even if a drawing is active.
     if (!isModifiable(context))
         return status.addError(text("InsertIntoDesign", "Designs can only be inserted into other designs."));
     // A sample with a component could not be saved as a copy, so the changes would be lost.
@@ -411,7 +411,7 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
 }
 
 Ks::IString whyNothingIsNewer(const Ks::Document& document) {
-    // Without a connection nobody hears of what others have saved.
+    // Without a connection, the program doesn't know what others have saved.
     if (CloudFileStore::get()->isOffline())
         return text("ReferencesOffline", "You are working offline. Go online to look for newer changes.");
     Ks::CloudBrowser::BlockedReferences blocked;
@@ -468,7 +468,7 @@ const Ks::Initializer makeCommands([] {
         {"VeltraComputeUnresolvedCommand", "Find References", L"Link", hasLinks, findReferences},
         {"XRefsBUComputeCmd", "Update References", L"Refresh", hasLinks, computeReferences},
     });
-    // Only the command that runs after the question is recorded.
+    // Not recorded, since the command that it starts with the user's choice is.
     CommandDefinitionMgr::get()->findCommandDefinitionById(L"OpenDesignCommand")->scriptable(false);
 });
 

@@ -26,7 +26,8 @@ bool isWanted(const Ks::Scene::ARenderNode& part) {
     return false;
 }
 
-/// The object under the mouse that the user can select. If the options say so, other objects don't hide it.
+/// The object under the mouse. Objects that the user can't select don't hide it, unless the option
+/// `selectClosestItemOnly` is on.
 std::optional<SceneEvaluator> sceneUnder(const MouseEvent& event) {
     const bool closest = Ks::Scene::GraphicsOptionGroup::get()->selectClosestItemOnly();
     return SceneEvaluator::get(event.position(), closest ? Ks::Scene::Wanted() : &isWanted);
@@ -57,7 +58,8 @@ public:
     SelectStarter() { CommandEventSource::get()->subscribe(this); }
     void commandManagerActivated(CommandManagerEvent&) override { start(); }
     void commandEnd(CommandEvent& event) override {
-        // When a command replaces another one, it has not started yet, so this waits for the next event.
+        // If another command replaces the ended one, it has not started yet. So `start` waits for the next
+        // event before it checks whether a command is running.
         if (event.command()->assetSession())
             start();
     }

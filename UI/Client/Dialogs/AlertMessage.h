@@ -12,7 +12,8 @@ class AlertMessage {
 public:
     static void pushAlert(AssetSession* session, const Ks::Status& status);
     static void clearAllAlerts(AssetSession* session);
-    /// While alerts are kept, clearing has no effect.
+    /// For validations, which compare the alerts of a command after its end: while alerts are kept,
+    /// `clearAllAlerts` does nothing.
     static void keepAlerts(bool value);
     /// A disabled session gets no new alerts.
     static void enabled(AssetSession* session, bool value);

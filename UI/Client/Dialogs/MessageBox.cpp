@@ -46,7 +46,8 @@ public:
     Ks::Option<bool>& isHidden(const Ks::HString& key) {
         return option<bool>(round_() == 0 ? key : key + std::to_string(round_()), false);
     }
-    /// The keys of all boxes are unknown here, so their option names change instead.
+    /// Gives the options of all boxes new names, under which no box is hidden. They can't be reset one by
+    /// one, since the keys of the boxes are unknown here.
     void showAllAgain() { round_(round_() + 1); }
 
 private:
@@ -106,7 +107,7 @@ public:
         message->setTextInteractionFlags(message->text().contains("<a ") ? Qt::TextBrowserInteraction
                                                                          : Qt::TextSelectableByMouse);
         connect(message, &QLabel::linkActivated, this, [](const QString& address) {
-            // Pages of the user's team know whom they talk to.
+            // If the page belongs to the user's team, the browser is signed in there.
             Ks::BaseAuth::globalInstance()->openOnWeb(address.toStdWString());
         });
         columns->addWidget(message, 1, 1);
@@ -162,7 +163,7 @@ private:
                 accept();
             });
             const bool harmless = button.standard == no || (button.standard == ok && count == 1);
-            // Many callers use their own text for this button.
+            // Many callers make a Cancel button of their own, which is recognised by its text.
             const bool cancels = button.standard == cancel || button.text == standardText(cancel) ||
                                  (button.isDefault && button.text == closeText());
             if (cancels || (harmless && refusing_ < 0))

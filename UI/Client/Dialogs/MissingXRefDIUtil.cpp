@@ -38,7 +38,7 @@ struct Missing {
     }
 };
 
-/// Of the design itself, and of its components.
+/// The designs that are missing in this design or in its components.
 std::vector<Missing> missingOf(const Ks::Document& document) {
     std::vector<Missing> missing;
     std::set<Ks::IString> known;
@@ -144,7 +144,7 @@ void showMissingXRefDialogs(const Ks::Document* document) {
         offerToRestore(document, missing);
 }
 
-/// What is in the trash, and only shown because this computer has a copy.
+/// The components that are in the trash. They are still shown, since this computer has a copy.
 static std::vector<Missing> shownFromTrash(const Ks::Document& document) {
     std::vector<Missing> found;
     for (Ks::Document* const component :

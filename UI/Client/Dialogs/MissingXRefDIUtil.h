@@ -20,9 +20,10 @@ void showMissingXRefDialogs(const Ks::Document* document);
 void showWarningForMissingXRefs(const Ks::Document* document);
 /// Restores these designs from the trash, and shows them in the open design.
 Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
-/// Writes to those who can grant access, or names them where no mail can be written.
+/// Opens an e-mail to the people who can grant access. If there is no e-mail program, a message names them.
 void requestAccess(const Ks::CloudBrowser::AccessRequest& request);
-/// The same for a click on a notice, which the search may take away. Shows what went wrong.
+/// Calls `restore` after the current event, and shows errors. For the link of a notice, since the notice may
+/// be removed when the designs are found.
 void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
 
 }  // namespace Ku::MissingXRefDIUtil

@@ -43,7 +43,7 @@ public:
         const auto addText = [&](const Ks::IString& text, const char* look) {
             if (text.empty())
                 return;
-            // Each reason has its own line.
+            // Rich text ignores the line breaks of the message.
             auto* label = new QLabel(Ks::toQString(text).replace('\n', "<br>"), this);
             label->setWordWrap(true);
             label->setTextFormat(Qt::RichText);
@@ -115,7 +115,7 @@ public:
 
     void onCreateNotification(Ks::NotificationEvent& event) override { show(event.info); }
     void onEditNotification(Ks::NotificationEvent& event) override {
-        // Notices that are only kept in the list were shown before.
+        // A flyout is shown only once, even if its text changes later.
         if (event.info.presentation == Ks::NotificationInfo::flyout)
             return;
         remove(event.info.id);
@@ -138,7 +138,8 @@ private:
             if (notices_[i] && notices_[i]->closable)
                 notices_[i]->deleteLater();
         }
-        // Queued, so that the notice no longer exists. If the window is destroyed too, nothing happens.
+        // Queued, since the notice still exists while it sends this signal. If the window is destroyed too,
+        // nothing happens.
         QObject::connect(
             notice, &QObject::destroyed, frame, [this] { arrange(); }, Qt::QueuedConnection);
         QObject::connect(

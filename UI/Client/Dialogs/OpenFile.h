@@ -8,7 +8,7 @@ namespace Ku {
 /// where the file is.
 void openFile(const std::filesystem::path& file);
 
-/// For pages that could not be shown.
+/// Tells the user that a page can't be shown, since there is no web browser.
 void tellNoWebBrowser();
 
 }  // namespace Ku

@@ -13,8 +13,8 @@ namespace Ku {
 
 namespace {
 
-/// A tooltip that hides itself when the pointer has left its object, since a pressed button doesn't report
-/// that.
+/// A tooltip that hides itself when the pointer has left the object that it explains. A button doesn't report
+/// that after it was pressed.
 class TipLabel : public QLabel {
 public:
     TipLabel() : QLabel(nullptr, Qt::ToolTip | Qt::FramelessWindowHint) {}

@@ -21,7 +21,8 @@ public:
     /// that a person starts in a design are checked.
     static std::optional<CommandContext> wrap(const CommandDefinition& definition,
                                               const CommandContext& context);
-    /// The original context of the delayed command. Checks ignore it from now on.
+    /// Returns the context that the delayed command had before `wrap`. A command with this context isn't
+    /// checked again.
     static CommandContext unwrap(const CommandContext& wrapped);
     static Ks::IString originalCommandId(const CommandContext& wrapped);
 

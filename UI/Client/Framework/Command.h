@@ -17,7 +17,8 @@ class CommandBase : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::CommandBase", CommandBase)
 public:
     enum ETerminationReason { completed = 0, cancelled = 1, otherwiseEnded = 2 };
-    /// Commands that don't disturb others leave a running interactive command alone.
+    /// An undisturbing command leaves a running interactive command as it is. An ordinary one may pause or
+    /// end it.
     enum ECommandType { ordinary = 0, undisturbing = 1 };
     /// What happens to a running interactive command when this one starts.
     enum EStackingBehavior { pausesOthers = 0, endsOthers = 1 };
@@ -76,8 +77,8 @@ private:
     Ks::IString domainIntent_;
 };
 
-/// A command that does its work in `onExecute` and is then over. Repeat passes it by, unless it says
-/// otherwise.
+/// A command that does its work in `onExecute` and is then over. The Repeat command ignores it unless
+/// `repeatable(true)` was called.
 class Command : public CommandBase {
 public:
     Command(CommandDefinition* definition, const CommandContext& context) : CommandBase(definition, context) {

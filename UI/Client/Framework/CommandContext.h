@@ -82,7 +82,8 @@ public:
     }
     void addArgument(ArgumentName name, double value, Ks::Status* status = nullptr);
     void addArgument(ArgumentName name, Ks::Object* value, Ks::Status* status = nullptr);
-    /// The pointer is only compared with existing objects, never dereferenced.
+    /// Adds an address. Recordings leave it out. Unless the command gets the ownership, it must check that
+    /// the object still exists.
     void addVoidPointerArgument(ArgumentName name, void* value);
     void removeArgument(ArgumentName name);
     /// Adds the members of a JSON object: texts, numbers and booleans.
@@ -105,7 +106,7 @@ public:
     void argumentTranscriptSupport(ArgumentName name, bool supported);
     bool argumentTranscriptSupport(ArgumentName name) const;
 
-    /// Whether the command runs after the current command or request has ended.
+    /// Whether the command runs later, after the current event was handled.
     bool postponeToDeferQueue() const { return postponeToDeferQueue_; }
     void postponeToDeferQueue(bool value) { postponeToDeferQueue_ = value; }
     int executionBehavior() const { return executionBehavior_; }

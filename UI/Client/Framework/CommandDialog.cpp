@@ -380,8 +380,8 @@ private:
         return interactive && interactive->usesCommandDialog() && interactive->commandInputSet();
     }
 
-    /// Return in the canvas accepts the dialog, and Escape cancels it. Fields, lists and buttons also pass on
-    /// this key after they have used it.
+    /// Return accepts the dialog while the design has the focus. Fields, lists and buttons use this key
+    /// themselves, but the window still gets it afterwards.
     void keyPress(KeyEvent& event) override {
         const bool isReturn = event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
         const QWidget* const focus = QApplication::focusWidget();
@@ -450,7 +450,7 @@ private:
         if (host_ && !areas.empty()) {
             host_->layout()->addWidget(dialog_);
             LayoutWindow::open(areas.front()->parent(), false);
-            // The layout would show it only later.
+            // The layout would show the dialog only later, but hidden fields can't get the focus.
             dialog_->show();
             // If the dialog has fields, the user probably wants to enter numbers. A focused page would not
             // pass on Escape and Return.

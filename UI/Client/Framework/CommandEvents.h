@@ -14,7 +14,8 @@ class CommandManagerEvent : public Ks::Event {
 public:
     explicit CommandManagerEvent(CommandMgr* manager) : manager_(manager) {}
     CommandMgr* commandManager() const { return manager_; }
-    /// Set by subscribers that want another command to run next.
+    /// No other command is running. Sites can set the command that starts now, and one that starts if no site
+    /// has set any.
     CommandDefinition* nextCommand = nullptr;
     CommandDefinition* defaultCommand = nullptr;
 
@@ -37,7 +38,8 @@ private:
     int reason_;
 };
 
-/// A new document is requested, will be made, or was made. The context tells the purpose.
+/// A new document is requested, will be made, or was made. The context has the arguments of the command that
+/// makes it.
 class NewDocumentCommandEvent : public Ks::Event {
 public:
     explicit NewDocumentCommandEvent(const CommandContext& context) : context_(context) {}

@@ -195,7 +195,7 @@ class StringCommandInput : public CommandInput<Ks::IString> {
     const Ks::IString& placeHolder() const { return placeHolder_; }
     void isPassword(bool value) { isPassword_ = value, enableTranscript(!value); }
     bool isPassword() const { return isPassword_; }
-    /// Empty for a password.
+    /// Empty for a password, so that recordings don't contain it.
     Ks::IString valueText() const override { return isPassword_ ? Ks::IString() : value(); }
     bool valueFromText(const Ks::IString& text) override { return value(text), true; }
 
@@ -222,11 +222,11 @@ class BoolValueCommandInput : public CommandInput<bool> {
     bool valueFromText(const Ks::IString& text) override;
 };
 
-/// Steps for a number, in internal units.
+/// The steps by which the user can change a number with arrows, in internal units.
 struct Spin {
     bool wraps = false;
     double minimum = 0, maximum = 0;
-    /// The value at the beginning.
+    /// The input gets this value when the steps are set.
     double start = 0;
     double step = 1;
 };

@@ -46,7 +46,7 @@ Ks::Status CommandMgr::executeCommand(std::wstring_view id, const CommandContext
 
 Ks::Status CommandMgr::executeCommand(CommandDefinition* definition, const CommandContext& context) {
     if (context.postponeToDeferQueue()) {
-        // By its id, since the module of the definition may be unloaded before the task runs.
+        // The task finds the definition by its id, since the definition's module may be unloaded before.
         CommandContext later = context;
         later.postponeToDeferQueue(false);
         Ks::Application::get()->tasks()->add(

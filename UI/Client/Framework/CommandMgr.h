@@ -47,7 +47,7 @@ private:
     void makeRoom(const CommandBase& command);
     void activate(CommandBase& command, bool active);
     void end(CommandBase& command, CommandBase::ETerminationReason reason);
-    /// Finds the next command, since none is running.
+    /// When no command is running any more, starts the one that the sites of an event have chosen.
     void nominateNext();
     static void report(CommandBase& command, CommandBase::ETerminationReason reason);
 

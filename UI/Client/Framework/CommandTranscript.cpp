@@ -57,7 +57,8 @@ std::optional<std::vector<std::pair<Ks::IString, BoxAnswers>>> held;
 class CommandTrigger : public Ks::TranscriptTrigger {
 public:
     explicit CommandTrigger(const CommandBase& command) : command(command) {
-        // Commands that the user runs while a dialog is open are recorded separately.
+        // While an interactive command is open, the user can start others, which get lines of their own. An
+        // ordinary command starts others itself, also in a replay, so these get none.
         setIgnoreNestedTrigger(!command.isInteractive());
         // Stored now, since the command may close or rename the objects in its arguments.
         for (const auto& [name, value] : command.commandContext().argumentMap())
@@ -123,7 +124,8 @@ private:
 
     void commandBegin(CommandEvent& event) override {
         const bool dialog = hasDialog(event.command());
-        // The automatic recording begins with a command that opens a design.
+        // If every session is recorded, the recording begins when a design is opened. The command that opens
+        // it has already begun then.
         const bool mayBegin = !dialog && Ks::GeneralOptionGroup::get()->autoRecordScript();
         if (!event.commandDefinition()->scriptable() || !(Ks::TranscriptMgr::get()->recording() || mayBegin))
             return;
@@ -155,7 +157,8 @@ private:
     void messageBoxShown(MessageBoxEvent& event) override {
         if (running_.empty() || event.timing() != Ks::Event::after || event.result == MessageBox::dismissed)
             return;
-        // A command that was started by another one is not recorded.
+        // The line of the outermost ordinary command gets the answer, since commands that it has started have
+        // no line.
         const auto outer = std::ranges::find_if(
             running_, [](const auto& trigger) { return !trigger->command.isInteractive(); });
         auto& trigger = outer != running_.end() ? *outer : running_.back();

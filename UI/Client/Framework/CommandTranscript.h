@@ -14,7 +14,8 @@ class CommandInputEvent;
 /// the user selects and enters into a command's dialog. Without a recording these functions do nothing.
 namespace CommandTranscript {
 
-/// The execution behaviour of runs that are not recorded, since another line causes them.
+/// A value for `CommandContext::executionBehavior`: recordings get no line for this run, since a replay of
+/// another line causes it.
 constexpr int unrecorded = 4;
 
 /// Adds the user's answer to the line of the running command, so that a replay needn't ask.
@@ -25,10 +26,11 @@ void drop();
 /// lines are collected, and `release` writes them.
 void hold();
 void release();
-/// Writes a step without a command, unless it belongs to one that is recorded.
+/// Records a step that isn't a command. Nothing is written if a recorded command causes the step, since its
+/// line repeats it.
 void write(const Ks::IString& line);
-/// The line that has the cloud browser do a piece of work again; empty while nothing is recorded. Make it
-/// before the work renames or removes what its arguments name.
+/// Returns the line with which a replay repeats a change that the cloud browser makes; empty while nothing is
+/// recorded. Call this before the change, which may rename or remove what the arguments name.
 Ks::IString workflow(const Ks::HString& name, const Ks::JSONRef& arguments);
 /// An argument in the form of `Commands.Start`, such as "int::3". Empty when it has no text form.
 Ks::IString typed(const CommandContext::Argument& value);

@@ -10,8 +10,8 @@ std::map<CommandDefinition*, InputControl*>& registered() {
     return *controls;
 }
 
-/// Above 0 while definitions are asked for their controls. They may fill them then, which is no change for
-/// toolbars.
+/// Above 0 while definitions are asked for their controls. If a definition fills its control in this call,
+/// toolbars needn't be updated.
 int asking = 0;
 
 class PlainControls : public CommandDefinitionEventSite {

@@ -53,7 +53,7 @@ void write(const Area& area, const LayoutWindow* window, const Ks::XMLDocument& 
         node["visible"] = false;
     if (area.collapsed() && !(window && window->isFoldedForRoom(&area)))
         node["collapsed"] = true;
-    // Most panels only have a width.
+    // The height may be 0, since most panels only have a width.
     if (const QSize size = window ? window->ownSize(&area) : area.size(); size.isValid() && !size.isNull()) {
         node["width"] = size.width();
         node["height"] = size.height();

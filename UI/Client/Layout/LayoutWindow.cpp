@@ -359,7 +359,8 @@ void LayoutWindow::open(Area* area, bool takesKeyboard) {
     }
     area->collapsed(false);
     area->update();
-    // The menu that was used is still closing, and gives the keyboard back to the design.
+    // Delayed, since the menu with which the user has opened the panel is still closing, and gives the focus
+    // back to the design.
     if (panel && takesKeyboard)
         QTimer::singleShot(0, panel, &PanelWindow::enter);
 }
@@ -548,14 +549,14 @@ void LayoutWindow::takeSizes() {
         }
         if (!isWidthNew || !isUpright(side))
             continue;
-        // The user has moved the edge of one side, but both keep the width that they have now. In a crowded
-        // window the other one has less than it wants, and would take some of this room back.
+        // The user has changed the width of one side, but the present width of the other side is stored too.
+        // In a crowded window it is less than its stored width, and that side would take back some of the
+        // room.
         const double widest = widthOf(side) / scale.width();
         for (const PanelWindow* panel : open) {
             QSizeF& own = sizes_[panel->area()];
             const double width = panel->width() / scale.width();
-            // A panel above or below a wider one has been stretched, and still wants no more than its own
-            // width.
+            // A panel that is stretched, since the one above or below it is wider, keeps its own width.
             own.setWidth(own.width() > widest - 1 ? width : std::min(own.width(), width));
         }
     }

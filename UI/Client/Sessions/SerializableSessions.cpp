@@ -29,7 +29,7 @@ Ks::Document* documentAt(const Ks::HString& path) {
     return shown != open.end() ? *shown : nullptr;
 }
 
-/// Finds a document by its number, or by a name that `nameOf` has written into a recording.
+/// Finds a document by its `sessionWideID`, or by a name that `nameOf` has written into a recording.
 Ks::Document* findDocument(const QString& text) {
     bool ok = false;
     const auto number = text.toUInt(&ok);
@@ -57,7 +57,7 @@ Ks::IString nameOf(const Ks::Document* document) {
     return Ks::ToIString(to_string(document->identifier()));
 }
 
-/// Scripts refer to an open document by its number: "12".
+/// Scripts can refer to an open document by its `sessionWideID`: "12".
 class DocumentSessionFactory : public Ks::SerializableObjectFactory {
 public:
     DocumentSessionFactory() : SerializableObjectFactory("DocumentSession") {}
@@ -71,7 +71,7 @@ public:
     }
 };
 
-/// Scripts refer to a design by its document and position: "12:0".
+/// Scripts refer to a design by its document and its position in the document: "12:0".
 class AssetSessionFactory : public Ks::SerializableObjectFactory {
 public:
     AssetSessionFactory() : SerializableObjectFactory("AssetSession") {}

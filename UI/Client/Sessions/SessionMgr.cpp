@@ -93,7 +93,7 @@ DocumentSession* SessionMgr::activeDocumentSession() const {
 bool SessionMgr::currentAssetSession(AssetSession* session) {
     if (session == current_.get())
         return true;
-    // A blocked window can still stop showing a design, since it may be closed.
+    // Null is accepted even while switching is blocked, since the design may be closed.
     if (blocked_ && session)
         return false;
     current_ = session;

@@ -28,7 +28,7 @@ public:
     DocumentSession* activeDocumentSession() const;
     /// The design that is shown, or that will be shown when the window shows designs again.
     AssetSession* currentAssetSession() const { return current_.get(); }
-    /// Returns false when the window can't change now. The former design then stays.
+    /// Returns false while a `BlockSwitch` exists. The former design then stays.
     bool currentAssetSession(AssetSession* session);
     DocumentSession* currentDocumentSession() const;
     Ks::IString activeWorkspaceName() const;

@@ -195,8 +195,8 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
         const auto type = types.find(child.name());
         const Ks::IString command = Ks::ToIString(child["command"].value());
         const Ks::IString text = child["text"].exists() ? localized(child["text"].value()) : Ks::IString();
-        // An item that several files have is added once, and a menu takes the new items of one with the same
-        // text. Inside menus, an item may be the same as one outside.
+        // An item that is in several files is added once. If several files have a menu with the same text,
+        // one menu gets the items of all. An item of the toolbar may also be in one of its menus.
         const auto known = std::ranges::find_if(items, [&](const auto& item) {
             return item->commandId() == command &&
                    (!command.empty() || (!text.empty() && item->text() == text));
@@ -219,7 +219,8 @@ void readItems(const Ks::XMLNode& node, Toolbar* toolbar, std::vector<std::uniqu
 }  // namespace
 
 Ks::Status ToolbarPersister::loadToolbars(const Ks::IString& path) {
-    // The toolbars outlive the add-in. When it is loaded again, separators must not be added twice either.
+    // The toolbars outlive the add-in. If it is loaded again, its files are skipped, since their separators
+    // would be added a second time.
     static std::set<Ks::IString> loaded;
     Ks::Status status;
     Ks::XMLDocument document;

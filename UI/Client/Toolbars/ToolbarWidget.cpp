@@ -30,7 +30,7 @@ std::vector<ToolbarWidget*>& shownToolbars() {
     return instance;
 }
 
-/// Exists as long as the actions that a click on a button or in a menu has started.
+/// An object of this class exists while a click on a button or in a menu is being handled.
 struct Click {
     Click() { ++running; }
     ~Click() { --running; }
@@ -188,7 +188,8 @@ void ToolbarWidget::refresh() {
             focused = nullptr;
         build();
     }
-    // While a dialog is open or a command waits, the command may have been chosen in the menu of one of them.
+    // Replaced buttons are deleted only when no dialog is open and no click is being handled, since the
+    // running command may have been started with one of them.
     if (QThread::currentThread()->loopLevel() <= 1 && Click::running == 0) {
         for (QWidget* widget : std::exchange(former_, {}))
             widget->deleteLater();
@@ -249,7 +250,7 @@ void ToolbarWidget::shrinkToFit() {
         return layout()->sizeHint();
     };
     QSize whole = measure();
-    // Not hidden even for a moment, since it would lose the focus.
+    // The button for more isn't hidden even for a moment, since it would lose the focus.
     if (more_ && !more_->isHidden())
         whole.rwidth() -= more_->sizeHint().width() + layout()->spacing();
     if (std::exchange(whole_, whole) != whole)
@@ -476,7 +477,7 @@ void ToolbarWidget::follow(Entry& entry) const {
     const auto* box = dynamic_cast<CheckboxControl*>(entry.control);
     const bool pressed = item.selected() || (entry.control && entry.control->active()) ||
                          (box && box->value()) || (command && isRunning(*command));
-    // Only checkable buttons are repainted for this.
+    // Qt repaints a button after `setChecked` only if it is checkable.
     button->setCheckable(true);
     button->setChecked(pressed);
     button->setCheckable(pressed);
@@ -537,7 +538,7 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
     QAction* action = menu->addAction(picture, name);
     action->setObjectName(Ks::toQString(info->key()));
     action->setEnabled(applicable);
-    // Only shown beside the name. The window handles the keys.
+    // The menu only shows the keys. The window's shortcuts handle them.
     if (!info->shortcut().empty())
         action->setText(name + '\t' + QKeySequence(QString::fromStdString(info->shortcut())).toString());
     if (auto* box = dynamic_cast<CheckboxControl*>(control)) {

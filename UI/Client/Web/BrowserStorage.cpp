@@ -27,7 +27,7 @@ Ks::HString folderName(const Ks::HString& hash) {
                               .toStdString();
 }
 
-/// The folder and those around it that don't exist, the innermost first.
+/// Returns the folder, if it doesn't exist, and the folders above it that don't exist, the innermost first.
 std::vector<std::filesystem::path> missingFolders(std::filesystem::path folder) {
     std::vector<std::filesystem::path> missing;
     std::error_code ignored;
@@ -37,9 +37,11 @@ std::vector<std::filesystem::path> missingFolders(std::filesystem::path folder) 
     return missing;
 }
 
-/// A profile begins in the application's standard folder, by its name, before it can be given another one.
+/// Makes a profile that stores its data in `folder`. Qt first uses a folder with the application's name, so
+/// this name is replaced meanwhile by the path of our folder.
 std::unique_ptr<QWebEngineProfile> makeProfile(const QString& name, const QString& folder) {
-    // The first profile starts the web engine, which then tells the application's real name to its processes.
+    // The first profile starts the web engine, which tells the application's name to its processes. So one is
+    // made before the name is replaced.
     [[maybe_unused]] static const bool hasStarted = (QWebEngineProfile(), true);
     const QDir standard(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation));
     const std::vector<std::filesystem::path> missing = missingFolders(standard.path().toStdString());
@@ -48,7 +50,7 @@ std::unique_ptr<QWebEngineProfile> makeProfile(const QString& name, const QStrin
     auto profile = std::make_unique<QWebEngineProfile>(name);
     QCoreApplication::setApplicationName(application);
     profile->setPersistentStoragePath(folder + '/' + name);
-    // The engine has made them on its way to our folder. Only empty ones are removed.
+    // The engine has made these folders on its way to ours. Only empty ones are removed.
     std::error_code ignored;
     for (const std::filesystem::path& each : missing)
         std::filesystem::remove(each, ignored);

@@ -51,8 +51,8 @@ QString themeScript() {
              "[0]");
 }
 
-/// Behind the last control of a page, the Tab key leads to the next widget. If there is none but the page
-/// itself, as in many dialogs, it begins again.
+/// After the last control of a page, the Tab key leads to the next widget. If there is none, as in many
+/// dialogs, it leads to the first control of the page.
 class PageView : public QWebEngineView {
 public:
     using QWebEngineView::QWebEngineView;
@@ -68,8 +68,8 @@ private:
         return isMoved;
     }
 
-    /// The page keeps the focus while a menu is open. If its widget heard of the menu, the page would not
-    /// hear when it loses the focus after that.
+    /// While a menu is open, the page keeps the focus. Its widget isn't told about the menu, since the page
+    /// would then not notice when it really loses the focus afterwards.
     bool eventFilter(QObject*, QEvent* event) override {
         return (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut) &&
                static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason;
@@ -375,7 +375,8 @@ std::uint64_t SingleTabBrowser::load(const Ks::IString& address, const WebBrowse
         url.setPath(QDir::cleanPath(url.path()));
     if (address.empty() || !url.isValid() || !view_)
         return 0;
-    // The new page's process may exist before acceptNavigationRequest opens the channel.
+    // Opened now, since the new page's process may start before `acceptNavigationRequest` would open the
+    // channel.
     if (!page_->url().isEmpty() && !page_->webChannel())
         page_->openChannel(url);
     view_->load(url);

@@ -22,7 +22,7 @@ public:
 }  // namespace VCDR
 
 /// Pages that can be added and replaced without a new installation. Each is a folder below `<user
-/// data>/Pages` with an `index.html`. From any thread.
+/// data>/Pages` with an `index.html`. Any thread can use this class.
 class VCDRMgr {
 public:
     static VCDRMgr* get();

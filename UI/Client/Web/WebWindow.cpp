@@ -16,7 +16,8 @@ namespace Ku {
 
 namespace {
 
-/// Shows web pages where the computer has no browser for them. The next user doesn't get this one's pages.
+/// Shows web pages if the computer has no browser for them. It closes when the user signs out, so that the
+/// next user doesn't see them.
 class WebWindow : public PageDialog, private IWebBrowserObserver, private Ks::PulsaroEventSite {
 public:
     static void showPage(const QUrl& address) {

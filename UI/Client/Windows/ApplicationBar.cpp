@@ -352,7 +352,7 @@ void ApplicationBar::setAvatarImages(int index, const std::vector<Ks::IString>& 
     std::vector<QImage> persons;
     for (const Ks::IString& path : paths)
         persons.emplace_back(Ks::toQString(path));
-    // A refresh computes the sizes of all tabs.
+    // Only after a change, since a refresh computes the sizes of all tabs.
     if (auto& shown = widget_->strip->tabs[std::size_t(index)].persons; shown != persons) {
         shown = std::move(persons);
         widget_->strip->refresh(index);

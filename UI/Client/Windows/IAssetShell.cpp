@@ -56,7 +56,8 @@ Ks::IString IAssetShell::documentName(const Ks::Document* document) const {
 Ks::IString IAssetShell::documentToolTipText(const Ks::Document* document, bool readOnly) {
     const Ks::DesignState state = Ks::DesignStates::get()->of(*document);
     const Ks::IString reason = state.reason();
-    // A colleague's newer version can be saved over; an earlier version that was opened as such is read-only.
+    // If a colleague has saved a newer version, the user can still save over it, so the design isn't called
+    // read-only. An earlier version that the user has opened is.
     const bool isOnlyOvertaken =
         state.main() == Ks::DesignState::newerVersion && !document->isReadOnlyOnDisk();
     return document->displayName() + (readOnly && !isOnlyOvertaken ? L" (read-only)" : L"") +

@@ -23,10 +23,11 @@ public:
     bool hasAssetSession(const Ks::Document* document) const;
 
     AssetSession* currentAssetSession() const { return current_.get(); }
-    /// Returns false when the window can't change now.
+    /// Returns false while a `SessionMgr::BlockSwitch` exists.
     virtual bool setCurrentAssetSession(AssetSession* session,
                                         const std::shared_ptr<Ks::NWReqInfo>& request = {}) = 0;
-    /// Shows a design in one of its workspaces. `seamlessReturn` returns to the former one.
+    /// Shows a design in one of its workspaces. `seamlessReturn` shows the one that is stored as
+    /// `returnState`.
     virtual bool seamlessActivate(EnvironmentState* state) = 0;
     bool seamlessReturn(EnvironmentState* state);
     AssetSession* nextAssetSession() const;

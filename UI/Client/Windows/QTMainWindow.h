@@ -10,7 +10,7 @@ namespace Ku {
 class ApplicationBar;
 class WorkspaceWindow;
 
-/// The frame of the window. Widgets that are placed beside it use its signals.
+/// The frame of the window. Pages that lie over the window use its signals to move with it.
 class QTMainWindow : public QMainWindow {
     Q_OBJECT
 public:

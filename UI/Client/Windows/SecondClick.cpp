@@ -39,7 +39,8 @@ private:
         return false;
     }
 
-    /// Whether a second Enter was meant for another window. Pressing any other key ends this.
+    /// Whether an Enter shortly after another one was meant for another window. It counts as a new one if
+    /// another key was pressed in between.
     bool isStray(const QKeyEvent& key, QWindow* window) {
         if (key.key() != Qt::Key_Return && key.key() != Qt::Key_Enter) {
             sinceEnter_.invalidate();

@@ -34,7 +34,8 @@ private:
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() != QEvent::MouseButtonPress)
             return false;
-        // Only for buttons that don't take the focus themselves and don't belong to the field.
+        // Other buttons take the focus from the field, which ends the input too. A button in the field
+        // belongs to the input.
         const auto* const button = qobject_cast<QAbstractButton*>(watched);
         const QWidget* const field = QApplication::focusWidget();
         if (button && !(button->focusPolicy() & Qt::ClickFocus) && field && !field->isAncestorOf(button))

@@ -41,7 +41,7 @@ std::vector<WorkspaceWindow*>& windows() {
     return instance;
 }
 
-/// A window that was made before the first workspace, because it was needed.
+/// The first window, if `activeWorkspaceWindow` was called before there was a workspace.
 std::unique_ptr<WorkspaceWindow>& early() {
     static auto& instance = *new std::unique_ptr<WorkspaceWindow>;
     return instance;
@@ -250,7 +250,7 @@ bool QTMainWindow::focusNextPrevChild(bool next) {
 }
 
 WorkspaceWindow::WorkspaceWindow(int index) : index_(index) {
-    // Set before the bar is made, since its commands need the window.
+    // The window is in the list before its frame is made, since the commands in the frame's bar look for it.
     frame_ = nullptr;
     windows().push_back(this);
     frame_ = new QTMainWindow(this);

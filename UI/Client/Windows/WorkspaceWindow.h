@@ -16,7 +16,8 @@ public:
     explicit WorkspaceWindow(int index = 0);
     ~WorkspaceWindow();
 
-    /// The active window. It is made before its workspace. Null only if there is no window.
+    /// Returns the active window. If there is none yet, makes the first one, before its workspace exists.
+    /// Null only without a user interface, and when the program ends.
     static WorkspaceWindow* activeWorkspaceWindow();
     static Arrangement* activeArrangement();
     static void updateTitleOfAllWindows(const Ks::IString& title);
@@ -39,7 +40,7 @@ public:
     bool minimized() const;
     bool fullScreen() const;
     void fullScreen(bool value);
-    /// The state as a number of Qt.
+    /// The value of `Qt::WindowStates`.
     int windowState() const;
     void windowState(int state);
     /// Whether the program is still starting, which ends when the first shell is shown.

@@ -26,8 +26,8 @@ using Ks::UniqueString;
 
 namespace {
 
-/// Requests from the service itself are sent as the signed-in user. The timeout is short, since the user is
-/// dragging meanwhile.
+/// Pictures of the service are requested as the signed-in user. The timeout is short, since the user is
+/// already dragging.
 QByteArray downloadImage_(const QString& address) {
     Ks::HTTPRequest request;
     request.setURL(address.toStdString());
@@ -63,7 +63,8 @@ QPixmap DashboardDragDropEventSite::picture(const QString& thumbnail) {
     const bool isLarge = image.width() > largest || image.height() > largest;
     const QImage shown =
         isLarge ? image.scaled(largest, largest, Qt::KeepAspectRatio, Qt::SmoothTransformation) : image;
-    // On a card as in the panel: where the desktop has no compositor, transparent pixels would be white.
+    // Draws the picture on a background, because transparent pixels would be white on a desktop without a
+    // compositor.
     QPixmap card(shown.size());
     card.fill(Theme::get()->color("window"));
     QPainter painter(&card);

@@ -105,8 +105,8 @@ CoachMarkTask::CoachMarkTask(QTCoachMarkContainer* container) : container_(conta
 CoachMarkTask::~CoachMarkTask() = default;
 
 bool CoachMarkTask::onExecute() {
-    // The coach mark is modal, so the user couldn't continue in an open dialog. The task is repeated until
-    // there is none.
+    // The hint is modal, so the user couldn't continue in an open dialog. The task is repeated until no
+    // dialog is open.
     const auto isOpenDialog = [](const QWidget* window) {
         return window->isVisible() && qobject_cast<const QDialog*>(window);
     };

@@ -71,7 +71,7 @@ JSONNode chooseLocalFiles(const IString& operation, const IString& filter) {
         paths.push_back(path);
     if (operation == L"single" && !paths.empty())
         return jsonFile(path);
-    // The project file beside an assembly is added to the list.
+    // A .zpj file beside a .zam assembly belongs to it, so it is added to the list.
     if (const QString assembly = Ks::toQString(path); assembly.endsWith(".zam", Qt::CaseInsensitive)) {
         if (const QString project = assembly.chopped(3) + "zpj"; QFile::exists(project))
             paths.push_back(project.toStdWString());

@@ -156,7 +156,8 @@ private:
     }
 };
 
-/// Tells the user about the upgrade of the current hub's projects to folder-level ones.
+/// Tells the user about the upgrade of the current hub's projects, which allows permissions for single
+/// folders.
 class MpcNotificationController : PushController, Ks::FlagsManagerEventSite {
 public:
     MpcNotificationController() : PushController("MULTIPROJECT-CONVERSION-JOB-", Ks::Push::hubSubject) {

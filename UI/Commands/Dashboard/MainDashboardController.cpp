@@ -43,7 +43,7 @@ const Ks::Initializer makeController([] { MainDashboardController::get(); }, "Ma
 
 Ks::Option<Ks::IString>& offlineUrlOption() {
     auto& option = UIInternalOptionGroup::get()->option<Ks::IString>("DashboardOfflineURL", {});
-    // Earlier versions had a separate page for offline work.
+    // Earlier versions had a separate page for offline work, whose address may still be stored.
     option(Ks::toQString(option()).replace("data_view_offline", "data_view").toStdWString());
     return option;
 }

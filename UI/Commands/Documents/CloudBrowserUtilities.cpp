@@ -146,7 +146,7 @@ void CloudBrowserUtilities::waitForUploadToComplete() {
 void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& path) {
     if (!Ks::TranscriptMgr::get()->replaying())
         KS_BUG("Wait should only be used during automation testing");
-    // Drawings are copied by the same queue that takes the design.
+    // Waits for the upload of the new design. The drawings are copied only after that.
     Ks::waitFor([&] { return !CloudFileStore::get()->isDocumentUploading(Ks::toPath(path)); }, 300'000,
                 false);
 }

@@ -39,7 +39,8 @@ CyclonNotifyMessageCmdDef::CyclonNotifyMessageCmdDef()
                      .scriptable = false,
                      .repeatable = true,
                      .undisturbing = true,
-                     // Others hear of the activation; there is nothing more to do.
+                     // Runs when the user clicks the notice about uploads of the last session.
+                     // `RecoveredUploads` then shows the uploads, so nothing is left to do here.
                      .run = [] {}}) {
     Ks::NotificationsEventSource::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);

@@ -75,7 +75,7 @@ QTDestinationsDlg::QTDestinationsDlg(QWidget* parent, ActionType type, QTFolderB
     m_bShowFiles = false;
 }
 
-/// Offline the dialog for inserting lists what is on this computer, and the samples can't be fetched.
+/// Offline, the dialog for inserting has no samples, because it lists only what is on this computer.
 bool QTDestinationsDlg::hasSamples(ActionType action) {
     return action == eOpen || (action == eInsertDocument && Ks::OnlineStatusController::get()->isOnline());
 }
@@ -209,9 +209,8 @@ void QTDestinationsDlg::resizeEvent(QResizeEvent* event) {
         m_projectTree->setFixedWidth((width() - 50) / 3);
 }
 
-/// Enter in the project tree chooses the open project, which can be a destination, too. If the Tab key moves
-/// the focus to files, the first one is selected, so that Enter opens it. Not when the user chooses a
-/// destination: that is the open folder until he selects another one.
+/// When the user chooses a destination, Enter in the project tree chooses the open project. When he chooses
+/// files and the Tab key moves the focus to them, the first file is selected, so that Enter opens it.
 bool QTDestinationsDlg::eventFilter(QObject* object, QEvent* event) {
     const auto* const focus = event->type() == QEvent::FocusIn ? static_cast<QFocusEvent*>(event) : nullptr;
     const bool tabbed =

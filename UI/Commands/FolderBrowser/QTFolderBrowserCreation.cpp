@@ -189,8 +189,8 @@ void QTFolderBrowser::projectCreated(const Ks::Status& status, const std::shared
     }
     item->setData(QString::fromStdString(project->id()), folderNodeIdRole());
     updateSaveButtonState();
-    // Also adds the project to the list in which selections are looked up. The answer of the service may come
-    // too late.
+    // Selecting the project below needs it in this list. The service's own list, which will contain it too,
+    // may arrive later.
     std::vector<std::shared_ptr<Group>> known(m_projects.begin(), m_projects.end());
     known.push_back(project);
     m_projects = GroupColl(std::move(known));

@@ -249,7 +249,7 @@ void QTFolderBrowser::selectAgain(std::set<QString> ids) {
             m_folderTable->selectionModel()->select(m_folderTable->model()->index(row, 0),
                                                     QItemSelectionModel::Select | QItemSelectionModel::Rows);
     }
-    // The other selected items no longer exist.
+    // Some of the selected items no longer exist, so the derived dialog gets the new selection.
     if (!ids.empty())
         onFileSelected(selectedFiles(false));
 }

@@ -5,7 +5,7 @@
 
 namespace Smeltar {
 
-/// Information about the edition for tools outside the program.
+/// The product's names and codes, for programs that this one starts, such as the performance feedback agent.
 class SmeltarApplicationEditionService : public Ks::Services::ApplicationEditionService {
 public:
     static SmeltarApplicationEditionService* get() {

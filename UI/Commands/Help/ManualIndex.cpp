@@ -24,7 +24,8 @@ constexpr int mostOfPage = 2;
 constexpr int longestQuestion = 1000;
 /// How much a synonym or a word that is spelled alike counts, compared to the word of the question.
 constexpr double similar = 0.5;
-/// A word that the manual doesn't contain is mostly the name of a thing that the user designs.
+/// Most words that the manual doesn't contain are names of things that users design. For such a word, the
+/// search also looks for "part", which counts only this much.
 constexpr double guessed = 0.3;
 constexpr char designedThing[] = "part";
 
@@ -115,8 +116,9 @@ ManualIndex::ManualIndex(const QString& synonyms) {
     }
 }
 
-/// Returns the words of a text without their endings. Two words that the synonyms have as one become one, and
-/// the name of a text command is a word too. `withParts` also adds the parts of such words.
+/// Returns the words of a text without their endings. Two words in a row become one if the synonyms contain
+/// them as one word. The name of a text command is one word, too. `withParts` also adds the parts of such
+/// words.
 QStringList ManualIndex::wordsOf(const QString& text, bool withParts) const {
     static const QRegularExpression pattern("[^\\W_]+([.'’][^\\W_]+)*",
                                             QRegularExpression::UseUnicodePropertiesOption);

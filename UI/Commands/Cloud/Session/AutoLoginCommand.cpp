@@ -20,7 +20,7 @@ namespace {
 
 const Ks::SecretAfter secrets[] = {Ks::SecretAfter(L"AutoLoginCmd"), Ks::SecretAfter(L"AutoLoginCommand")};
 
-/// Writes a file for the automation tools that control the program.
+/// Writes the id of the signed-in user to a file, for the automation tools that control the program.
 void saveLoginState(Ks::Status& status) {
     IString userId;
     BaseAuth::globalInstance()->getUserId(userId);

@@ -15,7 +15,7 @@ constexpr const wchar_t* messageKey = L"CloudNotificationMessage";
 
 }  // namespace
 
-/// Shows error messages of the cloud services, and reports how long the user has left them open.
+/// Shows error messages of the cloud services, and tells the analytics how long the user has left them open.
 class CloudNotificationController : public Ks::PIM::PIMModalNotificationEventSite,
                                     public Ks::NotificationsEventSite {
 public:

@@ -49,8 +49,8 @@ void PulsaroEventHandler::onAuthenticated(Ks::AuthenticationEvent&) {
 
 namespace {
 
-/// Cleans up the events of the sign-in service that were delayed during the attempts to sign in. Keeps only
-/// the newest event of each kind, and none about signing out.
+/// After failed attempts to sign in, removes outdated events of the sign-in service that still wait for their
+/// delivery. Keeps only the newest event of each kind, and none about signing out.
 class PulsaroDelayedEventsCleaner {
 public:
     ~PulsaroDelayedEventsCleaner() {
@@ -212,7 +212,8 @@ bool CloudSessionManager::__startSession(Ks::IString& errors) {
         HubStatus status = eReady;
         if (!checkHubStatus(status, errors))
             return false;
-        // The first attempt to go online follows soon, and uses the result of this check.
+        // Already asks the service whether the program can go online, since the first attempt follows soon
+        // and uses the answer.
         if (auto* controller = Ks::OnlineStatusController::get();
             controller->onlineState() == Ks::OnlineState::eUnknown)
             controller->startCanGoOnlineCheck();
@@ -309,8 +310,8 @@ bool CloudSessionManager::initializeCloudFileStore() const {
 }
 
 void CloudSessionManager::timerEvent(QTimerEvent*) {
-    // Signing out would close a design that is being read or written. In that case the next timer event does
-    // the check.
+    // The check may sign the user out, which would close a design that is being read or written. In that case
+    // the next timer event does the check.
     if (!Ks::LongWork::isRunning())
         checkTimeStamp();
 }

@@ -68,7 +68,8 @@ public:
     bool ensureSessionAndActivateUI();
     /// Whether there is a user who can answer questions about the session.
     bool showDialogs() const;
-    /// Whether the sign-in page may be shown now.
+    /// Whether the sign-in page may be shown now. It isn't shown without a network, nor again after the user
+    /// has closed it.
     bool showLoginDialog() const;
     /// Tells the user that he can't sign in because there is no connection.
     void showNoConnection() const;
@@ -158,7 +159,7 @@ private:
     const bool autoRegister;
     const bool buildMachine;
     std::atomic<HubStatus> lastHubStatus{eUnknownHubStatus};
-    /// The HTTP code and the hub document, which are requested during the sign-in.
+    /// The service's list of the user's hubs, which is requested during the sign-in, with its HTTP code.
     std::future<std::pair<int, Ks::HString>> hubsJsonFuture;
     /// Requests of previous sessions, which may still be running.
     std::vector<std::future<std::pair<int, Ks::HString>>> lateHubsJson;

@@ -163,7 +163,8 @@ bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors)
                                    : "Encountered a problem determining HubStatus. Reason: ") +
                    toString(status));
     }
-    // A user who was just asked about his team is asked this question only after the next start.
+    // Asks for the consent to usage data. A user who was just asked about his team is asked only at the next
+    // start.
     if (!needsRepair && showDialogs() && !Ks::Test::TestMgr::testContext())
         Ks::Application::get()->tasks()->add([] { UsageConsent::ask(); }, "UsageConsent");
     return true;
@@ -420,7 +421,7 @@ Ks::HString CloudSessionManager::getAllHubsJson(int& httpCode) {
 
 namespace {
 
-/// Whether the same request may succeed in a moment.
+/// Whether a request that has failed with this code may succeed when it is repeated.
 bool canChange(int httpCode) {
     return Ks::HTTPResponse::isServerError(httpCode) || httpCode == 408 || httpCode == 429;
 }
@@ -514,8 +515,8 @@ void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrow
         browser->getCurrentUserAsync(
             [](const Ks::Status&, const std::shared_ptr<Ks::CloudBrowser::User>&) {});
     const bool isCurrent = !hasLostHub && browser->currentHubId() == hub->hubId();
-    // Also called for the current hub, which the cloud browser may have selected by itself. The call makes it
-    // the user's choice, so that no other team replaces it.
+    // The cloud browser may have selected this hub by itself. The call makes it the user's choice, so that no
+    // other team replaces it.
     if (const Ks::Status status = browser->switchHub(hub, Ks::ToHString(reason)); status.isError()) {
         appLog(LogType::error, status.toString());
         return;

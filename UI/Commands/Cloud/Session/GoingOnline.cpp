@@ -67,8 +67,8 @@ void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reas
         announceOnline(reason);
         return done({});
     }
-    // Also needed for an attempt that is already running. Otherwise it would find that the user wants to stay
-    // offline.
+    // Comes before the test for a running attempt, because that attempt would otherwise find that the user
+    // wants to stay offline.
     if (reason.reason() == Reason::eManual)
         Ks::NetworkOptionGroup::get()->workInManualOfflineMode(false);
     if (isUnfinished(attempt_)) {

@@ -133,7 +133,8 @@ void OnlineStatusControllerImpl::jobStatusNotificationCleared() {
 }
 
 void OnlineStatusControllerImpl::serviceStatusChanged() {
-    // Resets the icon, so that the next one is always reported as a change.
+    // The service wants the status icon to be shown again. Forgets the icon, so that the next one is always
+    // reported as a change.
     StatusIconChangeEvent event(icon_.exchange(0), getScheduledMaintenanceTime());
     OnlineStatusUIEventSource::get()->fireIconStatusChanged(event);
 }

@@ -5,7 +5,8 @@
 
 namespace Ku::Commands {
 
-/// The control that shows the signed-in user or offers to sign in. Running the command does nothing.
+/// The control that shows the signed-in user or offers to sign in. A click calls `onClicked`; the command
+/// itself does nothing.
 class ShareCmdDef : public SimpleCommand, public Ks::NimboEventSite {
 public:
     ShareCmdDef();

@@ -61,7 +61,8 @@ struct WorkOfflineCmdDef : SimpleCommand {
 };
 KU_ADDIN_MEMBER(WorkOfflineCmdDef);
 
-/// Also waits for the end of the switch and, after going online, for the end of the uploads.
+/// The text command, for scripts. Unlike the command, it waits until the program is online or offline and,
+/// after going online, until the uploads have ended.
 class WorkOfflineText : public TranscriptedCommandTextCommand {
 public:
     WorkOfflineText()
@@ -93,7 +94,7 @@ private:
         return {1, message};
     }
 
-    /// Also ends when the program exits, because a refused switch would never happen.
+    /// Stops waiting when the program exits, because the program doesn't go online any more then.
     static bool waitFor(const std::function<bool()>& done, int patience) {
         return Ks::waitFor([&] { return done() || Ks::Application::get()->isExiting(); }, patience);
     }

@@ -30,7 +30,7 @@ using Ks::NotificationInfo;
 
 namespace {
 
-/// The start of the notice's current period, in seconds since 1970.
+/// When the first notice of the current week was shown, in seconds since 1970.
 Ks::Option<Ks::IString>& lastTime() {
     return UIBaseOptionGroup::get()->option<Ks::IString>("PersonalHubMigrationNotificationLastTime", L"");
 }
@@ -39,7 +39,8 @@ Ks::Option<bool>& isDismissed() {
     return UIBaseOptionGroup::get()->option<bool>("IsDismissedPersonalHubMigrationNotification", false);
 }
 
-/// Returns the first day of the period that contains the date. Weeks begin on Sunday.
+/// Returns the first day of the week that contains the date. Weeks begin on Sunday. On test servers, `days`
+/// is 1 instead of 7, so that each day is a week of its own.
 QDate periodOf(const QDate& date, int days) {
     return date.addDays(-(date.dayOfWeek() % days));
 }

@@ -74,7 +74,7 @@ private:
     }
 
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        // No design is closed for a page that can't come.
+        // Offline, the team picker can't be loaded, so no design is closed for it.
         if (!isOnline()) {
             cacheCommandStatus(Ks::StatusCode::makeError(
                 localizedString("JoinTeamOffline", "Teams can only be created or joined online.")));
@@ -133,8 +133,8 @@ bool isInserted(const Ks::IString& partId, const Ks::IString& assemblyId) {
            });
 }
 
-/// Reports whether the user has switched to the team that he joined in order to insert a part, and whether
-/// the part was inserted.
+/// Tells the analytics whether the user has switched to the team that he joined in order to insert a part,
+/// and whether the part was inserted.
 void checkHubSwitch(const CommandContext& context) {
     const auto hub = Browser::get()->currentTenant();
     if (!hub)

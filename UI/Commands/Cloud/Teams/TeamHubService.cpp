@@ -19,7 +19,7 @@ QString text(const Ks::JSONRef& place) {
     return QString::fromStdString(place.asHString());
 }
 
-/// Returns the address of a link. In answers of the gateway, a link is a list.
+/// Returns the address of a link. With `gateway`, the link may be a list of addresses.
 QString address(const Ks::JSONRef& link, bool gateway) {
     if (!gateway || !link.isArray())
         return text(link["href"]);

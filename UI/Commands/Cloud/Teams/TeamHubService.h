@@ -31,7 +31,8 @@ public:
     void getRecommendedHubsAsync(const Ks::HString& tag, std::function<void(const Hubs&)> callback = {});
     Hubs recommendedHubs() const;
 
-    /// Reads the list from the service's answer. Returns nothing if the answer contains no list.
+    /// Reads the list from the service's answer. Returns nothing if the answer contains no list. `gateway`
+    /// tells that the answer comes from the gateway for teams and not from the home page's site.
     static std::optional<Hubs> read(const Ks::HString& answer, bool gateway);
 
     void userAuthenticated(Ks::CloudFileStoreEvent&) override;

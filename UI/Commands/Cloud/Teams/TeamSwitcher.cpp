@@ -88,7 +88,7 @@ public:
         on("getInvitedTeamList", getInvitedTeamList);
         on("switchTeam", this, &TeamSwitcherWebController::switchTeamHub);
         on("joinTeam", this, &TeamSwitcherWebController::joinTeam);
-        // Also needed outside of tests, because the text command waits for it.
+        // The text command `CDE.waitDataLoadFinish` waits for the page's HTML, also outside of tests.
         on("CDEDataLoadFinished", [this] {
             if (webBrowser())
                 webBrowser()->toHtml(CDEDataCollector::get());

@@ -88,7 +88,7 @@ protected:
         const auto cursor = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
         if (Ks::CloudBrowser::Browser::get()->getTenants().empty()) {
             appLog(LogType::error, "SwitchUserHubTask: Found no tenants!");
-            // The command would otherwise toggle.
+            // Without this argument, the command would go online if the program is offline.
             CommandContext offline = CommandContext::activeContext(CommandContext::programCode);
             offline.addArgument("goOffline", 1);
             CommandMgr::get()->executeCommand(L"WorkOfflineCommand", offline);

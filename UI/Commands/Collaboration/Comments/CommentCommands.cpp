@@ -353,7 +353,7 @@ private:
     const bool picksPoint_ = commandContext().argumentAsString("cmdContext") == L"point";
 };
 
-/// These commands are internal, because only the panel can supply their arguments.
+/// These commands are internal, so that menus don't offer them: only the panel can supply their arguments.
 class CommentCmdDef : public CommandDefinition {
 protected:
     explicit CommentCmdDef(Info* info) : CommandDefinition(info) {

@@ -37,7 +37,7 @@ IString noticeTitle(const Comments::Comment& comment, Comments::ChangeType type,
                         : comment.record().parentId.empty()
                             ? localizedString("CommmentsNotificationCommentedOn", "commented on")
                             : localizedString("CommmentsNotificationRepliedOn", "replied on");
-    // Replies belong to no version.
+    // A reply has no version of its own, so its notice names none.
     const HString version = comment.parentVersion().empty() ? "" : " v" + comment.parentVersion();
     return sanitizeName(comment.actorName()) + L" " + did + L" " + cut(design.documentName(), 16) +
            Ks::ToIString(version);

@@ -62,9 +62,9 @@ void saveCloudDocument(const Ks::Document& document) {
     CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
 }
 
-/// Whether the upload of this design can't be completed without the user. There is no event when an upload is
-/// refused or paused. If the design has become a configuration meanwhile, the save is stored as a separate
-/// design.
+/// Whether a comment would wait in vain for the upload of this design. This is so if the upload was refused
+/// or is paused, which no event reports, or if a colleague has converted the design to a configuration, so
+/// that the save will become a separate design.
 bool isStuck(const HString& urn) {
     QueueItem upload;
     return CloudFileStore::get()->getQueueItemById(urn, upload) &&

@@ -16,7 +16,7 @@ using Definition = DocumentModeToolbar::ToolbarDefinition;
 /// Sorted by rising priority, and with equal priority in the order of pushing. The last one is shown.
 std::vector<Definition*> definitionsByPriority;
 
-/// The widget in the visible layout; null if there is none.
+/// Each layout has a widget of this class. This is the one in the visible layout; null if there is none.
 DocumentModeToolbar* shownHost = nullptr;
 
 Toolbar* topToolbar() {
@@ -98,7 +98,8 @@ void DocumentModeToolbar::showTopToolbar() {
                                        shownHost->area_->workspaceIndex());
     // Reserves a strip above the canvases, so that the banner covers none of them.
     shownHost->setFixedHeight(topToolbar()->size().height() + 2 * Theme::get()->size("gap"));
-    // The toolbar's width is known only after it is shown. This moves the toolbar to its final position.
+    // The toolbar's width is known only after it is shown. This makes `follow` run, which moves the toolbar
+    // to its final position.
     CommandWatch::get()->touch();
 }
 

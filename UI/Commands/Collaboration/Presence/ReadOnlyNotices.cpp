@@ -35,7 +35,8 @@ bool isBlocked(const Ks::Document* document) {
 /// Describes what other people have done that prevents the user from saving normally; empty if there is
 /// nothing.
 Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& state, bool overtaken) {
-    // What the user has saved offline is uploaded later. The upload has its own notice about that.
+    // If the design's last save still waits for its upload and there are no newer changes, nothing has to be
+    // saved. The upload shows its own notice when other people's work holds it up.
     if (isBlocked(document) && state.has(Ks::DesignState::waitingForUpload) && !document->isDirty())
         return {};
     if (document->isReadOnly(ROType::locked))
@@ -94,7 +95,7 @@ private:
     }
     void documentRenamed(Ks::DocumentEvent&) override { follow(); }
     void onDocumentChange(Ks::DocumentChangeEvent&) override { follow(); }
-    /// Edit in Place has begun or ended.
+    /// Updates the notice when Edit in Place has begun or ended, since it is then about another design.
     void entitiesChanged(Ks::EntitiesChangedEvent&) override {
         if (const void* const now = editedInPlace(); std::exchange(inPlace_, now) != now)
             follow();

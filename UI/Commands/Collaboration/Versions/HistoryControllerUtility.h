@@ -16,7 +16,8 @@ namespace Ku::Commands::HistoryControllerUtility {
 Ks::HString getCurrentVersionState(const Ks::Document* document, bool isGrandXrefDocument, bool isDirty,
                                    const Ks::HString& subType);
 
-/// When a version was made, as pages write it; empty for an unknown one.
+/// Returns the time when the version was created, such as "2026-03-01T12:00:00.000Z". Empty for an unknown
+/// version.
 Ks::HString getMaterializedTime(const Ks::HString& versionUrn);
 
 bool isWorkingOffline();

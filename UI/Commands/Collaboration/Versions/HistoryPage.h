@@ -50,7 +50,7 @@ protected:
     /// Returns the error for a request that names no entry; nothing for a valid request.
     static std::optional<Ks::HString> refusalOf(const Ks::JSONNode& arguments);
     static void addCommonInputData(const Ks::JSONNode& json, const Ks::HString& versionUrn);
-    /// What only the newer page gets.
+    /// Adds data that only the newer page uses: whether a version can be created now, and if not, why.
     static void addVersionState(const Ks::JSONNode& json, bool isDirty, const Ks::HString& stateCode);
     static bool hasChanges(Ks::Document* document);
 

@@ -340,7 +340,8 @@ void ShowHistoryController::fileUploaded(Ks::CloudFileStoreEvent& event) {
 }
 
 void ShowHistoryController::onTimelineUpdated(MilestoneEvent& event) {
-    // After this, the row of the milestone may be the one that is in use.
+    // The page marks the entry that the tab shows. If this version has just become a milestone, that is
+    // another row now.
     if (event.lineageUri() == shownLineage())
         onInputDataChange();
 }

@@ -68,8 +68,8 @@ Status removeProject(const Group& project) {
                : error(L"Archive project " + ToIString(project.name()) + L" failed: " + status.toString());
 }
 
-/// One attempt to provide each of the named projects: exactly once, empty, and in the user's list. With
-/// `onlyRemoves`, the projects are removed instead.
+/// Makes one attempt to prepare the named projects for tests, so that each exists exactly once, is empty and
+/// is in the user's list. With `onlyRemoves`, the projects are removed instead.
 class ProjectSetup {
 public:
     ProjectSetup(const std::set<HString>& names, bool onlyRemoves)

@@ -17,7 +17,8 @@ public:
     static bool closeAll();
     /// Returns whether the user has cancelled, and resets that.
     bool popCloseCancelState() { return std::exchange(cancelled_, false); }
-    /// Asks the document handlers, and through them the user, whether all documents may be closed.
+    /// Asks all objects of `IDocMgmtHandler` whether the documents may be closed. One of them asks the user
+    /// about unsaved changes.
     bool notifyDocumentsHandlers() const;
 
 protected:

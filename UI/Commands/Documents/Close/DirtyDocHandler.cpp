@@ -16,8 +16,8 @@ protected:
             if (documents.contains(open->document(i)))
                 ordered.emplace_back(open->document(i));
         }
-        // Others may close or change while the user is asked about one, so the next one is looked for after
-        // each question.
+        // While the user is asked about one document, other documents may be closed or changed. So the next
+        // one is looked for only after each question.
         std::set<const Document*> givenUp;
         const auto needsQuestion = [&](const StrongRef<Document>& document) {
             return open->isValid(document.get()) && !document->openedForReference() &&

@@ -40,7 +40,7 @@ Ks::IDocMgmtHandler::EDocMgmtOpCode DocumentUtilities::closeDocument(Ks::Documen
     AssetSession* const session = SessionMgr::assetSession(document->activeAsset());
     CommandContext context(CommandContext::programCode, session);
     context.addVoidPointerArgument("DocumentPointer", document);
-    // A recorded script can't contain the pointer, so the session is passed too.
+    // A recorded script can't contain the pointer to the document, so the document's session is passed too.
     if (DocumentSession* const shown = SessionMgr::documentSession(document))
         context.addArgument(CommandContext::documentSessionArgumentName(), shown);
     CommandMgr* const own = CommandMgr::find(session);
@@ -63,8 +63,8 @@ bool DocumentUtilities::closeDocumentsWithUserActionIfNeeded(const std::set<Ks::
         // Closing another document may have closed it.
         if (!Ks::DocumentMgr::get()->isValid(next))
             continue;
-        // Marked only while it is closed: at other times an assembly may save it as its component, and the
-        // mark would get into its file.
+        // The document has this mark only while it is being closed. Otherwise the mark could get into its
+        // file, when an assembly saves it as a component.
         const Ks::StrongRef<Ks::Document> document = next;
         document->setCustomFlag(givenUpMark, givenUp.contains(next) ? "true" : "");
         const auto result = closeDocument(next, useGlobalManager);

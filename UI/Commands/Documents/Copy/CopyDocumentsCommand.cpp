@@ -41,7 +41,7 @@ Ks::HString argument(const CommandContext& context, const char* name) {
     return Ks::ToHString(context.argumentAsString(Ks::UniqueString::find(name, true)));
 }
 
-/// The destination for the next copy of a script.
+/// The folder that a script has chosen for its next copy.
 std::shared_ptr<Folder> recordedDestination;
 
 const Ks::TextCommandFunction copyTo{

@@ -8,8 +8,8 @@ namespace Ku::Commands {
 
 namespace {
 
-/// An assembly is saved without its components. Of those that were deleted for good, only this computer still
-/// has copies, and nobody else can open the assembly.
+/// After an assembly was saved, warns the user if components of it were deleted for good. Only this computer
+/// still has copies of them, so other users see the assembly without them or can't open it.
 class DeletedComponentNotices : public Ks::DocumentEventSite {
 public:
     DeletedComponentNotices() { Ks::DocumentEventSource::get()->subscribe(this); }

@@ -50,7 +50,8 @@ public:
     }
 
 private:
-    /// Ends the job at once, so that a user who quits the program isn't asked about it too.
+    /// Ends the job together with the drawing, so that a user who quits the program isn't also asked about
+    /// the running job.
     void documentClosed(Ks::DocumentEvent& event) override {
         if (event.document() == document_.get() && !job_->complete())
             end("cancelled");
@@ -88,8 +89,8 @@ private:
     int shown_ = 0;
 };
 
-/// Removes the flag from drawings that were saved while their job was running. The job doesn't continue when
-/// they are opened.
+/// A drawing that was saved while its job was running still has the flag of a running job. Removes the flag
+/// when the drawing is opened, since the job doesn't continue.
 struct EndedAutomations : Ks::DocumentEventSite {
     EndedAutomations() { Ks::DocumentEventSource::get()->subscribe(this); }
     void documentFullyOpened(Ks::DocumentEvent& event) override {

@@ -28,7 +28,8 @@ private:
         if (told_.erase(idOf(event.document())))
             Ks::NotificationStore::get()->deleteNotification(idOf(event.document()));
     }
-    /// An update of a component brings all open assemblies up to date that show it, and can be undone.
+    /// Checks all notices again, since the user may have updated a component or undone its update. This also
+    /// changes the other open assemblies that show the component.
     void entitiesChanged(Ks::EntitiesChangedEvent&) override {
         if (!told_.empty())
             checkOpen([this](const Ks::Document& open) { return told_.contains(idOf(&open)); });

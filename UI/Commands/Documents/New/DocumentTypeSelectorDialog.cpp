@@ -21,7 +21,8 @@ void showPartAssemblyGuideIfNeeded() {
     auto& wanted = Ks::GeneralOptionGroup::get()->notifyPartAssemblyWorkflow;
     if (!wanted())
         return;
-    // The guide is offered only once, even if a script is running at that time.
+    // The guide is offered only once. If a script opens the dialog at that time, the user never sees the
+    // guide.
     wanted(false);
     QWidget* const window = Utility::UI::topLevelWidget();
     if (!window || !FirstLaunchUtils::isAttended())

@@ -46,9 +46,9 @@ bool isZeroDocState() {
     return true;
 }
 
-/// The command isn't recorded, since a replay creates the design by itself. The script only needs an id for
-/// it. But if the line of the New command is still pending, because no dialog was shown, this command is
-/// recorded instead of it.
+/// The command isn't recorded, since a replay creates the design by itself: at the start, after the last
+/// design was closed, or with the recorded line of New. The script only needs an id for the design. But if
+/// the line of New is still pending, because no dialog was shown, this command is recorded instead of it.
 void prepareRecording(CommandContext& context) {
     if (DeferredNewDocCmdRecording::hasDeferredRecording())
         return DeferredNewDocCmdRecording::clearDeferredRecording();

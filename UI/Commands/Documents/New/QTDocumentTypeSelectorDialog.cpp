@@ -307,8 +307,8 @@ bool QTDocumentTypeSelectorDialog::eventFilter(QObject* watched, QEvent* event) 
     if (!outside)
         return QTFrameWindow::eventFilter(watched, event);
     reject();
-    // If another dialog is open above this one, such as the list of recovered designs, it also gets the
-    // click.
+    // The click only closes this dialog. But if it was made in another dialog, such as the list of recovered
+    // designs, that dialog gets it too.
     return !QApplication::activeModalWidget();
 }
 

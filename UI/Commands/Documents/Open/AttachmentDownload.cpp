@@ -43,8 +43,8 @@ AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& argume
         return;
     const Ks::HString wanted = Ks::ToHString(this->uri);
     version = Ks::LinkUtility::isVersionURI(wanted) ? file->versions().find(wanted) : file->latestVersion();
-    // An earlier version can't be replaced by another one. Not even by the newest, which may be open with
-    // unsaved changes.
+    // If the user wants an earlier version, no other one is opened in its place, not even the newest, which
+    // may be open with unsaved changes.
     openVersion = openVersion || isEarlierVersion();
     // If the user can't change the design, its name is shown without the version.
     if (file->isReadOnly())
@@ -326,7 +326,7 @@ eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
         content = CloudFileStore::missingReferences;
     } catch (const Ks::CloudService::RateLimitedException&) {
         requestInfo->rateLimited(true, 0.0);
-        // In this case, any cached version can be used.
+        // While the service refuses downloads as too many, any cached version is better than none.
         openVersion = false;
         useCachedDesign();
         version = nullptr;

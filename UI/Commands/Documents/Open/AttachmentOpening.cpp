@@ -469,8 +469,8 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
         return detach(document);
     if (const auto file = CloudFileStore::get()->fileByPath(Ks::toPath(document->path()))) {
         document->isCloud(true);
-        // If the design was already open, its file may have been replaced by a newer version since. So its
-        // URL is kept.
+        // If the design was already open, a newer version may have replaced its file since. The URL still
+        // names the version that the user sees, so it is kept.
         if (document->url().empty())
             document->url(Ks::ToIString(file->versionUrn));
         if (file->isReady())
@@ -478,7 +478,8 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
         describeVersion(document);
         for (Ks::Document* reference : Ks::Utility::getTopologicallySortedChildren(document))
             describeVersion(reference);
-        // Its tab is there already, and marks an earlier version.
+        // The tab was created before `describeVersion` was called. This event updates its icon, which marks
+        // earlier versions.
         Ks::DRSEvent event(document, Ks::ROType::none);
         Ks::DRSEventSource::get()->fireReadOnlyStateChanged(event);
         if (!opening.isEarlierVersion())

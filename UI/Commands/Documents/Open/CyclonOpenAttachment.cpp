@@ -135,7 +135,7 @@ void CyclonOpenAttachmentCmdDef::openAttachmentForSpecialJob(Ks::JobManager::Job
     context.addArgument(argumentName("versionedFileAndLineage"), lineage);
     context.addArgument(argumentName("newDesignFromLocalWithCloud"), L"true");
     Ks::Analytics::trackEvent(Ks::Analytics::Report(L"JobStatusOpenFileButton"));
-    // After an error, the user can try again.
+    // After an error the job counts as not opened, so that the user can try again.
     if (CommandMgr::getActiveCommandManager(-1)->executeCommand(info()->key(), context).isError())
         job->setCustomPostCompleteStatus({});
 }
@@ -204,7 +204,7 @@ void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
     commandDefinition()->cacheCommandStatus(status);
 }
 
-/// Fires an event about the point in the design's history that will be shown.
+/// Fires an event with the time for which the design will be shown: "NOW", or the time of an earlier version.
 void CyclonOpenAttachmentCmd::announceTime(const Ks::IString& item, const Ks::IString& fileUri) {
     const Ks::HString uris[] = {Ks::ToHString(item), Ks::ToHString(fileUri)};
     Ks::HString version, lineage;
@@ -267,7 +267,8 @@ bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOff
         return !path.empty();
     }
     path = link->lineageUrn();
-    // An older version that the user is working on is shown as it is.
+    // If the component shows an older version that the user is working on, this version is opened, so there
+    // is no warning that the latest one will be.
     Ks::Document* const shown = link->toDocument();
     const bool opensOlder =
         shown && Ks::EarlierVersions::isOutdated(*shown) && Ks::EarlierVersions::isInWork(*shown);

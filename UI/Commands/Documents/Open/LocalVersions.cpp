@@ -69,8 +69,8 @@ Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Sta
     auto* const documents = Ks::DocumentMgr::get();
     if (Ks::Document* const open = documents->document(path))
         return open;
-    // Without a graph, the newest components are shown. This version is the newest one, even if an earlier
-    // one was requested.
+    // The version that waits for its upload is the newest one, even if an earlier one was requested. So it is
+    // opened without the graph of the requested version, and shows the newest components.
     const Ks::ContextRGNodeForDocumentOpen newest(nullptr);
     // If this version can't be opened, the requested one is opened instead.
     Ks::Status attempt;

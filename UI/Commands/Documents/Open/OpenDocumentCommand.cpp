@@ -91,7 +91,7 @@ std::unique_ptr<CommandBase> OpenDocumentCmdDef::onCreateCommand(const CommandCo
     return std::make_unique<OpenDocumentCmd>(this, context);
 }
 
-/// Shows a design that was only open in the background. It remains a design from a project or a local file.
+/// Gives a tab to a design that was only open in the background.
 void OpenDocumentCmdDef::documentOpenedInBackground(Ks::DocumentEvent& event) {
     if (event.timing() != Ks::Event::before || !event.document())
         return;
@@ -102,7 +102,7 @@ void OpenDocumentCmdDef::documentOpenedInBackground(Ks::DocumentEvent& event) {
 }
 
 Ks::IString OpenDocumentCmd::getFilterValues() {
-    // An edition of the program may support other files.
+    // The options of an edition of the program can replace the list of file types.
     if (const Ks::IString own = Ks::ApplicationOptions::tryGet(L"openFileFilter"); !own.empty())
         return own;
     Ks::TranslatorFileRecognizer recognizer;

@@ -19,7 +19,7 @@ public:
     static const Ks::UniqueString* displayNameArgument();
     /// With any text, a new design is created with the file's content.
     static const Ks::UniqueString* asTemplateArgument();
-    /// The design gets a tab, and the user stays where he is.
+    /// With this argument the design gets a tab, but the tab that the user is working in stays active.
     static const Ks::UniqueString* openButNotActivateDocument();
 
 protected:

@@ -41,7 +41,7 @@ std::vector<Ks::AutoSavedFileInfo> recoverableFiles() {
 
 constexpr const wchar_t* troubleNotice = L"autoSaveTrouble";
 
-/// Shows a notice that backups fail, or that they work again. Each of the two replaces the other.
+/// Shows a notice that backups fail, or that they work again. The new notice replaces the previous one.
 void tellWhetherBackupsWork() {
     const Ks::Status& trouble = Ks::AutoSaveController::get()->trouble();
     Ks::NotificationInfo notice{.id = troubleNotice};
@@ -100,7 +100,8 @@ void showRecoveryDialog() {
 
 }  // namespace
 
-/// Backs up the current design. After a backup has failed, this becomes the default next command.
+/// Backs up the current design. If its last backup has failed, this command also runs by itself when the user
+/// has ended the running command.
 class AutoSaveCmdDef : public SimpleCommand, private CommandEventSite {
 public:
     AutoSaveCmdDef()

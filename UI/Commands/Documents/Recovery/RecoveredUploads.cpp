@@ -34,7 +34,8 @@ private:
             Ks::OldNotificationType::makeByType(Ks::OldNotificationType::started));
     }
 
-    /// The upload queue has deleted its copy of the file.
+    /// When the upload queue is empty, removes the warnings about uploads. The event makes
+    /// `CyclonNotifyMessageCmdDef` remove the notice from this class.
     void fileUploaded(Ks::CloudFileStoreEvent& event) override {
         if (CloudFileStore::get()->numQueuedFiles() > 0)
             return;

@@ -113,7 +113,7 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
     box.text((boost::wformat(text) % name % saved).str());
     box.icon(Ku::MessageBox::informationIcon);
     const int yes = box.addButton(Ku::MessageBox::yes, true);
-    // Not the standard button, which Escape would press: this one deletes the copy.
+    // "No" deletes the copy. So it must not be the standard button, which the Escape key would press.
     const int no = box.addButton(localizedString("No", "No"));
     box.forceCloseButton(true);
     const int answer = box.show();
@@ -186,9 +186,9 @@ bool isUsable(const Ks::IString& path) {
     return std::filesystem::exists(Ks::toPath(path), ignored) && (!isInCache(path) || cloudFileOf(path));
 }
 
-/// The same for all copies of a design, also when its project has lost it, or when its file comes back into
-/// the cache with the first of them. A file outside the projects can have the lineage of the design that it
-/// was exported from.
+/// Returns a text that is the same for all recovery copies of one design: its lineage. This also works while
+/// the design's file is missing in the cache. For a file outside the projects it is the path, since the file
+/// can have the lineage of the design that it was exported from.
 Ks::IString designOf(const Ks::AutoSavedFileInfo& copy) {
     // An earlier version has its own file, and can be open beside the newest one.
     if (Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(copy.oriSourceFile)))

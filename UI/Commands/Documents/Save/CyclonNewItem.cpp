@@ -195,7 +195,8 @@ static void becomeCopy(Ks::Document* document, const Ks::IString& localPath) {
     ReadOnlyKinds(document).set(false);
 }
 
-/// The item's lineage was reserved for this design, which gives up the one it had before.
+/// Gives the design the lineage and the place of the new item. The lineage that the design had before stays
+/// with its former item.
 static void takePlaceOf(Ks::Document* document, const Ks::CloudService::CloudFile& item) {
     document->lineageId(Ks::ToIString(item.lineageUrn));
     document->lineageUrl(L"");
@@ -238,7 +239,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
         itemName = L"Untitled";
     const Ks::IString parentFolder = context.argumentAsString(Args::parentFolder());
     Ks::HString projectId = Ks::ToHString(context.argumentAsString(Args::projectId()));
-    // The text command can leave out both.
+    // A script can leave out both the project and the folder.
     if (projectId.empty() && parentFolder.empty())
         projectId = Ks::CloudBrowser::projectForNewFiles();
     localPath = store->createItem(documentType, itemName, Ks::ToHString(parentFolder), projectId,
@@ -277,7 +278,7 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
     if (!record)
         return false;
 
-    // The save runs at once in any case, since the result is needed below.
+    // Runs the save at once, since its result is needed below.
     CommandContext save(CommandContext::programCode, SessionMgr::assetSession(document->activeAsset()));
     for (const auto* name :
          {Ks::UniqueString::find("ConfigSaveState"), CommandContext::waitContentArgumentName()}) {

@@ -403,7 +403,7 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
         requestInfo(), &folder, saveAsLatest_, dialogs, &context);
     if (result == Ks::IDocMgmtHandler::done) {
         saved_ = document;
-        // Ends the command that has waited. Its changes are a part of what was saved.
+        // Ends the command that this save has paused, since its changes were saved too.
         commandManager()->cancelAll(true);
     }
     if (wasRecovered) {

@@ -60,7 +60,8 @@ protected:
 class CyclonSaveCmd : public Command {
 public:
     using Command::Command;
-    /// False, and the user is told, for a design of which no other can be made this way.
+    /// Returns false, after telling the user why, when Save As isn't possible for this design, for example
+    /// because it contains designs of other teams.
     static bool canSaveAs(Ks::Document* document, Ks::Status& status);
 
 protected:

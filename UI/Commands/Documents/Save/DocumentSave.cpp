@@ -67,8 +67,8 @@ struct Save {
     CommandContext* context;
 };
 
-/// Warns the user that the default material is still being downloaded, so that the saved design has the
-/// former one.
+/// If the new default material is still being downloaded, warns the user that the saved design has the former
+/// one.
 void warnOfFormerMaterial() {
     if (!Ks::DefaultMaterialOptionGroup::get()->isDownloadingDefaultMaterial())
         return;
@@ -200,7 +200,7 @@ void reportFailedItem(const Ks::Document* document) {
                                            document->displayName());
 }
 
-/// Save As tells the service which design and version the copy was made from.
+/// For Save As, adds to the request from which design and version the copy was made.
 void noteOrigin(const Save& save) {
     if (!save.info || (save.info->workflowId != "saveas" && save.info->workflowId != "osaveas"))
         return;
@@ -214,7 +214,8 @@ void noteOrigin(const Save& save) {
     save.info->isSaveAsNew = true;
 }
 
-/// Asks the user, unless the caller has described the version. False: nothing is saved.
+/// Sets the description of the new version: the caller's, or else the one that the user enters. Returns false
+/// when the user cancels or the design can't be saved any more.
 bool chooseLabel(const Save& save, ConfigurationState state, VersionLabel& label) {
     if (save.description && !save.description->empty()) {
         const bool isUsual = *save.description == DocumentUtils::defaultDescription;
@@ -227,7 +228,8 @@ bool chooseLabel(const Save& save, ConfigurationState state, VersionLabel& label
     const Ks::IString usual = usualDescription(save, state);
     if (!askForLabel(save, usual, label))
         return false;
-    // Others may have taken the right to save, or the place, while the user was writing.
+    // While the user was writing the description, somebody may have taken away his permission to save, or
+    // deleted the folder.
     Ks::Presence::refreshPermissions();
     if (save.document->isCloud() && !checkSavable(save.document, save.status))
         return false;
@@ -252,8 +254,8 @@ bool writeDocument(const Save& save, ConfigurationState state, bool inPlace) {
                    : document->saveAs(Ks::ToIString(save.target), save.status);
 }
 
-/// Where a colleague has saved a newer version, the user may save this one as the latest: `save` changes
-/// then.
+/// Saves the next version of a design. `save` is a copy, since `asLatest` is set in it when the user wants to
+/// save over the newer version of a colleague.
 OpCode saveInPlace(Save save) {
     Ks::Document* const document = save.document;
     noteOrigin(save);
@@ -269,7 +271,7 @@ OpCode saveInPlace(Save save) {
     VersionLabel label;
     if (!chooseLabel(save, configuration.state, label))
         return OpCode::keepOpen;
-    // Last, since a colleague can delete the design while the dialogs before are open.
+    // Checked after all other dialogs, since a colleague can delete the design while they are open.
     if (!checkIfProperLocationSetForCIP(document, document->projectId()) ||
         !checkStillInProject(document, save.status))
         return OpCode::keepOpen;
@@ -292,7 +294,8 @@ OpCode saveInPlace(Save save) {
                    ? OpCode::done
                    : OpCode::keepOpen;
     const bool saved = writeDocument(save, configuration.state, inPlace);
-    // What a new item was copied from has not moved: others go on referring to it.
+    // If the design's file has moved since the last save, other open designs refer to the new path from now
+    // on. This isn't done for a new item, since the design that it was copied from is still at its path.
     const Ks::IString& previous = document->previousSavePath();
     if (saved && inPlace && wasOnDisk && !previous.empty() && previous != document->path())
         Ks::DocumentMgr::get()->remap(previous, document->path());
@@ -365,7 +368,8 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       isCloud_(document->isCloud()),
       isLatest_(document->isCloudTipVersion()),
       isConfigMember_(document->isConfigMember()),
-      // Includes changes of components. They may be saved before the save of the design fails.
+      // Includes unsaved changes of components. If these are saved and then the save of the design fails, the
+      // design still has to be saved.
       dirty_(document->isDirty() || Ks::Utility::hasDirtyXRefs(document)) {
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         if (!Ks::EarlierVersions::isPinned(*link))

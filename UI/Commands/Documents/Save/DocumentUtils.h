@@ -80,7 +80,8 @@ public:
     static void addMilestoneVersionArguments(CommandContext& context, const Ks::IString& milestoneName,
                                              const Ks::IString& lineageUrn,
                                              const Ks::IString& versionedLineageUrn);
-    /// Lists show an item for an upload that has just started; the other call marks it as failed.
+    /// The first function makes lists show an item for a file whose upload has just started. The second one
+    /// marks this item as failed.
     static void createTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& parentFolder,
                                         const Ks::IString& name);
     static void removeTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& parentFolder,

@@ -89,7 +89,8 @@ static DocumentUtils::FolderPointer knownFolder(const Ks::HString* named) {
     return folder;
 }
 
-/// Where the design goes if nobody is asked, and what the dialog offers.
+/// Returns the place where the design is saved if the user isn't asked, with the options that the dialog
+/// offers.
 static CloudPlace proposePlace(const NewDocumentSave& save, bool interactive) {
     Ks::Document* const document = save.document;
     CloudPlace place;
@@ -115,7 +116,9 @@ static CloudPlace proposePlace(const NewDocumentSave& save, bool interactive) {
     return place;
 }
 
-/// Derived geometry has to stay in its project: the user chooses again, if somebody is there to choose.
+/// Asks the user for the place, unless it is already decided. If the hub doesn't allow references between
+/// projects, a design with derived geometry has to be in the project of its source. After another choice, the
+/// user is asked again.
 static int choosePlace(CloudPlace& place, bool interactive) {
     const auto isRefused = [&place] {
         return place.folder && !Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() &&
@@ -135,7 +138,7 @@ static int choosePlace(CloudPlace& place, bool interactive) {
 static void becomeCopy(Ks::Document* document, const CloudPlace& place) {
     auto* const drawings = Ks::DocumentSaveAsMgr::get();
     drawings->setCurrentCmdCopyDrawings(place.includeDrawings || drawings->currentCmdCopyDrawings());
-    // An empty one keeps the number that the two designs then share.
+    // If this is empty, the copy keeps the part number of the original design.
     document->newRootPartNumber(place.show ? place.partNumber : Ks::IString());
     if (auto* const table = Ks::ConfigurationTable::of(document))
         table->hasRules(place.includeConfigurationRules);

@@ -171,7 +171,7 @@ bool checkNothingElseLeftOut(Ks::Document* document, const Ks::Utility::Unsavabl
     for (const auto& [component, reason] : unsavable) {
         const bool isKnown =
             std::ranges::any_of(known, [&](const auto& each) { return each.first == component; });
-        // Components with a tab of their own stay open.
+        // Components with a tab of their own stay open, so their changes are not lost.
         if (!isKnown && component->openedForReference())
             components += leftOutLine(component);
     }

@@ -25,12 +25,13 @@ struct SaveRefusals {
 /// Returns the name of the user who has reserved the design, as rich text.
 Ks::IString reservationHolder(const Ks::Document* document);
 Ks::IString lockedText(const Ks::Document* document);
-/// Why nobody can grant the right to save at a place, like "The project was deleted"; empty for others.
+/// Returns why nobody can save to the design's place any more, such as "The project was deleted". Empty if
+/// only this user can't save there.
 Ks::IString whyPlaceIsClosed(const Ks::DesignState& state);
-/// Tells the user why the design can't be saved where it is, and what to do. Returns false, and tells
-/// nothing, when it has no read-only kind.
+/// If the design is read-only, tells the user why it can't be saved where it is and what to do, and returns
+/// true.
 bool tellWhyUnsavable(const Ks::Document* document);
-/// Returns false, with an error in the status, after showing that notice.
+/// Does the same, but returns false when the design is read-only, with an error in the status.
 bool checkSavable(const Ks::Document* document, Ks::Status& status);
 /// Returns false, with an error in the status, when the design can't be saved where it is, or when another
 /// user has saved a newer version and the user doesn't want to save over it. `asLatest` is set when he does.

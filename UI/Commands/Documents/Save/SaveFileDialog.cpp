@@ -160,7 +160,8 @@ int askOffline(SaveQuestion& question) {
     return cloud.folder ? SaveFileDialog::confirmed : SaveFileDialog::notPossible;
 }
 
-/// Returns the result if the folder browser needn't be shown.
+/// Returns the result at once if a script has given the place, if no dialog is wanted, or after the small
+/// dialog for offline work. Otherwise returns nothing, and the folder browser has to be shown.
 std::optional<int> answerAtOnce(SaveQuestion& question) {
     SaveFileDialogCloud& cloud = question.cloud;
     SaveFileDialogLocal& local = question.local;

@@ -13,8 +13,8 @@ struct SaveFileRequest {
     CommandContext context;
     /// If this is set, the dialog shows notes about the chosen file type.
     std::optional<FileExportOptionsCallback> exportOptionsCallback;
-    /// Called once, with "OK" and the answer, or with "KO", but not when the program ends before the answer.
-    /// The user sees the error that it returns.
+    /// Called once, with "OK" and the answer, or with "KO" when the user has cancelled or saving isn't
+    /// possible. Not called when the program ends before the answer. The user sees the error that it returns.
     std::function<Ks::Status(std::string_view reason, const SaveQuestion& answer)> dismiss;
 };
 

@@ -29,7 +29,8 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
                                          bool promptsAllowed, CommandContext* context);
 /// Whether the design may be converted to a configured one when it is saved.
 bool isConfigurationPending(Ks::Document* document);
-/// Returns false for a configured design if it only gets milestones on request, and never with a save.
+/// Whether a save can also create a milestone of the design. With `isConfigVersionsOnDemandEnabled`,
+/// configured designs get milestones only when the user creates one.
 bool takesMilestone(const Ks::Document* document);
 
 /// Asks where to save a design that gets a new place, and creates the item there.
@@ -81,7 +82,7 @@ private:
     const boost::uuids::uuid identifier_;
     const Ks::IString path_, name_, url_, lineageUrl_, lineageId_, partNumber_, folderUrn_, projectId_;
     const bool isConfigured_, hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, dirty_;
-    /// The links that follow the newest versions, with the versions that they had.
+    /// The links that followed the newest versions before the save, with the versions that they led to.
     std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;
 };
 

@@ -74,7 +74,7 @@ void DocumentUtils::sendThumbnailToSidePanel(const Ks::IString& documentPath, co
     const auto file = cachedFile(documentPath);
     if (!file)
         return;
-    // Only pictures may be sent to the pages.
+    // A script can name any file here, but only pictures may be sent to the pages.
     const bool isPicture = QImageReader(Ks::toQString(thumbnail), "PNG").canRead();
     const auto bytes = isPicture ? Ks::FileUtil::readTextFile(Ks::toPath(thumbnail)) : std::nullopt;
     Ks::JSONNode item;

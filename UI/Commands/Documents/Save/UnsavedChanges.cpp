@@ -59,8 +59,8 @@ bool queryLabelBeforeClosingSave(Ks::Document* document) {
 
 /// Saves a design that already has a file, while it is being closed.
 OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) {
-    // The user has been told which changes can't be saved. Without others, the new version would be like the
-    // last.
+    // If only changes that can't be saved are left, there is no new version, since it would be like the last
+    // one. The user has already been told about these changes.
     if (!CyclonSaveCmdDef::hasChanges(document))
         return OpCode::done;
     if (!checkIfProperLocationSetForCIP(document, document->projectId()))
@@ -205,7 +205,8 @@ void finishActiveCommand(bool accept) {
     const auto* interactive = Ks::query<InteractiveCommandBase>(command.get());
     if (accept && (!interactive || interactive->areInputsValidForCommit()))
         CommandDefinitionMgr::get()->executeCommitCommand();
-    // If the user cancels the exit at a later question, the design is still open, and nothing may be lost.
+    // After Don't Save, completed steps of the command stay in the design: if the user cancels the exit at
+    // the question about another design, this one is still open and must not have lost them.
     if (!accept)
         manager->finishSteps();
     if (!command->isEnded())

@@ -83,7 +83,8 @@ Result refresh(const Parameters&) {
     return run.document() ? Result() : run.documentResult(L"Failed in re-opening the document.");
 }
 
-/// A design that was just saved for the first time is in its project only after the upload.
+/// Renames the design in its project. If it was just saved for the first time, waits for its upload, since it
+/// is in the project only then.
 Ks::Status renameInProject(const Ks::HString& lineage, const Ks::HString& name) {
     if (Ks::Status offline = Ks::CloudBrowser::requireOnline(); offline.isError())
         return offline;
@@ -105,7 +106,8 @@ Result rename(const Parameters& parameters) {
             renameInProject(Ks::ToHString(document->lineageId()), Ks::ToHString(parameters[0]));
         if (renamed.isError())
             return Result(renamed);
-        // An earlier version can't be saved, so it must not count as changed. Its name ends with its number.
+        // Setting the name below would mark the document as changed, but an earlier version can't be saved.
+        // So this command updates the name, which also contains the version.
         if (Ks::EarlierVersions::isEarlierVersion(*document)) {
             CommandContext context = CommandContext::emptyContext();
             context.addArgument("extUrn", document->lineageId());

@@ -29,8 +29,8 @@ bool isAppStreamChatAvailable() {
     return Ks::Utility::isAppStreamMachine() && QLocale().territory() != QLocale::Japan;
 }
 
-/// Whether the chat is available. On a streaming host this depends on the user's country, otherwise on the
-/// flags and the connection.
+/// Whether the chat is available. On a server that streams the program's window to users elsewhere, this
+/// depends on the user's country, otherwise on the flags and the connection.
 bool isOffered(bool byFlags) {
     return Ks::Utility::isAppStreamMachine() ? isAppStreamChatAvailable()
                                              : byFlags && Ks::OnlineStatusController::get()->isOnline();

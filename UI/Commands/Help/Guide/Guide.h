@@ -2,8 +2,8 @@
 
 namespace Ku::Commands::Guide {
 
-/// To be called when a session begins. From then on commands are counted and the guide's panel can show its
-/// page.
+/// The session manager calls this when a session begins. From then on commands are counted and the guide's
+/// panel can show its page.
 void sessionStarted();
 
 }  // namespace Ku::Commands::Guide

@@ -304,8 +304,8 @@ void VeltraGuideController::close() {
 void VeltraGuideController::panelClosed(PanelEvent& event) {
     if (event.name() != guidePalette)
         return;
-    // The layout has already hidden the panel, so `showGuide` may find nothing to change. With this, it
-    // reports the closing all the same.
+    // The layout has already hidden the panel, so `showGuide` may find no change and report nothing. This
+    // makes it report that the user has closed the panel.
     m_sinceSignIn.guideShowReported = false;
     close();
     if (options().showGuideFirstCloseNotification())

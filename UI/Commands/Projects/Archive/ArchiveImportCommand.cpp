@@ -57,12 +57,13 @@ public:
         Ks::appLog(Ks::LogType::information,
                    "Import options - doesImportFromServer: " + std::to_string(needsServer));
         const bool onServer = needsServer || Ks::Utility::Pim::isResilientSaveEnabled();
-        // A single design isn't packed.
+        // The service imports a single design as it is. Only archives are unpacked.
         if (onServer && !Ks::Strings::equalIgnoringCase(Ks::ToIString(file_.extension()), L".v3z") &&
             !Ks::ArchiveImport::inspect(file_).isArchive)
             return importOnServer(ImportType::part);
 
-        // Always unpacked here, so that the user learns at once if the archive is damaged.
+        // An archive is unpacked even if the service imports it, so that the user learns at once if it is
+        // damaged.
         if (!succeeds([this] { return archive_.unpack(file_); }))
             return;
         onServer ? importOnServer(ImportType::archive) : importHere();
@@ -106,7 +107,7 @@ private:
         if (own.isError())
             return;
         hasStarted_ = true;
-        // The workflow ends when this file has been uploaded.
+        // The analytics measure the time until this file has been uploaded.
         auto& tracker = Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::import);
         const IString key = request["uploadFile"].asIString();
         tracker.start(key);
@@ -165,7 +166,7 @@ private:
                                           "Upload of %1% started.<br>This may take several minutes. We will "
                                           "notify you when it is complete.",
                                           Ks::Strings::sanitizeName(argument("fileDisplayName")));
-        // For example the names of referenced designs that are missing in the archive.
+        // The warning contains, for example, the names of referenced designs that are missing in the archive.
         if (status_.isWarning())
             message += L"<br>" + Ks::Strings::sanitizeName(status_.toString());
         Ks::NotificationStore::get()->createNotification(

@@ -49,8 +49,8 @@ void say(JobRow& row, State state, const Text& status, std::string_view picture 
     row.picture = picture;
 }
 
-/// Returns the part of the worker's log that follows a code and its separator. Null if the log doesn't begin
-/// with the code, since further on the code may be part of a file's name.
+/// Returns the part of the job's error message that follows a code and its separator. Null if the message
+/// doesn't begin with the code, since further on the code may be part of a file's name.
 std::optional<Ks::IString> detailOf(const Ks::JSONNode& job, std::wstring_view code) {
     const Ks::IString log = job["workerLog"].asIString();
     return log.starts_with(code) ? std::optional(log.substr(std::min(log.size(), code.size() + 1)))

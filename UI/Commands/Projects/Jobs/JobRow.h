@@ -28,14 +28,14 @@ struct JobRow {
     /// Without an action, this is plain information.
     Ks::IString actionText;
     Ks::IString actionToolTip;
-    /// The worker's message about a failure, without its code: a reason, or the id of a report.
+    /// The job's error message without its code: the reason for the failure, or the id of a report.
     Ks::IString failure;
     /// The upload was aborted. Then `failure` needs no further explanation.
     bool isAborted = false;
 
     bool operator==(const JobRow&) const = default;
 
-    /// Some jobs are shown as paused when `isOnline` is false.
+    /// When `isOnline` is false, jobs that need the service are shown as paused.
     static JobRow of(const Ks::JobManager::Job& job, bool isOnline);
 };
 

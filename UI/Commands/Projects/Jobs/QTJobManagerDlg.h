@@ -40,8 +40,8 @@ public:
     /// Creates the window if necessary. Null while there is no main window.
     static QTJobManagerDlg* get();
 
-    /// If the window doesn't have the given tab, it stays on its current tab. Does nothing while jobs are not
-    /// allowed to show the window.
+    /// If the window doesn't have the given tab, it stays on its current tab. Does nothing while a script is
+    /// replayed or a `DontShowDialog` exists.
     void showNonModal(eTab tab) { showModalOrNonmodal(false, tab); }
     void showModal(eTab tab) { showModalOrNonmodal(true, tab); }
     /// Returns when the window is closed or no longer modal. Returns at once if it isn't modal now.
@@ -55,8 +55,8 @@ public:
 
     static void showUploadsTabByCommand();
     static void handleCancelJob(const Ks::IString& persistentId);
-    /// Asks whether to cancel the saves of these designs that are waiting for a stalled save, and the stalled
-    /// save itself.
+    /// Some saves of these designs can't be uploaded, because the upload of an earlier save has stalled. Asks
+    /// the user whether to cancel all of them, including the stalled one.
     static void showCancelStalledJobsPreviousVersionNotFound(const std::vector<Ks::IString>& designNames);
 
 private:

@@ -30,7 +30,7 @@ using Ks::Strings::sanitizeName;
 
 namespace {
 
-/// Returns the text that speaks of versions, or the one that speaks of changes if versions are called so.
+/// Returns the translation of `versions` or, if users read "change" instead of "version", that of `changes`.
 Ks::IString worded(const Ks::HString& key, const char* versions, const char* changes) {
     return Ks::Utility::isVersionRebrandingEnabled() ? localizedString(key + "_ccy", changes)
                                                      : localizedString(key, versions);
@@ -225,7 +225,8 @@ private:
 
 const Ks::Initializer listen("Ku::JobNews", [] { static JobNews news; });
 
-/// Returns the unfinished saves of those named designs that have a stalled save.
+/// Finds those of the named designs that have a save waiting for a stalled one, and returns all unfinished
+/// saves of these designs.
 std::vector<std::shared_ptr<Job>> stalledSaves(const std::vector<Ks::IString>& designNames) {
     auto saves = Manager::get()->jobsOfType(Job::cloudSave);
     std::set<Ks::HString> lineages;

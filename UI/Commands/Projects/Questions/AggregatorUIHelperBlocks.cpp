@@ -79,7 +79,7 @@ Ks::IString resolveComponentsText() {
         "the folders.");
 }
 
-/// For the projects that the user can't enter.
+/// Opens an e-mail in which the user asks for access to the projects that he can't enter.
 void requestAccess(const Ks::HString& fileId) {
     MissingXRefDIUtil::requestAccess(Ks::CloudBrowser::BlockedReferences::accessRequest(fileId));
 }

@@ -77,7 +77,7 @@ constexpr std::pair<const char*, const char*> tooltips[] = {
     {"_MultipleDrawings", "<b>Include Drawings</b><p>Copy %1% drawings related to the selected design.</p>"},
     {"_MultipleDrawings_historicCopy",
      "<b>Include Drawings</b><p>Copy %1% drawings that reference the selected design version.</p>"},
-    // One of the last two texts is appended to these.
+    // For designs with drawings that are out of date. One of the last two texts is appended to these.
     {"_OneDrawingWithOOD_Base", "<b>Include Drawings</b><p>Copy 1 drawing related to the selected design."},
     {"_OneDrawingWithOOD_Base_historicCopy",
      "<b>Include Drawings</b><p>Copy 1 drawing that references the selected design version."},
@@ -89,7 +89,7 @@ constexpr std::pair<const char*, const char*> tooltips[] = {
     {"_MultipleOOD", "<br/>The %1% drawings that are out-of-date <br/>will also be copied.</p>"},
 };
 
-/// If versions are called changes, the text speaks of changes too.
+/// If users read "change" instead of "version", the tooltip uses that word too.
 Ks::IString tooltip(const Ks::HString& ending, int count = 0) {
     const auto* const found =
         std::ranges::find_if(tooltips, [&](const auto& each) { return ending == each.first; });

@@ -68,7 +68,7 @@ private:
         for (const auto& [name, value] : context.argumentMap())
             (*request)[name->name()] = context.argumentAsString(name);
         const Ks::IString file = context.argumentAsString("fileUri");
-        // An assembly is tracked by the path of its first file.
+        // The analytics identify an import by its file, and that of an assembly by the first of its files.
         const Ks::IString key =
             (*request)["type"].asHString() == "assembly" ? file.substr(0, file.find(L';')) : file;
         tracker().start(key);

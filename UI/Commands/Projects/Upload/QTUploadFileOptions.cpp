@@ -69,7 +69,7 @@ void markError(QWidget* widget, bool isError) {
     widget->update();
 }
 
-/// The user has said that there is no assembly among them.
+/// Changes all assemblies to parts, since the user has said that there is no assembly among the files.
 void takeAsParts(UploadFiles& files) {
     for (UploadFile& file : files) {
         file.isTopLevel = false;
@@ -284,7 +284,7 @@ UploadFiles QTUploadFileOptions::describedFiles() const {
 
 UploadFiles QTUploadFileOptions::getUploadFiles() const {
     UploadFiles files = describedFiles();
-    // Project files are uploaded as parts of their assembly.
+    // The .zpj file that belongs to a .zam assembly is uploaded as one of its parts.
     if (std::ranges::count(files, L"zam", &UploadFile::fileType) > 0) {
         for (UploadFile& file : files)
             file.kind = file.fileType == L"zpj" ? UploadFileKind::part : file.kind;

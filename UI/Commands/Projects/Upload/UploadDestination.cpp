@@ -98,7 +98,8 @@ void UploadDestination::startWhereTheUserIs() {
         isResolved_ = folder != nullptr;
         return setFolder(folder);
     }
-    // While the data panel lists the projects, uses the last one.
+    // While the data panel shows the list of projects, there is no current folder. Then the root folder of
+    // the last used project is taken.
     const auto project = Browser::get()->getGroupByIdAsync(projectId_);
     setFolder(project ? project->rootFolder() : nullptr);
 }

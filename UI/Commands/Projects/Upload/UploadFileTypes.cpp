@@ -31,7 +31,7 @@ QStringList readPatterns() {
     return Ks::toQString(Ks::TranslatorFileRecognizer().fileExtensions()).split(';');
 }
 
-/// With the types that the application reads itself.
+/// Returns the given types and those that the application reads itself.
 Types partTypes(const char* others) {
     Types all = types(others);
     for (const QString& pattern : readPatterns())
@@ -62,7 +62,8 @@ constexpr wchar_t toolPathType[] = L"application/vnd.varnholt.vcam";
 /// What the file dialog offers: for a new upload, or for a new version of an item of some kind.
 enum List { newUpload = 1, design = 2, schematic = 4, board = 8, library = 16, everyDesign = 32 };
 
-/// In the order of the dialog. Other formats that the application reads follow by themselves.
+/// The entries of the file dialog in their order. Formats that the application reads but that are missing
+/// here are added at the end.
 constexpr struct {
     const char *key, *name, *patterns;
     int lists;

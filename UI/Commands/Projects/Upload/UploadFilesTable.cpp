@@ -140,7 +140,7 @@ void UploadFilesTable::addRow(const UploadFile& file) {
     setItem(row, sizeColumn, new QTableWidgetItemBytes(file.size));
 }
 
-/// What becomes of a design: only some formats can be translated.
+/// Returns a cell that tells the user whether the file will be translated or stored as it is.
 QTableWidgetItem* UploadFilesTable::outcomeOf(const UploadFile& file) const {
     auto* const item = new QTableWidgetItem;
     if (file.kind == Kind::native || Ks::CloudService::canConvert(Ks::ToHString(file.fileType))) {

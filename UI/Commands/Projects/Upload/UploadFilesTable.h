@@ -46,7 +46,7 @@ private:
 
     const UploadFileTypes types_;
     const QIcon designIcon_, configuredDesignIcon_, storedAsItIsIcon_;
-    /// By their paths, which the rows carry.
+    /// The files by their paths, which are also stored in the rows.
     std::map<QString, UploadFile> files_;
 };
 

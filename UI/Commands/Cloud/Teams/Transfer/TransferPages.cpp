@@ -315,8 +315,8 @@ void QTTransferProjectsPage::startTransfer() {
     std::vector<QTProjectItem*> waiting = projectSelector_->selectedProjects();
     std::erase_if(waiting,
                   [](const auto* each) { return each->transferState() == QTProjectItem::transferred; });
-    // Marks all projects as running before the first transfer begins. If that ended early, it would otherwise
-    // look as if all had ended.
+    // Marks all projects as running before the first transfer begins. If the first transfer failed at once,
+    // the page would otherwise report that all transfers have ended.
     for (QTProjectItem* project : waiting)
         project->setTransferState(0);
     progressTimer_.start(1000);
@@ -366,7 +366,7 @@ void QTTransferProjectsPage::onTimerUpdate() {
 
 void QTTransferProjectsPage::updateProgress(QTProjectItem* project, const Ks::Status& status,
                                             const HString& jobStatus, int percentage) {
-    // If a request fails, the job may still be running in the service.
+    // A single failed request doesn't end the transfer, because its job may still be running in the service.
     constexpr int mostFailedPolls = 3;
     Move& move = moves_[project];
     move.isPolling = false;
@@ -408,7 +408,8 @@ void QTTransferProjectsPage::onProjectsTransferProcessDone() {
 
     const QString hub = hubName(), name = left.empty() ? QString() : left.back()->info.name.toHtmlEscaped(),
                   more = QString::number(int(left.size()) - 1);
-    // The user is told the first outcome that holds: on the page, and an error also in the strip above it.
+    // The user is told only the first outcome that holds: `onPage` on the page, and `error` in the strip
+    // above it.
     const struct {
         bool holds;
         QString onPage, error;
