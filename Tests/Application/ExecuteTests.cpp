@@ -176,6 +176,23 @@ TEST(Execute, records_nothing_that_was_cancelled) {
     EXPECT_THAT(script, testing::Not(HasSubstr("NonVeltraFile")));
 }
 
+TEST(Execute, repeats_a_recorded_export) {
+    const auto folder = Tests::newFolder();
+    std::filesystem::current_path(folder);
+    const QString open =
+        "Document.Open " + QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
+    const auto recorded =
+        Tests::execute({open, "Test.Answer steps.txt", "Commands.Start StartTranscriptingCommand",
+                        "Test.Dialog CancelButton click", "-Commands.Start ExportCommand",
+                        "Commands.Start ExportCommand path \"string::my wedge.obj\"",
+                        "Commands.Start StopTranscriptingCommand"});
+    EXPECT_EQ(recorded.status, 0) << recorded.errors;
+    EXPECT_TRUE(std::filesystem::remove("my wedge.obj"));
+    const auto repeated = Tests::execute({open, "Transcripting.Replay steps.txt"});
+    EXPECT_EQ(repeated.status, 0) << repeated.errors;
+    EXPECT_TRUE(std::filesystem::exists("my wedge.obj"));
+}
+
 TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {
     std::filesystem::current_path(Tests::newFolder());
     const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());

@@ -13,6 +13,7 @@
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Scene/UsdzFile.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Documents/CommandDocument.h"
 #include "UI/Commands/Documents/Save/FileNotice.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
@@ -148,6 +149,14 @@ Ks::Status exportTo(Ks::Document& document, const SaveQuestion& answer) {
                : status;
 }
 
+/// Records the export after the dialog was answered. The command itself has usually ended before.
+void record(const SaveQuestion& answer) {
+    Ks::IString line = L"Commands.Start ExportCommand";
+    if (answer.local.enabled())
+        line += L" path " + Ks::Strings::quote(L"string::" + answer.local.path);
+    CommandTranscript::write(line);
+}
+
 void exportDesign(const CommandContext& context, Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> document = commandDocument(&context);
     if (!document)
@@ -163,7 +172,12 @@ void exportDesign(const CommandContext& context, Ks::Status& status) {
     const auto request = std::make_shared<ExportRequest>(document.get());
     request->context = context;
     request->dismiss = [document](std::string_view reason, const SaveQuestion& answer) {
-        return reason == "OK" ? exportTo(*document, answer) : cancelledByUser();
+        if (reason != "OK")
+            return cancelledByUser();
+        const Ks::Status status = exportTo(*document, answer);
+        if (status.isOk())
+            record(answer);
+        return status;
     };
     SaveQuestion& question = request->question;
     question.title = localizedString("ExportCaption", "Export");
@@ -189,6 +203,7 @@ struct ExportCmdDef : SimpleCommand {
                          .icon = Resources::CopyToDesktop(),
                          .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
                          .repeatable = true,
+                         .scriptable = false,
                          .applies = [](const CommandContext& context) { return commandDocument(&context); },
                          .run = exportDesign}) {}
 };
