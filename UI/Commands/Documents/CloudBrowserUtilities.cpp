@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/DataReadyEvents.h"
+#include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Document.h"
 #include "UI/Client/Dialogs/FileDialog.h"
@@ -146,9 +147,7 @@ void CloudBrowserUtilities::waitForUploadToComplete() {
 void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& path) {
     if (!Ks::TranscriptMgr::get()->replaying())
         KS_BUG("Wait should only be used during automation testing");
-    // Waits for the upload of the new design. The drawings are copied only after that.
-    Ks::waitFor([&] { return !CloudFileStore::get()->isDocumentUploading(Ks::toPath(path)); }, 300'000,
-                false);
+    Ks::waitFor([&] { return !Ks::DocumentSaveAsMgr::get()->isDocCopyDrawingActive(path); }, 300'000, false);
 }
 
 void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,

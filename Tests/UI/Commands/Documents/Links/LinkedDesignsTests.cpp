@@ -539,6 +539,24 @@ TEST_F(LinkedDesignsTest, OneConfigurationIsSavedAsAStandardDesignWithItsDrawing
     EXPECT_TRUE(root(opened)->bodies().at(0)->isVisible());
 }
 
+TEST_F(LinkedDesignsTest, ARecordedSaveAsIsRepeatedWithItsDrawings) {
+    Document* const block = design("Block");
+    const HString lineage = ToHString(block->lineageId());
+    drawingOf(block, "Block plan");
+    activate(block);
+    const auto steps = Tests::newFolder() / "steps.txt";
+    Ku::ScriptedAnswers::get()->add(ToIString(steps));
+    run("Commands.Start StartTranscriptingCommand");
+    saveAs(L"Shelf");
+    run("Commands.Start StopTranscriptingCommand");
+    for (const char* const made : {"Shelf", "Shelf plan"})
+        ASSERT_TRUE(service.trashItem(item(made, home).id).isOk());
+    closeAll();
+    open(lineage);
+    run("Transcripting.Replay \"" + steps.string() + '"');
+    EXPECT_THAT(names(home), testing::Contains("Shelf plan"));
+}
+
 TEST_F(LinkedDesignsTest, TheEmptyDesignThatDerivesStaysOpenBesideItsSource) {
     design("Block");
     closeAll();
