@@ -165,7 +165,8 @@ bool canConvert(const HString& extension) {
 bool convertToVeltra(Conversion conversion, std::function<void(const Status&)> done) {
     const HString userId = LocalService::get()->currentUserId();
     const auto isSame = [&](const Waiting& other) {
-        return other.userId == userId && other.conversion.versionUrn == conversion.versionUrn &&
+        return !other.job->isCancelled() && other.userId == userId &&
+               other.conversion.versionUrn == conversion.versionUrn &&
                other.conversion.folderUrn == conversion.folderUrn;
     };
     // A second click must not create a second design.

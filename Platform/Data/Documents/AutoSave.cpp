@@ -8,6 +8,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StoredPath.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
@@ -561,6 +562,8 @@ Status keepForRecovery(const fs::path& file, AutoSavedFileInfo info) {
         status += write({.info = std::move(info)});
     if (std::error_code ignored; status.isError())
         fs::remove(copy, ignored);
+    else
+        SharedFiles::get()->separate(copy);
     return status;
 }
 

@@ -318,10 +318,13 @@ TEST_F(JobStatus, GivesUpAConversionWhenItsUserLeaves) {
     Ku::QTShutdownMenu question(nullptr);
     ASSERT_TRUE(question.hasEntries());
     question.accept();
+    EXPECT_TRUE(Ks::CloudService::convertToVeltra({stored.id, home, L"Wedge"}))
+        << "a conversion can be started again while the cancelled one is still ending";
     run("Store.Answers good");
     waitUntil([&] { return outcome.has_value(); });
     EXPECT_TRUE(Ks::LongWork::wasCancelled(*outcome)) << Ks::ToHString(outcome->toString());
-    EXPECT_THAT(rows(), ElementsAre("Wedge: Cancelled"));
+    EXPECT_TRUE(hasRow("Wedge: Cancelled"));
+    waitUntil([&] { return hasRow("Wedge.v3d: Complete"); });
 }
 
 TEST_F(JobStatus, TransfersHaveTheirOwnTabWhileTheFeatureIsOn) {
