@@ -202,8 +202,8 @@ struct ExportCmdDef : SimpleCommand {
                          .name = localizedString("ExportCommand", "Export..."),
                          .icon = Resources::CopyToDesktop(),
                          .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
-                         .repeatable = true,
                          .scriptable = false,
+                         .repeatable = true,
                          .applies = [](const CommandContext& context) { return commandDocument(&context); },
                          .run = exportDesign}) {}
 };
