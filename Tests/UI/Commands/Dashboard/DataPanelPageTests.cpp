@@ -45,6 +45,15 @@ protected:
         page->click(".item", item, "contextmenu");
         page->click(".menu button", entry);
     }
+    /// Opens the menu of "Bracket <i>" and closes it again.
+    bool isOffered(const std::string& entry) {
+        page->click(".item", "Bracket", "contextmenu");
+        page->see(".menu");
+        const std::string found = page->value("Boolean(find('.menu button', '" + entry + "'))");
+        page->press(Qt::Key_Escape);
+        page->expect("!find('.menu')");
+        return found == "true";
+    }
     void confirmName(const std::string& name) {
         page->expect("Boolean(find('dialog input').value = " + page->literal(name) + ")");
         page->click("dialog .main");
@@ -145,30 +154,21 @@ TEST_F(DataPanelPage, TakesOverDownloadsThatBeganBeforeItWasOpened) {
     showProject();
     waitUntil([&] { return isCached(bracket); });
     page->expect("texts('#status')", "");
-    page->click(".item", "Bracket", "contextmenu");
-    page->expect("find('.menu') && !find('.menu button', 'Make Available Offline')");
-    page->press(Qt::Key_Escape);
+    waitUntil([&] { return !isOffered("Make Available Offline"); });
 }
 
 TEST_F(DataPanelPage, ADesignIsNotOfferedForInsertionIntoItselfOrADrawing) {
     showProject();
-    const auto isOffered = [&] {
-        page->click(".item", "Bracket", "contextmenu");
-        page->see(".menu");
-        const std::string found = page->value("Boolean(find('.menu button', 'Insert into'))");
-        page->press(Qt::Key_Escape);
-        page->expect("!find('.menu')");
-        return found == "true";
-    };
+    const auto isInsertOffered = [&] { return isOffered("Insert into"); };
     const Document* const housing = shown();
     change(shown());  // else it is closed when the other one opens
-    EXPECT_TRUE(isOffered());
+    EXPECT_TRUE(isInsertOffered());
     open(bracket);
-    waitUntil([&] { return !isOffered(); });
+    waitUntil([&] { return !isInsertOffered(); });
     Ku::SessionMgr::documentSession(housing)->activateDocument();
-    waitUntil(isOffered);
+    waitUntil(isInsertOffered);
     run(L"Document.Create VeltraDrawingAssetType");
-    waitUntil([&] { return !isOffered(); });
+    waitUntil([&] { return !isInsertOffered(); });
 }
 
 TEST_F(DataPanelPage, WhatIsToBeShownWaitsForAPageThatIsLoadedAgain) {
