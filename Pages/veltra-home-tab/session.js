@@ -155,7 +155,7 @@ on("WorkingOnline", (online) => {
 on("ScopeChanged", async ({ reload, scopeObject }) => {
     if (app.panel === "side") return configure();
     if (reload || scopeObject?.id !== app.hub?.id) return configure();
-    // The team is the same, so only data that its service determines may have changed.
+    // The team is the same, but it may have switched to the newer form of versions, which has other names.
     const [{ brightwaterEnabled }, names] = await Promise.all([call("getPIMProperties"), call("getMilestoneStrings")]);
     Object.assign(app, { isOptedIn: brightwaterEnabled, milestoneNames: names });
 });

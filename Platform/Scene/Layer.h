@@ -63,7 +63,7 @@ private:
     Hit hitOf(const RayPacket& rays, int lane) const;
     Vec emphasized(const Vec& color, Emphasis emphasis) const;
     void drawEdges(Frame& frame, QPointF shift) const;
-    /// Whether one of the faces at two neighbouring pixels also lies at the other pixel, in the same surface.
+    /// Whether two neighbouring pixels show different solids, whose faces coincide at one of the pixels.
     bool areOverlapping(const Frame& frame, QPoint a, QPoint b, QPointF shift) const;
     void drawOutlines(Frame& frame) const;
     void addSample();

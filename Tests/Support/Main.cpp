@@ -68,12 +68,12 @@ private:
         Ks::ServicesHealthStatus::condition({});
         Ks::CircuitBreakerMonitor::get()->resetCircuitBreaker();
     }
-    /// Dialogs of the next test would close at once if a main loop that was left never ended.
     static void beginNewRun() {
         Ku::CommandTranscript::release();
         Ks::LiveUpdateBase::get()->requestRestart(false);
         auto* const application = Ks::Application::get();
         if (application->isExiting()) {
+            // After an exit, Qt closes all dialogs at once until the main loop has run again.
             application->exit();
             QApplication::exec();
         }

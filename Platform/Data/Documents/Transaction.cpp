@@ -46,7 +46,7 @@ private:
 
     Document& document_;
     std::optional<int> savedAt_;
-    /// What the change count of the document is if all its changes belong to steps.
+    /// The change count that the document has if it was changed only in steps, which undo can reverse.
     std::uint64_t explained_ = 0;
     bool wasDirty_ = false;
 };

@@ -179,7 +179,7 @@ Status LocalService::takeFiles(NewVersion& version) {
     if (!version.storedFile.empty() || data_->read([&](Database& db) { return madeBefore(db, version); }))
         return {};
     Status status;
-    // Refuse before the bytes are moved, unless the folder is made together with the version.
+    // Checks the place before the file is stored, unless the folder is made together with the version.
     if (!version.folderId.empty() || item(version.itemId))
         status = data_->change([&](Change& change) { checkPlace(change, version); });
     HString file, thumbnail;

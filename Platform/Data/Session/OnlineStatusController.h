@@ -73,7 +73,7 @@ public:
     using Callback = std::function<void(const ResultInfo&)>;
 
     virtual ~OnlineStatusController() = default;
-    /// The installed controller. Until there is one, a plain one that just switches the cache.
+    /// The installed controller. Until there is one, a plain one that switches only `OfflineFileCache`.
     static OnlineStatusController* get();
 
     virtual OnlineState onlineState() const;

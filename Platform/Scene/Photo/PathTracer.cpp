@@ -36,7 +36,7 @@ struct Studio {
     const Axes upright;
     const float size;
     std::vector<Lamp> lamps;
-    /// What a white ground without shadows would show.
+    /// The light that reaches the ground where nothing shades it.
     Vec onGround;
     /// In reflections and through glass the ground looks like the backdrop.
     Appearance ground;

@@ -31,7 +31,7 @@ public:
     Pair next() {
         seed_ = hashed(seed_ + 0x9E3779B9u);
         const std::uint32_t index = __builtin_bitreverse32(scrambled(reversedSample_, seed_));
-        // The second dimension is the index times Pascal's triangle.
+        // The sequence's second dimension: the bits of the index times Pascal's triangle, modulo 2.
         std::uint32_t second = index;
         second ^= second >> 1 & 0x55555555u;
         second ^= second >> 2 & 0x33333333u;

@@ -76,7 +76,7 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     closing.addArgument(CommandContext::documentSessionArgumentName(), session);
     close->executeCommand(closing);
     if (close->popCloseCancelState()) {
-        // The user has decided so, or was told why the design can't be saved.
+        // Not shown to the user, who has decided so or was told why the design can't be saved.
         status.addError(text("RefreshKept", "The design stays open, with its changes."));
         return status.reported(true);
     }

@@ -35,7 +35,7 @@ Ks::Document* ActiveAssetUtils::getActiveDocument() {
 bool ActiveAssetUtils::isObjectPathReadonly(const Ks::ObjectPath& path) {
     const Ks::Entity* object = path.leaf();
     const Ks::Document* const document = getActiveDocument();
-    // A read-only design can be changed, since Save As keeps the changes.
+    // It doesn't matter whether the design itself is read-only, since Save As keeps the changes.
     if (!object || !document)
         return true;
     return object->asset()->document() != document &&

@@ -16,7 +16,7 @@ public:
     Ks::Document* document() const;
     /// The status of the command as a result with an exit code.
     Ks::TextCommandResult result(const Ks::IString& message = {}) const;
-    /// The number of the document, or an error made of `failure` and the reason.
+    /// The document's `sessionWideID`, or an error made of `failure` and the reason.
     Ks::TextCommandResult documentResult(const Ks::IString& failure) const;
 
 private:

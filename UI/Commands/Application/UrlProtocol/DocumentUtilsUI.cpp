@@ -265,7 +265,7 @@ void track(const Link& link) {
 }  // namespace
 
 bool DocumentUtilsUI::openFromNimbo(const IString& url) {
-    // The current hub may have no projects, since the link may lead to another hub.
+    // A hub without projects is no reason to refuse, since the link may lead to another hub.
     if (url.empty() || !Ks::BaseAuth::isGlobalInstanceAuthenticated() || !Browser::get()->currentTenant())
         return false;
     if (isLeaving())

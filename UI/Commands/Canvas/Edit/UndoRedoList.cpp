@@ -81,7 +81,7 @@ private:
     void refresh() {
         const auto steps =
             UndoRedoCmdDef::steps(SessionMgr::get(-1, true)->activeAssetSession(), definition_->isUndo());
-        // The numbers of steps are only unique within a design.
+        // Compares the names too, since the numbers of steps are only unique within a design.
         std::vector<std::pair<int, Ks::IString>> shown;
         for (std::size_t i = 0; i < std::min(steps.size(), longestList); ++i)
             shown.emplace_back(steps[i]->id(), steps[i]->userName());

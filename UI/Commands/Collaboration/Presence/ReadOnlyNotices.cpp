@@ -194,7 +194,7 @@ private:
             Ks::NotificationStore::get()->createNotification(notice);
             return;
         }
-        // The commands that help work on the active design, so the component gets a tab first.
+        // The commands below work on the active design, so the link first opens the component in a tab.
         if (isInPlace) {
             notice.linkText = CyclonOpenAttachmentCmdDef::info()->name();
             notice.linkAction = [lineage = document->lineageId()] {

@@ -143,7 +143,7 @@ HistoryPage::HistoryPage(const char* jsObjectIdentifier)
     on("run", runCommand);
     on("historyV2Error",
        [this](const Ks::JSONNode& error) { historyError_ = error["operation"].asIString(historyError_); });
-    // Also needed outside of tests and recordings, because scripts wait for the page, too.
+    // The text command `CDE.waitDataLoadFinish` waits for the page's HTML, also outside of tests.
     on("CDEDataLoadFinished", [this] {
         if (webBrowser())
             webBrowser()->toHtml(CDEDataCollector::get());

@@ -126,7 +126,7 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
         trackSource();
     if (isSet("delayExecution"))
         return makeLater();
-    // A choice from the list of kinds sets both arguments. In scripts, the structure alone is ignored.
+    // The list of kinds sets the document type too. In scripts, a structure without this type is ignored.
     const bool byScript = Ks::Test::TestMgr::testContext() || Ks::TranscriptMgr::get()->replaying();
     if (byScript && offersKinds && !isSet("designExperienceDocumentType"))
         context.removeArgument(NewDocumentCmdDef::documentStructureType());

@@ -79,7 +79,8 @@ private:
             remove_->value(!add_->value(), false);
         else if (changed == remove_)
             add_->value(!remove_->value(), false);
-        // A recording only contains what the user has entered, so a replay has to suggest the same ids.
+        // Suggests an id until the user enters one. Recordings don't contain suggestions, so a replay has to
+        // make the same ones.
         if (changed == userId_)
             userIdEdited_ = true;
         else if (!userIdEdited_ && !lastUserId.empty())
