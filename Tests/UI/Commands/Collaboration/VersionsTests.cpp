@@ -869,6 +869,16 @@ TEST_F(Versions, AnAssemblyKeepsTheOlderComponentWhenItsNewestVersionCannotBeRea
     EXPECT_EQ(documents->documents(), 0);
 }
 
+TEST_F(Versions, ADesignStaysOpenWhenItsNewestVersionCannotBeRead) {
+    activate(bracket);
+    run("Store.Colleague save Bracket");
+    FileUtil::writeFile(service.content(urn(6)), "damaged");
+    const auto result = attempt("Commands.Start CyclonRefreshDocumentCommand");
+    EXPECT_THAT(ToHString(result.message), testing::HasSubstr("The file is damaged"));
+    EXPECT_EQ(shown(), bracket);
+    EXPECT_EQ(bodies(bracket), 5);
+}
+
 TEST_F(Versions, AComponentWhoseNewestVersionCannotBeReadCanShowTheVersionBeforeIt) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
