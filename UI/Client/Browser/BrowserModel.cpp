@@ -60,7 +60,7 @@ std::vector<DesignObject*> objects(const Ks::Comp::Component* component, const K
     return found;
 }
 
-/// " (v3)" or the milestone's name, for a component whose version doesn't change.
+/// " (v3)" or the milestone's name, for a component with a version that the user has chosen.
 QString chosenVersion(Ks::Entity* object) {
     const auto* const instance = Ks::query<ComponentInstance>(object);
     const auto link = instance ? instance->linkInfo() : nullptr;

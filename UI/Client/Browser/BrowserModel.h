@@ -11,7 +11,7 @@ class Asset;
 namespace Ku {
 
 /// The content of a design as a tree: components with their bodies, sketches, planes and origins in folders.
-/// A branch is read when it is opened, so that large designs take no time before.
+/// A branch is read when the user opens it, so that the tree of a large design appears at once.
 class BrowserModel : public QAbstractItemModel {
     Q_OBJECT
 public:

@@ -83,7 +83,7 @@ public:
     void display(const AssetSession* session, const Ks::ObjectPath& path) {
         if (session != session_.get())
             return;
-        // The tree may not contain a new object yet.
+        // Updates the tree first if an update is waiting, since the object may be new.
         if (waiting_)
             refresh();
         const QModelIndex index = model_.index(path);
@@ -113,9 +113,9 @@ public:
     }
 
 private:
-    /// The window gets the key when the tree or the canvas has the focus.
+    /// F2 renames the selected object, whether the tree or the canvas has the focus.
     void keyPress(KeyEvent& event) override {
-        // In one of the mouse modes, this key moves the view while it is held over the canvas.
+        // In the mouse mode "Artifex", the user holds F2 over the canvas to move the view.
         const bool looksAround =
             !hasFocus() && UIBaseOptionGroup::get()->mouseNavigationMode() == UIBaseOptionGroup::artifex;
         if (event.key() == Qt::Key_F2 && isVisible() && !looksAround && Shortcuts::isDesignFocused() &&
@@ -296,7 +296,7 @@ private:
         if (event.asset() == model_.asset())
             refreshLater();
     }
-    /// The document may belong to a component.
+    /// The tree shows the names of components, and the renamed document may be one of them.
     void documentRenamed(Ks::DocumentEvent&) override { refreshLater(); }
     /// Visible rows are drawn again with their new state.
     void designStatesChanged(Ks::DesignStateEvent&) override { viewport()->update(); }

@@ -85,7 +85,7 @@ Ks::Scene::ViewColors colorsOf(const GraphicsView& view) {
     return isDrawing(view) ? colors : Ks::Scene::IEnvironment::surround(colors);
 }
 
-/// Whether the time for drawing is measured and shown. There is no command to hide the result for drawings.
+/// Whether the canvas shows how long painting takes. Drawings don't, since they have no command to hide it.
 bool isMeasured(GraphicsView* view) {
     const auto* const design = Ks::query<AssetGraphicsView>(view);
     return design && design->assetSession()->isModelingAsset() &&
@@ -226,7 +226,7 @@ void GraphicsCanvas::draw() {
     clock.start();
     drawing_->picture = drawing_->renderer.draw(*view_->viewNode(), size, scale);
     drawing_->milliseconds = double(clock.nsecsElapsed()) / 1e6;
-    // While the view moves, there will be a new picture before this one could be refined.
+    // Refined only after a pause, since a view that moves needs a new picture before this one is refined.
     constexpr int untilAtRest = 30;
     drawing_->refining.start(untilAtRest, this);
 }
@@ -352,7 +352,7 @@ void GraphicsCanvas::mousePressEvent(QMouseEvent* event) {
 
 void GraphicsCanvas::mouseMoveEvent(QMouseEvent* event) {
     const QPointer<GraphicsCanvas> alive(this);
-    // If a dialog has opened meanwhile, it has got the release event.
+    // A dialog that has opened meanwhile got the release event, so the canvas handles the release now.
     if (pressed_ && !event->buttons()) {
         QMouseEvent release(QEvent::MouseButtonRelease, pressedAt_, mapToGlobal(pressedAt_),
                             Qt::MouseButton(pressed_), Qt::NoButton, event->modifiers());
@@ -440,7 +440,7 @@ void GraphicsCanvas::gesture(const QNativeGestureEvent& event) {
     if (event.gestureType() != Qt::ZoomNativeGesture)
         return;
     MouseScript::activate(*this);
-    // The value of a turn of the wheel with the same effect.
+    // Sites get the pinch as a turn of the wheel that has the same effect.
     MouseEvent pinched(this, event.globalPosition().toPoint(), event.position().toPoint(), 0,
                        int(event.modifiers()), int(std::lround(event.value() * 1200)), Qt::Vertical, true);
     MouseEventSource::get()->fireMouseScroll(pinched);

@@ -87,7 +87,7 @@ private:
     bool dragging_ = false;
 };
 
-/// Whether it shows a drawing: a sheet of paper, which can be moved but not turned.
+/// Whether the view shows a drawing: a sheet of paper, which can be moved but not turned.
 bool isDrawing(const GraphicsView& view);
 
 }  // namespace Ku

@@ -13,7 +13,7 @@ namespace Ku {
 class AssetSession;
 class GraphicsCanvas;
 
-/// Shows a design, for example as a picture or a table. Its view manager makes it for a session.
+/// Shows a design, for example as a picture or a table. The view manager of the design's session makes it.
 class View : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::View", View)
 public:
@@ -93,7 +93,7 @@ public:
     /// The first view with this interface, or null.
     View* view(const Ks::UniqueString* interfaceId);
     GraphicsView* createView();
-    /// Removes further views that no canvas shows, and ends a shared camera.
+    /// Keeps the first view and those that a canvas shows, and gives each its own camera.
     void separateViews();
 
     /// Stores which view was active when another design is shown, until `takeLeft` returns it.
@@ -106,7 +106,7 @@ private:
     Ks::StrongRef<GraphicsView> left_;
 };
 
-/// Whether the design is in the design workspace, as it is until another one is chosen.
+/// Whether the design is in the design workspace, as every design is until the user chooses another one.
 bool isDesignWorkspace(const AssetSession& session);
 bool isRenderWorkspace(const AssetSession& session);
 

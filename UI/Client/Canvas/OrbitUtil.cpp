@@ -67,7 +67,7 @@ DrGeVector3d mostUpright(const std::array<DrGeVector3d, 3>& axes, const Ks::Scen
     const DrGeVector3d up = camera.up().normal();
     const auto upwards = [&](const DrGeVector3d& axis) { return up.dotProduct(axis) < 0 ? -axis : axis; };
     const auto height = [&](const DrGeVector3d& axis) { return std::abs(up.dotProduct(axis)); };
-    // If exactly one axis looks vertical, the user has been turning the design about it.
+    // If exactly one axis looks vertical, the user has been turning the design about it, so it stays upright.
     const auto looksVertical = [&](const DrGeVector3d& axis) {
         return std::abs(camera.right().dotProduct(axis)) < 1e-7;
     };

@@ -24,7 +24,7 @@ Ks::ObjectPath SceneEvaluator::objectPath() const {
 namespace {
 
 struct {
-    /// Doesn't own the selection, which would keep its design in memory.
+    /// Doesn't own the selection, since an owned selection would keep its design in memory.
     Ks::PassiveRef<Ks::LogicalSelection> selection;
     Ks::Scene::RawHitInfo hit;
 } lastClick;

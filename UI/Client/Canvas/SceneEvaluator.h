@@ -9,7 +9,7 @@ namespace Ku {
 /// The objects at a point of the screen, in the canvas there.
 class SceneEvaluator {
 public:
-    /// Returns nothing outside the canvases. With `wanted`, other objects don't hide anything.
+    /// Returns nothing outside the canvases. Objects that `wanted` refuses are ignored like hidden ones.
     static std::optional<SceneEvaluator> get(QPoint screen, const Ks::Scene::Wanted& wanted = {});
 
     GraphicsCanvas* canvas() const { return canvas_; }

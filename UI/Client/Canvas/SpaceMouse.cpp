@@ -58,7 +58,7 @@ void moveCamera(const DrGeVector3d& push, const DrGeVector3d& twist) {
 }
 
 void handle(const spnav_event& event) {
-    // The service tells all programs, also those that the user doesn't work in.
+    // The system's service sends its events to all programs, but only the active one may react to them.
     if (!QApplication::activeWindow() || QApplication::activeModalWidget() ||
         Ks::OperationInterrupter::isOn())
         return;
@@ -71,7 +71,7 @@ void handle(const spnav_event& event) {
 }
 
 void connectToService() {
-    // Without the service the library complains on standard error.
+    // Looks for the service's socket first, since without it `spnav_open` writes an error to standard error.
     if (spnav_fd() != -1 || !QFileInfo::exists(qEnvironmentVariable("SPNAV_SOCKET", "/var/run/spnav.sock")) ||
         spnav_open() == -1)
         return;
@@ -79,7 +79,7 @@ void connectToService() {
     QObject::connect(notifier, &QSocketNotifier::activated, notifier, [notifier] {
         for (spnav_event event; spnav_poll_event(&event);)
             handle(event);
-        // A service that has ended leaves its socket readable for ever.
+        // After the end of the service, its socket stays readable for ever, so the program stops watching it.
         if (char next; recv(spnav_fd(), &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0) {
             notifier->setEnabled(false);
             notifier->deleteLater();

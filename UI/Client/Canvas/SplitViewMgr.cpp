@@ -40,7 +40,7 @@ void SplitViewMgr::activeCanvas(GraphicsCanvas* canvas) {
         SplitViewEvent left(previous->view());
         SplitViewEventSource::get()->fireSplitViewDeactivate(left);
     }
-    // A handler may have chosen another one, or arranged the canvases anew.
+    // A handler may have activated another canvas, or arranged the canvases anew.
     if (!canvas || active_ != canvas)
         return;
     canvas->update();
@@ -86,7 +86,7 @@ void SplitViewMgr::arrange(const Ks::IString& id) {
         return;
     for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases())
         canvas->view(nullptr);
-    // The shell gives all canvases a view only if none of them is active.
+    // No canvas is active meanwhile, since only then does the shell give a view to all of them.
     const QPointer<GraphicsCanvas> previous = std::exchange(active_, nullptr);
     arrangement_->updateArrangement(id);
     if (const auto canvases = GraphicsCanvas::allCanvases();
@@ -140,7 +140,7 @@ public:
         }
         delete whole_;
         layout()->addWidget(whole_ = divide(areas, id));
-        // At once, since cameras are fitted to the new sizes.
+        // The canvases get their sizes at once, since the cameras are fitted to them next.
         whole_->show();
         layout()->activate();
     }

@@ -19,7 +19,7 @@ public:
 /// The canvases of one window, and which of them receives commands.
 class SplitViewMgr {
 public:
-    /// -1 means the active window. Null when there is none.
+    /// -1 means the active window. Never null.
     static SplitViewMgr* get(int window = -1);
 
     GraphicsCanvas* activeCanvas() const;

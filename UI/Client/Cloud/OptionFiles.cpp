@@ -117,7 +117,7 @@ void OptionFileUtility::setUserId(const Ks::IString& id) {
     auto* const manager = Ks::OptionMgr::get();
     const Ks::HString user = Ks::ToHString(id);
     manager->userFolderId(user);
-    // On a new computer there is no file yet, and a damaged one was renamed.
+    // Without a file, since the computer is new or the file was damaged, the service's copy is used.
     if (std::error_code ignored; !user.empty() && !std::filesystem::exists(manager->file(), ignored)) {
         std::filesystem::remove(agreedFileOf(user), ignored);
         if (Ks::LocalService::get()->answersAtOnce("preferences"))

@@ -64,7 +64,7 @@ SignInDialog::SignInDialog(QWidget* parent) : QDialog(parent), IJavaScriptHandle
     setWindowTitle(clientText("SignIn", "Sign In"));
     setFixedSize(420, 560);
     on("getState", [this] {
-        // After signing out, the home tab may still have the focus, and it is being closed.
+        // Takes the focus from the home tab, which may still have it while it is closed after signing out.
         browser_->setFocus();
         return pageState();
     });

@@ -30,7 +30,7 @@ private:
 class CloseDocumentCmd : public Command {
 public:
     using Command::Command;
-    /// Closes it without a question. False when it is closed already.
+    /// Closes the document without a question. Returns false when it is closed already.
     static bool closeDocument(Ks::Document* document);
 
 protected:

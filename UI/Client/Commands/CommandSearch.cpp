@@ -36,7 +36,7 @@ std::vector<Info*> searchItems() {
          {toolbars.commandToolbar(), toolbars.toolbarById("NavToolbar"), toolbars.QAT()}) {
         for (const Ks::IString& id : toolbar ? toolbar->commands() : std::vector<Ks::IString>()) {
             CommandDefinition* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
-            // Commands with lists and menus are left out, since they need their entries.
+            // Commands with lists and menus are left out, since they only run for one of their entries.
             const InputControl* const control = command ? CmdDefUIUtility::inputControl(command) : nullptr;
             const bool isPlain =
                 toolbar->item(id)->items.empty() && control && typeid(*control) == typeid(InputControl);

@@ -81,7 +81,7 @@ const Ks::Initializer makeCommands([] {
         {"EnableReadOnlyCmd", "Read-Only For Me", L"Lock", canBeMarked, mark<true>},
         {"VeltraChangeActiveUnitsInternalCommand", "Change Units", L"Commit", hasUnits, changeUnits, true},
     });
-    // Recordings contain the end of a command anyway, however the user has ended it.
+    // Not recorded by themselves, since recordings contain the end of the running command anyway.
     for (const wchar_t* id : {L"CancelCommand", L"CommitCommand"})
         CommandDefinitionMgr::get()->findCommandDefinitionById(id)->scriptable(false);
 });

@@ -140,7 +140,7 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
     const bool isOnlyForThis = component && !wasOpen && component->isNoUI();
     if (isOnlyForThis)
         component->openedForReference(true);
-    // A damaged copy was downloaded again, and the user may have closed the design meanwhile.
+    // A damaged copy is downloaded again, and the user may have closed the design during the download.
     if (component && isLeft()) {
         if (isOnlyForThis)
             component->close();
@@ -387,7 +387,7 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
 }
 
 /// Downloads the newest versions of the components, except those for which the user has chosen a version.
-/// Returns whether there were any.
+/// Returns whether any component had a newer version.
 bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     bool anyNews = false;
     std::vector<std::shared_ptr<Ks::LinkInfo>> newest;
@@ -418,7 +418,7 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
             document.linkMgr()->addLink(link);
     }
     step.commit();
-    // The content of the components doesn't belong to the history of this design.
+    // Not a part of the step, since the content of the components doesn't belong to this design's history.
     return Ks::EarlierVersions::renewComponents(document, status, own) || anyNews;
 }
 
@@ -480,7 +480,7 @@ const Ks::Initializer makeCommands([] {
         {"VeltraComputeUnresolvedCommand", "Find References", L"Link", hasLinks, findReferences},
         {"XRefsBUComputeCmd", "Update References", L"Refresh", hasLinks, computeReferences},
     });
-    // Not recorded, since the command that it starts with the user's choice is.
+    // Not recorded, since the recording has the command that it starts with the user's choice.
     CommandDefinitionMgr::get()->findCommandDefinitionById(L"OpenDesignCommand")->scriptable(false);
 });
 

@@ -69,7 +69,7 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> document = active->document();
     auto outcome = CloudFileStore::cloudError;
     const auto newest = download(lineage, outcome);
-    // Checked before the open version is closed, since that couldn't be shown again.
+    // Checked before the open version is closed, since a closed version couldn't be shown again.
     const Ks::Status readable = newest.empty() ? Ks::Status() : checkReadable(newest);
     // The user may have closed it meanwhile. If other designs refer to it, it is still open without a
     // session.

@@ -73,8 +73,8 @@ protected:
             auto changed = changedInside(*history->document());
             if (!(isUndo_ ? history->undo() : history->redo()))
                 return;
-            // Reverses the step, unless the user has made another one meanwhile. Changed components that are
-            // no longer shown get a tab then.
+            // Reverses the step, unless the user has made another one meanwhile. In that case, changed
+            // components that the design no longer shows get a tab, where they can be saved.
             const auto takeBack = [&] {
                 std::ranges::copy(changedInside(*history->document()), std::back_inserter(changed));
                 const auto back = UndoRedoCmdDef::steps(assetSession(), !isUndo_);

@@ -47,7 +47,7 @@ private:
     const bool isUndo_;
 };
 
-/// The same with a list of steps. An argument says up to which step. A companion shows the list.
+/// Undoes or redoes several steps, up to the one that an argument names. A companion shows the list of steps.
 class UndoRedoDropDownCommandDef : public CompanionedCommandDefinition<UndoRedoDropDownCommandDef> {
 public:
     explicit UndoRedoDropDownCommandDef(bool isUndo);

@@ -180,7 +180,7 @@ private:
         QWidget* canvas = areas.empty() ? nullptr : areas.front()->widget();
         if (!canvas || !frame.pages()->currentWidget()->isAncestorOf(canvas))
             canvas = frame.pages();
-        // The canvas moves with all widgets that contain it.
+        // Watches all widgets that contain the canvas, since it moves with them.
         for (QWidget* each = canvas; each && each != &frame; each = each->parentWidget())
             each->installEventFilter(this);
         return {canvas->mapTo(&frame, QPoint()), canvas->size()};
@@ -193,7 +193,7 @@ private:
         int bottom = 0;
         for (auto notice = notices_.rbegin(); notice != notices_.rend(); ++notice) {
             const auto* const frame = qobject_cast<QTMainWindow*>((*notice)->parentWidget());
-            // The window is being closed.
+            // Without a frame, the window is being closed.
             if (!frame)
                 return;
             const QRect room = canvasIn(*frame);

@@ -52,7 +52,7 @@ private:
 
     void timerEvent(QTimerEvent*) override {
         follow();
-        // Between the steps of a script, one of its commands may ask the user something.
+        // Hidden while a command of a running script asks the user something.
         const QWidget* const asking = QApplication::activeModalWidget();
         setVisible(Ks::LongWork::isRunning() || !asking || asking == this);
     }

@@ -59,7 +59,7 @@ void QTFrameWindow::place() {
     if (std::exchange(placed_, true) || aligment_ == free)
         return;
     const QWidget* over = parentWidget() ? parentWidget()->window() : QApplication::activeWindow();
-    // Directly after another dialog, no window is active yet.
+    // Directly after another dialog, no window is active yet, so the main window is used.
     for (const QWidget* window : over ? QWidgetList() : QApplication::topLevelWidgets()) {
         if (window->isVisible() && qobject_cast<const QMainWindow*>(window))
             over = window;

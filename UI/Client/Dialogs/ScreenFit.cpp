@@ -106,7 +106,7 @@ private:
             dialog && dialog->isWindow() && dialog->windowType() != Qt::SplashScreen && !isFitting_) {
             isFitting_ = true;
             fit(*dialog);
-            // The window manager places a new dialog that has no position.
+            // A new dialog without a position isn't moved, since the window manager places it.
             if (dialog->isVisible() && (event->type() != QEvent::Show || dialog->testAttribute(Qt::WA_Moved)))
                 keepInRoom(*dialog);
             isFitting_ = false;

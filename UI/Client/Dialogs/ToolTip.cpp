@@ -13,8 +13,8 @@ namespace Ku {
 
 namespace {
 
-/// A tooltip that hides itself when the pointer has left the object that it explains. A button doesn't report
-/// that after it was pressed.
+/// A tooltip that hides itself when the pointer has left the object that it explains. It checks this itself,
+/// since a button that was pressed doesn't report that the pointer leaves it.
 class TipLabel : public QLabel {
 public:
     TipLabel() : QLabel(nullptr, Qt::ToolTip | Qt::FramelessWindowHint) {}
@@ -109,7 +109,7 @@ void ToolTip::show(const Ks::IString& text, const Ks::Rect2& place, const Parame
         frame.moveRight(std::min(frame.right(), room.right()));
         frame.moveBottom(std::min(frame.bottom(), room.bottom()));
         tip->move(std::max(frame.left(), room.left()), std::max(frame.top(), room.top()));
-        // A modal dialog only lets its own windows use the mouse.
+        // If a dialog is modal, the tooltip becomes one of its windows, since others can't be clicked.
         const QWidget* const dialog = QApplication::activeModalWidget();
         if (tip->winId())
             tip->windowHandle()->setTransientParent(dialog ? dialog->windowHandle() : nullptr);

@@ -117,7 +117,7 @@ public:
     bool runBatchMode() const { return runBatchMode_; }
     void runBatchMode(bool value) { runBatchMode_ = value; }
 
-    // Names that many commands share.
+    // ---- names of arguments that many commands share
     static const Ks::UniqueString* pathArgumentName();
     static const Ks::UniqueString* lineageArgumentName();
     static const Ks::UniqueString* assetSessionArgumentName();

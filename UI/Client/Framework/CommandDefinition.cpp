@@ -30,7 +30,7 @@ static bool isEditingInPlace(const CommandContext* context) {
 }
 
 bool CommandDefinition::isApplicable(const CommandContext* context) const {
-    // When the user is signed out, the program can't go online, but signing in must be possible.
+    // Doesn't apply while nobody is signed in: the program is offline, but signing in must be possible.
     if (requiresConnection() && Ks::OfflineFileCache::get()->isOffline() &&
         Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return false;

@@ -116,7 +116,7 @@ CommandDialog::~CommandDialog() {
     delete column_->parentWidget();
 }
 
-/// Only a dialog in its own window can be closed.
+/// Called when the user closes a dialog that has a window of its own, as there is no panel for it.
 void CommandDialog::closeEvent(QCloseEvent*) {
     if (command_)
         command_->cancelAndEndCommand();
@@ -142,7 +142,7 @@ bool CommandDialog::accept() {
     return true;
 }
 
-/// Builds the rows again after the current event, since a click on a row may have caused it.
+/// Builds the rows again after the current event, which may be a click on one of them.
 void CommandDialog::later() {
     if (std::exchange(waiting_, true))
         return;
@@ -227,7 +227,7 @@ void CommandDialog::follow(CommandInputBase* input) {
     if (input && shape_ != shapeOf(*command_->commandInputSet()))
         return later();
     for (const InputField& row : rows_) {
-        // A tab has no row of its own.
+        // A tab has no row of its own, so the row of its tab bar is updated.
         const bool isItsTab =
             input && row.input.get() == input->group() && dynamic_cast<TabBarCommandInput*>(input->group());
         if (!input || row.input.get() == input || isItsTab)
@@ -268,7 +268,7 @@ void CommandDialog::addField(const InputField& field, QVBoxLayout* column) {
         row->addWidget(label, 0, isHigh ? Qt::AlignTop : Qt::AlignVCenter);
     }
     row->addWidget(field.widget, 1);
-    // Other fields have a fixed height.
+    // Only a field without a fixed height can use some of the remaining room.
     const bool grows =
         input->ui().resizable && field.widget->sizePolicy().verticalPolicy() != QSizePolicy::Fixed;
     column->addWidget(whole, grows ? 1 : 0);
@@ -431,7 +431,7 @@ private:
             dialog_->deleteLater();
             dialog_ = nullptr;
         }
-        // The panel may have been opened only for the last command. Then it can be closed again.
+        // These options tell the commands that show and hide the panel whether it is open.
         if (command) {
             UIBaseOptionGroup::get()->wantToShowCommandPalette(wanted);
             UIBaseOptionGroup::get()->wantToShowQMLCommandPalette(wanted);
@@ -460,7 +460,7 @@ private:
             qApp->installEventFilter(this);
             return fitPanel(*areas.front()->parent(), *command->getCmdUIData());
         }
-        // In a window without a panel for dialogs.
+        // If the window has no panel for dialogs, the dialog gets a window of its own.
         dialog_->setParent(Utility::UI::topLevelWidget(), Qt::Dialog);
         dialog_->setWindowTitle(Ks::toQString(command->commandDefinition()->info()->name()));
         dialog_->resize(command->getCmdUIData()->size().width, command->getCmdUIData()->size().height);
@@ -477,7 +477,8 @@ private:
             canvas->setFocus();
     }
 
-    /// The window itself only gets mouse events between its panels, where the user changes their sizes.
+    /// Stores the height that the user gives to the panel, and handles the Tab key. A release event of the
+    /// layout's window means that the user has moved the divider between two panels.
     bool eventFilter(QObject* watched, QEvent* event) override {
         // This gets all events of the program, even those of a panel that is being destroyed.
         const bool released = event->type() == QEvent::MouseButtonRelease;
@@ -508,7 +509,7 @@ private:
         if (auto* const main = dialog_->findChild<QPushButton*>("OK");
             main && field->objectName() == "Cancel" && canEnter(main))
             field = main;
-        // The panel may float in its own window.
+        // The panel may float in its own window, which must be active to get keys.
         field->activateWindow();
         field->setFocus(Qt::TabFocusReason);
         return true;
@@ -540,7 +541,7 @@ private:
     /// has given to the panel.
     void fitWidth(PanelWindow* dock, const CommandUIData& looks) {
         const bool hadDialog = dock == dock_;
-        // A new panel, such as that of a reset layout, has its usual width.
+        // A new panel, for example after a reset of the layout, still needs the width of the category.
         if (!hadDialog)
             category_ = nullptr;
         if (looks.category() == category_)

@@ -14,8 +14,8 @@ class CommandManagerEvent : public Ks::Event {
 public:
     explicit CommandManagerEvent(CommandMgr* manager) : manager_(manager) {}
     CommandMgr* commandManager() const { return manager_; }
-    /// No other command is running. Sites can set the command that starts now, and one that starts if no site
-    /// has set any.
+    /// Set by sites when no command is running any more: the command that starts next, and the one that
+    /// starts if no site has set `nextCommand`.
     CommandDefinition* nextCommand = nullptr;
     CommandDefinition* defaultCommand = nullptr;
 

@@ -230,7 +230,7 @@ void CommandMgr::finishSteps() {
 
 void CommandMgr::cancelAll(bool keepsSteps) {
     for (;;) {
-        // A command that is ending stays in the list while it asks the user.
+        // Skips a command that is ending already, which stays in the list while it asks the user.
         const auto next = std::find_if(stack_.rbegin(), stack_.rend(),
                                        [](const auto& command) { return !command->isEnded(); });
         if (next == stack_.rend())

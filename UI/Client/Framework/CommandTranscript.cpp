@@ -125,7 +125,7 @@ private:
     void commandBegin(CommandEvent& event) override {
         const bool dialog = hasDialog(event.command());
         // If every session is recorded, the recording begins when a design is opened. The command that opens
-        // it has already begun then.
+        // the design begins before, but belongs to the recording.
         const bool mayBegin = !dialog && Ks::GeneralOptionGroup::get()->autoRecordScript();
         if (!event.commandDefinition()->scriptable() || !(Ks::TranscriptMgr::get()->recording() || mayBegin))
             return;

@@ -12,7 +12,7 @@ public:
     enum eMouseNavigationMode { veltra = 0, contoura = 1, artifex = 2, solid = 3, buildlet = 4, grindel = 5 };
     enum HealthStatusVisibilityEnum { healthDefault = 0, healthShow = 1, healthHide = 2 };
 
-    // Panels that the user wants to see.
+    // ---- panels that the user wants to see
     Ks::Option<bool> wantToShowDataPanel{"WantToShowDataPanel", false, this};
     Ks::Option<bool> wantToShowCommandPalette{"WantToShowCommandPalette", true, this};
     Ks::Option<bool> wantToShowQMLCommandPalette{"WantToShowQMLCommandPalette", true, this};
@@ -27,7 +27,7 @@ public:
     /// "x,y" on the screen.
     Ks::Option<Ks::IString> debugDialogPos{"DebugDialogPos", L"400,300", this};
 
-    // The guide and first steps.
+    // ---- the guide and first steps
     Ks::Option<bool> showGuidePanel{"ShowGuidePanel", false, this};
     Ks::Option<bool> guidePanelVisible{"GuidePanelVisible", false, this};
     Ks::Option<bool> showGuideFirstCloseNotification{"ShowGuideFirstCloseNotification", true, this};
@@ -44,14 +44,14 @@ public:
     Ks::Option<int> userNotificationSettings{"UserNotificationSettings", shareYourThoughts, this};
     Ks::Option<Ks::IString> CADExperience{"CADExperience", L"", this};
 
-    // Navigation in the canvas.
+    // ---- navigation in the canvas
     Ks::Option<eMouseNavigationMode> mouseNavigationMode{"MouseNavigationMode", veltra, this};
     Ks::Option<bool> reverseZoomDirection{"ReverseZoomDirection", false, this};
     Ks::Option<bool> useZoomWindowView{"UseZoomWindowView", false, this};
     Ks::Option<bool> useContrainedOrbit{"UseContrainedOrbit", true, this};
     Ks::Option<bool> cameraPivotEnabled{"CameraPivotEnabled", true, this};
 
-    // Increments for dragging, one for each unit of length.
+    // ---- increments for dragging, one for each unit of length
     Ks::Option<bool> wantIncrementalMove{"WantIncrementalMove", false, this};
     Ks::Option<bool> wantAdaptiveIncrements{"WantAdaptiveIncrements", true, this};
     Ks::Option<bool> wantFixedIncrements{"WantFixedIncrements", false, this};
@@ -63,7 +63,7 @@ public:
     Ks::Option<double> fixedDistanceIncrementInFT{"FixedDistanceIncrementInFT", 0.1, this};
     Ks::Option<double> fixedDistanceIncrementInMIL{"FixedDistanceIncrementInMIL", 100.0, this};
 
-    // Saving and opening.
+    // ---- saving and opening
     Ks::Option<Ks::IString> lastDirectory{"LastDirectory", L"", this};
     Ks::Option<int> lastPartNumberTypeIndex{"LastPartNumberTypeIndex", -1, this};
     Ks::Option<bool> showSaveDialogExpanded{"ShowSaveDialogExpanded", false, this};

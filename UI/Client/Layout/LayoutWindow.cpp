@@ -550,8 +550,8 @@ void LayoutWindow::takeSizes() {
         if (!isWidthNew || !isUpright(side))
             continue;
         // The user has changed the width of one side, but the present width of the other side is stored too.
-        // In a crowded window it is less than its stored width, and that side would take back some of the
-        // room.
+        // In a crowded window, a side is narrower than its stored width. If that weren't replaced, the other
+        // side would take back some of the room.
         const double widest = widthOf(side) / scale.width();
         for (const PanelWindow* panel : open) {
             QSizeF& own = sizes_[panel->area()];

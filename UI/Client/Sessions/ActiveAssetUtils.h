@@ -25,7 +25,7 @@ Ks::Asset* asset();
 Ks::AssetAdapter* assetAdapter();
 Ks::Entity* assetSettings();
 Ks::Document* getActiveDocument();
-/// Whether an object can't be changed here, because its design is read-only or is only shown as a component.
+/// Whether an object can't be changed here, because it belongs to a design that is only shown as a component.
 bool isObjectPathReadonly(const Ks::ObjectPath& path);
 bool isSelectionSetReadonly(const Ks::SelectionSet& selection);
 /// The units for values that the user reads and enters; never null.

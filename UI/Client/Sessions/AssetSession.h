@@ -33,7 +33,7 @@ public:
     int currentInteraction() const { return interaction_; }
     void currentInteraction(int interaction) { interaction_ = interaction; }
 
-    // The workspace in which the design is shown.
+    // ---- the workspace in which the design is shown
     EnvironmentDefinition* activeEnvironment() const;
     EnvironmentState* activeEnvironmentState() const { return environment_; }
     EnvironmentState* environmentState(EnvironmentDefinition* definition);

@@ -116,7 +116,7 @@ void SessionMgr::preActivate() {
     if (!session)
         return;
     for (EnvironmentDefinition* environment : EnvironmentDefinitionMgr::get()->environments()) {
-        // A handler may have chosen another workspace.
+        // Stops at the first workspace that is possible, or at one that a handler has activated.
         if (!session->activeEnvironment())
             session->activateEnvironment(environment);
     }

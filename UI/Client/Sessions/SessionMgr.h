@@ -33,13 +33,13 @@ public:
     DocumentSession* currentDocumentSession() const;
     Ks::IString activeWorkspaceName() const;
 
-    // The steps for showing the current design. Its shell calls them.
+    // ---- the steps for showing the current design, which its shell calls
     void preActivate();
     void activate();
     void postActivate(const std::shared_ptr<Ks::NWReqInfo>& request = {});
     void deactivate();
 
-    // Sessions of all windows.
+    // ---- sessions of all windows
     static AssetSession* assetSession(const Ks::Asset* asset);
     static DocumentSession* documentSession(const Ks::Document* document);
     static DocumentSession* documentSession(const Ks::IString& path);

@@ -129,7 +129,7 @@ public:
     /// Returns the toolbar with this id, and makes it if there is none.
     Toolbar* add(const Ks::HString& id);
 
-    // Toolbars that float over the canvas.
+    // ---- toolbars that float over the canvas
     bool visible(const Ks::HString& id) const;
     void showToolbar(Toolbar* toolbar, int x, int y, int window = -1);
     void hideToolbar(Toolbar* toolbar);

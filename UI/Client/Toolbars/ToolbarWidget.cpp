@@ -149,7 +149,7 @@ QString colorsOf(const ToolbarItem& item) {
         colors += "background-color: " + item.backgroundColor().name() + ";";
     if (item.textColor().isValid())
         colors += "color: " + item.textColor().name() + ";";
-    // The tooltip, which belongs to the button, keeps its own.
+    // Only for the button itself. Its tooltip, which would inherit the colours, keeps those of the theme.
     return colors.isEmpty() ? colors : "QToolButton {" + colors + '}';
 }
 
@@ -181,7 +181,7 @@ void ToolbarWidget::refresh() {
         return entry.item->type() == ToolbarItem::button && known != (entry.item->definition() != nullptr);
     };
     const QToolButton* focused = nullptr;
-    // After a change of the toolbar its former items may be gone.
+    // The revision is compared first: `isStale` uses the items, which may be gone after a change.
     if (!toolbar_ || shown_ != toolbar_->revision() || std::ranges::any_of(entries_, isStale)) {
         focused = qobject_cast<QToolButton*>(QApplication::focusWidget());
         if (!isAncestorOf(focused))

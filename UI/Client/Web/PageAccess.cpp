@@ -48,7 +48,8 @@ public:
     }
 };
 
-/// Browsers send the cookies of a host to all its ports, and any user of this machine can open one.
+/// On this machine, only the service gets cookies. Browsers send the cookies of a host to all its ports, and
+/// any user of the machine can open a port.
 bool mayUseCookies(const QWebEngineCookieStore::FilterRequest& request) {
     return request.origin.host() != "127.0.0.1" ||
            !Ks::ServiceServer::get()->authorization(request.origin.toEncoded().toStdString()).empty();

@@ -60,7 +60,7 @@ public:
 private:
     bool focusNextPrevChild(bool next) override {
         const bool isMoved = QWebEngineView::focusNextPrevChild(next);
-        // Qt also looks for the next widget when a page with the focus is hidden.
+        // Qt also calls this function when a page with the focus is hidden. That page must not take it back.
         if (QWidget* const page = focusProxy(); page && page->hasFocus() && page->isVisible()) {
             page->clearFocus();
             page->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);

@@ -36,7 +36,7 @@ void TabStrip::show(int index) {
 }
 
 void TabStrip::refresh(int index) {
-    // Qt only computes the sizes again when a text changes.
+    // Sets the text even if it is the same, since Qt computes the sizes of the tabs only then.
     setTabText(index, tabText(index));
     update();
 }
@@ -71,7 +71,7 @@ QRect TabStrip::closeRect(int index) const {
 }
 
 /// Restores the scroll position. Qt has just scrolled to the first tab and would then go to the current one,
-/// so a clicked tab would move away. Touchpads scroll by pixels.
+/// so a clicked tab would move away. Only an event of a touchpad scrolls by pixels.
 void TabStrip::tabLayoutChange() {
     setFocusPolicy(count() > 0 ? Qt::TabFocus : Qt::NoFocus);
     const int delta = -tabRect(0).left() - scrolled_;

@@ -33,7 +33,7 @@ Workspace* WorkspaceMgr::create() {
 }
 
 void WorkspaceMgr::close(Workspace* workspace) {
-    // Handlers may open and close windows, this one too.
+    // Looks for the window after each step, since handlers may open and close windows, this one too.
     const auto find = [&] {
         return std::ranges::find(workspaces_, workspace, &std::unique_ptr<Workspace>::get);
     };

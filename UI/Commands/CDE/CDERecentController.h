@@ -18,7 +18,7 @@ protected:
     virtual bool workingOnline() const = 0;
     /// Has to call `requestRecentFiles` and send the answers to the page as this event.
     virtual void handleGetRecentFiles(const Ks::HString& event) = 0;
-    /// The files include their milestones. Pages request pictures only for visible rows.
+    /// Requests the files with their milestones, but without pictures, which pages request for visible rows.
     void requestRecentFiles(const Ks::HString& origin,
                             const Ks::CloudBrowser::Aggregator::Callback& callback) const;
 };

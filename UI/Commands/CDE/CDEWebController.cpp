@@ -90,7 +90,7 @@ bool CDEWebController::showDialog(bool show) {
         KS_BUG("The page has no browser");
         return false;
     }
-    // Destroying a main window destroys its dialogs too.
+    // A main window that is destroyed deletes its dialogs, so this object must not delete them again.
     QObject::connect(viewer_.get(), &QObject::destroyed,
                      [this, alive = std::weak_ptr(alive_), viewer = viewer_.get()] {
                          if (!alive.expired() && viewer_.get() == viewer)

@@ -50,7 +50,7 @@ void QTCDEWebViewer::createDialog() {
     setWindowFlag(Qt::NoDropShadowWindowHint, !hasShadow_);
     setAttribute(Qt::WA_TranslucentBackground, transparent_);
     auto* column = new QVBoxLayout(this);
-    // The user resizes the window at the edges of its frame.
+    // The frame of a resizable window is wider, since the user drags its edges.
     const int edge = resizable_ ? 4 : 1;
     column->setContentsMargins(edge, edge, edge, edge);
     column->setSpacing(0);

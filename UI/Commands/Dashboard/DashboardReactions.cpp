@@ -45,7 +45,7 @@ bool MainDashboardController::takesDesigns() {
         ->isAvailable(context);
 }
 
-/// The command may have converted the design, or begun to edit a component in place.
+/// Tells the page whether designs can be inserted now, since commands such as Edit in Place change that.
 void MainDashboardController::commandEnd(CommandEvent&) {
     send("takesDesigns", member("now", takesDesigns()));
 }

@@ -89,7 +89,7 @@ private:
 };
 KU_ADDIN_MEMBER(SubscriptionCmdDef);
 
-// Text commands that fire single events, to test how the program reacts.
+// ---- text commands that fire single events, to test how the program reacts
 
 using Site = Ks::LiveUpdateEventSite;
 

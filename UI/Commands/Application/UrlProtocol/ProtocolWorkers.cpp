@@ -150,7 +150,7 @@ IString localFile(const IString& file, const char* usualExtension) {
     return isOrdinaryFile(file) ? file : IString();
 }
 
-/// The project's id is either plain, or "a." and the Base64 of "<hub>#<project>".
+/// Returns the project's id. In the link it is either plain, or "a." and the Base64 of "<hub>#<project>".
 std::optional<IString> projectOf(const LinkArguments& arguments) {
     const auto project = required(arguments, L"project", L"insert");
     if (!project || !project->starts_with(L"a."))
@@ -212,7 +212,7 @@ bool handleOpenCommand(const LinkArguments& arguments) {
     Ks::Document* const document = translator ? OpenDocumentUtil::translatorOpen(
                                                     translator, file, status, false, nullptr, nullptr, false)
                                               : OpenDocumentUtil::openDocument(params, status);
-    // A design that was already open isn't marked, since the user has opened it himself.
+    // Marked as changed, so that the user is asked to save it, unless he has opened the design before.
     if (document && !document->isCloud() && !params.alreadyOpen)
         document->markDirty(true);
     tellFailure(status);

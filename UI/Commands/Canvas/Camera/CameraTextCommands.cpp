@@ -178,7 +178,7 @@ const TextCommandFunction boundsText{"Camera", "SceneBounds", "Get the scene bou
 const TextCommandFunction cameraText{"Graphics", "Camera", "Get the camera of the asset", "[asset id]",
                                      graphicsCamera};
 
-// The functions for Python.
+// ---- functions for Python
 const Ks::PythonTextCommandInfo setCall(setText, {.arguments = "OOOddddi",
                                                   .keywords = {"position", "target", "upvector", "near",
                                                                "far", "width", "height", "projection"}});

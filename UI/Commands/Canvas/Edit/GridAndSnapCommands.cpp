@@ -196,7 +196,7 @@ const SimpleCommands incrementalMoveCommands{
          return incrementalMove(false, "DisableAdaptiveSnapCmd", "Disable Incremental Move", "Disable snap.");
      }}};
 
-/// The same command as a check box.
+/// Switches incremental moves on and off, like the two commands above, but as a check box.
 class ToggleIncrementalMoveCmdDef : public SimpleCommand,
                                     private ICheckboxControlHandler,
                                     private Ks::OptionEventSite {

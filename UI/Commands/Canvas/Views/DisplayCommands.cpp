@@ -58,7 +58,7 @@ private:
     const char* const reportedAs_;
 };
 
-/// The parameter of `KuCommands.ViewCameraCmd ViewCameraOrthoCommand` and the like.
+/// Adds the choice that a text command names, as in `KuCommands.ViewCameraCmd ViewCameraOrthoCommand`.
 void addChoice(const Ks::TextCommandParameters& parameters, CommandContext& context) {
     if (parameters.parameters() > 0)
         context.addArgument(ViewCmdDefBase::cmdIdArgument(), parameters[0]);

@@ -112,7 +112,7 @@ DisplaySetting projections(const char* id) {
                 {"ViewCameraPerspWithOrthoFacesCommand", "Perspective with Ortho Faces", withOrthoFaces}}};
 }
 
-/// Some lists exist twice: for a single viewport, and for the active one of several.
+/// Offers a list only under this condition. Some exist twice: for one viewport, and for one of several.
 DisplaySetting offeredIf(CommandDeclaration::Condition condition, DisplaySetting setting,
                          CommandDeclaration::TextCommand textCommand = {}) {
     setting.offered = std::move(condition);

@@ -65,7 +65,7 @@ protected:
     }
 
 private:
-    /// In centimetres. Scenes are drawn with single precision.
+    /// The largest offset in centimetres. It is limited, since scenes are drawn with single precision.
     static constexpr double farthest = 1e9;
 
     Ks::CommonData::CommonDataAssetSettings* settings() const {

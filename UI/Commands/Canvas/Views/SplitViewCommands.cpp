@@ -168,7 +168,7 @@ struct SplitViewWindowSyncCmdDef : SwitchMenu {
 };
 KU_ADDIN_MEMBER(SplitViewWindowSyncCmdDef);
 
-/// The button for all of them. It splits the canvas, or shows a single one again.
+/// The button for all commands above. It splits the canvas, or shows a single one again.
 class ViewPortCmdBaseDef : public SimpleCommand, public IListControlHandler {
 public:
     ViewPortCmdBaseDef()

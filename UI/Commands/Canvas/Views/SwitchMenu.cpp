@@ -116,7 +116,7 @@ Switches effects() {
              effectSwitch(L"ViewGroundShadowCommand", ground && allowed(Throttler::groundShadow)),
              effectSwitch(L"ViewGroundReflectionCommand", ground && allowed(Throttler::groundReflection))});
     }
-    // Ray tracing has its own shadows.
+    // These two switches are disabled during ray tracing, which has its own shadows.
     const bool shaded = !LuxtraceSettings::get()->isEnabled();
     list.insert(list.end(),
                 {effectSwitch(L"ViewObjectShadowCommand", shaded && allowed(Throttler::objectShadow)),

@@ -134,7 +134,7 @@ void OnlineStatusControllerImpl::onlineSwitchFailed(const ResultInfo& result, co
         scheduleRetry(Reason::eVeltraServiceDown);
 }
 
-// The check. It takes some time, because it asks the service.
+// ---- the check, which takes some time, because it asks the service
 
 void OnlineStatusControllerImpl::startCanGoOnlineCheck() {
     const std::lock_guard lock(checkMutex_);
@@ -208,7 +208,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::checkConditio
     return result;
 }
 
-// Repeated attempts.
+// ---- repeated attempts
 
 namespace {
 

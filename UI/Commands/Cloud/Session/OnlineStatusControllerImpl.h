@@ -54,7 +54,7 @@ public:
     const Ks::HString* scheduledMaintenanceTime() const override { return getScheduledMaintenanceTime(); }
 
 private:
-    // Going online.
+    // ---- going online
     void goOnlineImpl(bool async, const ReasonInfo& reason, const Callback& done);
     ResultInfo canGoOnline();
     ResultInfo checkConditions();
@@ -65,24 +65,24 @@ private:
     ResultInfo switchOnline(const ReasonInfo& reason);
     void onlineSwitchFailed(const ResultInfo& result, const ReasonInfo& reason);
 
-    // Repeated attempts.
+    // ---- repeated attempts
     void scheduleRetry(const ReasonInfo& reason);
     void cancelRetry();
 
-    // Going offline.
+    // ---- going offline
     ResultInfo whenOfflineAlready(const ReasonInfo& reason);
     ResultInfo canGoOffline(const ResultInfo& cause) const;
     /// Whether the current team has no projects here, so that the user can't work offline. If so, warns the
     /// user.
     static bool warnWithoutProjects(const ResultInfo& cause);
 
-    // Status icon and usage reports.
+    // ---- status icon and usage reports
     void announceOffline(const ReasonInfo& reason);
     void announceOnline(const ReasonInfo& reason);
     void setIcon(int icon);
     void trackTransition(Ks::OnlineStateChangeReason reason);
 
-    // Events of the platform. They don't switch at once, but queue the switch.
+    // ---- events of the platform, which don't switch at once, but queue the switch
     void queueSwitch(bool online, Ks::OnlineStateChangeReason reason,
                      const Ks::UniqueString* store = nullptr);
     void connectivityChanged(Ks::ConnectivityChangeEvent& event) override;

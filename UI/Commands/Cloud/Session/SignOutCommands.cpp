@@ -99,7 +99,7 @@ void signOutWithCare(const CommandContext&, Ks::Status& status) {
     const bool asks = Ks::OfflineFileCache::get()->isOnline() && !Ks::Test::TestMgr::testing();
     const auto stay = [&status] {
         status += cancelledByUser();
-        // A replay would sign out without a question.
+        // Not recorded, since a replay would sign out without a question.
         CommandTranscript::drop();
     };
     if (asks && !showOptionsUploadSignoutDialog())

@@ -191,7 +191,7 @@ void HistoryPage::serviceChanged(Ks::LocalServiceEvent& event) {
     const Ks::HString lineage = shownLineage();
     if (lineage.empty())
         return;
-    // Each change of a version is also reported as a change of its item.
+    // Events about versions are ignored, since each is followed by an event about the version's item.
     if (event.kind == Ks::LocalServiceEvent::item && event.id == lineage)
         sendEventToCDEApp("historyChanged", "{}");
     else if (event.kind == Ks::LocalServiceEvent::member || event.kind == Ks::LocalServiceEvent::folder)
