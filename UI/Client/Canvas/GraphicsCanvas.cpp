@@ -415,7 +415,7 @@ void GraphicsCanvas::wheelEvent(QWheelEvent* event) {
     const QPoint by = event->angleDelta();
     const bool upright = std::abs(by.y()) >= std::abs(by.x());
     scroll(*event, upright ? Qt::Vertical : Qt::Horizontal);
-    // Fingers can move the view in both directions, but a wheel event has only one.
+    // Sites get a second event for the other direction, since fingers can move the view in both at once.
     if (by.x() && by.y() && UIInputDeviceOptionGroup::get()->useWindowsTouchpadForGestures())
         scroll(*event, upright ? Qt::Horizontal : Qt::Vertical);
 }

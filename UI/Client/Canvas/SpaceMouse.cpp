@@ -123,7 +123,7 @@ void SpaceMouseEventSite::subscribe() {
     static std::once_flag connected;
     std::call_once(connected, [] {
         connectToService();
-        // The service may be started, or started again, while the user is in another program.
+        // Connects whenever the user returns to this program, since the service may have been started since.
         QObject::connect(qApp, &QGuiApplication::applicationStateChanged, qApp, connectToService);
     });
     SpaceMouseEventSource::get()->subscribe(this);

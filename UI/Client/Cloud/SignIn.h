@@ -9,7 +9,7 @@ namespace Ku {
 
 class SingleTabBrowser;
 
-// The ways to sign in. Each prepares Ks::BaseAuth, which then signs in.
+// ---- the ways to sign in. Each prepares Ks::BaseAuth, which then signs in.
 
 /// The user enters a name and a password on a page. Later starts continue the session.
 class StandardAuth {

@@ -27,7 +27,7 @@ protected:
             Ks::query<AssetSession>(commandContext().argument(CommandContext::assetSessionArgumentName()));
         session = session ? session : assetSession();
         const Ks::IString id = commandContext().argumentAsString(environmentArgument());
-        // Not recorded: users open the Debug workspace to stop a recording, and a replay may lack it.
+        // Not recorded: users open the Debug workspace to stop a recording, and it may not exist in a replay.
         if (id == L"DebugEnvironment")
             CommandTranscript::drop();
         EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::get()->find(id);

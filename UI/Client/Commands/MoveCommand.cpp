@@ -119,7 +119,7 @@ private:
         DrGeVector3d sight;
         const Ks::Scene::Projection view = projection(event);
         view.ray(event.logicalPosition().x(), view.size().height - event.logicalPosition().y(), eye, sight);
-        // For a point above the horizon, the intersection is behind the eye.
+        // Ignores points above the horizon, for which the intersection is behind the eye.
         if (!DrGeLine3d(eye, sight).intersectWith(grip_->plane, there) ||
             (view.isPerspective() && (there - eye).dotProduct(sight) <= 0))
             return;

@@ -124,7 +124,7 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
     // The user may have signed out during the download, which closes the design.
     if (path.empty() || isLeft())
         return nullptr;
-    // If another design shows an older version of it, both show the newest one from now on.
+    // If another design shows an older version of the component, both show the newest one from now on.
     const Ks::Document* const shown = Ks::DocumentMgr::get()->document(path);
     Ks::Status whyOlder;
     if (shown && shown != into && Ks::EarlierVersions::isOutdated(*shown)) {
@@ -246,7 +246,7 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     if (!root)
         return status.addError(
             text("InsertInto", "Open the design into which the other one is to be inserted."));
-    // Pages and drags start this command even if a drawing is active.
+    // Checked here too, since pages and drags start this command even if a drawing is active.
     if (!isModifiable(context))
         return status.addError(text("InsertIntoDesign", "Designs can only be inserted into other designs."));
     if (!takesDesigns(context))

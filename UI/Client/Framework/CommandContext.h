@@ -71,7 +71,7 @@ public:
     /// Whether the design can be modelled, unlike a drawing.
     bool isModelingAsset() const;
 
-    // Arguments. A null name means an unknown argument: it never exists, and adding it is an error.
+    // ---- arguments. A null name means an unknown argument: it never exists, and adding it is an error.
     void addArgument(ArgumentName name, const Ks::IString& value, Ks::Status* status = nullptr);
     void addArgument(ArgumentName name, const wchar_t* value, Ks::Status* status = nullptr) {
         addArgument(name, Ks::IString(value), status);

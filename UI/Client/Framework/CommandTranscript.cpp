@@ -140,7 +140,7 @@ private:
         const bool completed = event.reason() == CommandBase::completed;
         for (const auto& input : (*found)->draggedInputs)
             if (completed && input->enabled() && !Ks::TranscriptMgr::get()->replaying())
-                // Written before the end of the command, also when another command ends it.
+                // Written before the line that ends the command, also when another command ends it.
                 Ks::TranscriptMgr::get()->write(lineOf(*input));
         if (hasDialog(event.command()))
             Line(completed ? L"Commands.Start CommitCommand" : L"Commands.Start CancelCommand",

@@ -262,7 +262,7 @@ void PanelWindow::fold(bool isSideFolded) {
     QSizePolicy contentsPolicy(policy, policy);
     contentsPolicy.setRetainSizeWhenHidden(folded);
     contents_->setSizePolicy(contentsPolicy);
-    // Toolbar buttons show which panels are open.
+    // Updates the toolbars, whose buttons show which panels are open.
     if (contents_->isHidden() != folded)
         CommandWatch::get()->touch();
     contents_->setVisible(!folded);
@@ -463,7 +463,7 @@ void LayoutWindow::arrange() {
         if (!panel->isOpen())
             panel->area()->setSize(sizes_[panel->area()].toSize());
     }
-    // The panels have their places only after the next layout.
+    // Delayed, since the panels have their places only after the next layout.
     if (isVisible())
         QTimer::singleShot(0, this, &LayoutWindow::sizePanels);
 }
@@ -542,7 +542,7 @@ void LayoutWindow::takeSizes() {
     const bool isWidthNew = std::ranges::any_of(findChildren<PanelWindow*>(), isNew(&QSize::width));
     for (const Qt::DockWidgetArea side : {sides[0], sides[1], Qt::BottomDockWidgetArea}) {
         const auto open = openPanelsOn(side);
-        // A panel that is alone at the left or right is as high as the window.
+        // Not for a panel that is alone at the left or right, which is always as high as the window.
         if ((open.size() > 1 || !isUpright(side)) && std::ranges::any_of(open, isNew(&QSize::height))) {
             for (const PanelWindow* panel : open)
                 sizes_[panel->area()].setHeight(panel->height() / scale.height());
@@ -550,8 +550,8 @@ void LayoutWindow::takeSizes() {
         if (!isWidthNew || !isUpright(side))
             continue;
         // The user has changed the width of one side, but the present width of the other side is stored too.
-        // In a crowded window, a side is narrower than its stored width. If that weren't replaced, the other
-        // side would take back some of the room.
+        // In a crowded window, a side is narrower than its stored width. If the other side kept its stored
+        // width, it would take back some of the room.
         const double widest = widthOf(side) / scale.width();
         for (const PanelWindow* panel : open) {
             QSizeF& own = sizes_[panel->area()];

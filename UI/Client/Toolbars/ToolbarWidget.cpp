@@ -571,7 +571,7 @@ void Menus::add(QMenu* menu, ToolbarItem& item) {
             fill(menu->addMenu(Icons::named(Ks::ToHString(item.icon)), Ks::toQString(item.text())),
                  item.items);
     } else {
-        // Some commands update their name in this call.
+        // Called before the name is read, since some commands update their name in this call.
         if (const CommandDefinition* command = item.definition())
             command->isApplicable(&context);
         add(menu, item.definition(), item.text(), item.icon);

@@ -18,7 +18,7 @@ Ks::IString lineOf(const Ks::JSONNode& request) {
     if (std::ranges::count(recordedTickets, name) == 0)
         return {};
     const Ks::JSONNode arguments(request["arguments"]);
-    // A replay can't ask the user.
+    // A replay can't ask the user, so its line says that he has agreed.
     arguments["confirmed"] = true;
     return CommandTranscript::workflow(name, arguments);
 }

@@ -33,7 +33,7 @@ private:
             return std::exchange(isStray_, false);
         if (type == QEvent::MouseButtonDblClick)
             return isStray_ = first_ != window;
-        // The second press of a double click is delivered before the double-click event.
+        // Not for the second press of a double click, which is delivered before the double-click event.
         if (!static_cast<QMouseEvent*>(event)->flags().testFlag(Qt::MouseEventCreatedDoubleClick))
             first_ = window;
         return false;
@@ -51,7 +51,7 @@ private:
             (key.isAutoRepeat() || !sinceEnter_.hasExpired(QApplication::doubleClickInterval()));
         if (isHasty && entered_ != window)
             return true;
-        // A drop-down list belongs to its dialog.
+        // Enter in a drop-down list counts as one in the list's dialog.
         entered_ = window->type() == Qt::Popup ? window->transientParent() : window;
         sinceEnter_.start();
         return false;

@@ -29,7 +29,7 @@ void runScript(const Ks::IString& path) {
     {
         const PythonSelectionHandler handler;
         Ks::PythonManager::get()->clearKorvanePythonException();
-        // The panel shows complete lines, but a script may print only a part of a line.
+        // Collects the output until a line is complete, since a script may print only a part of one.
         Ks::IString line;
         const auto write = [&line] {
             QTTextCommandControl::writeOutput(line.substr(0, line.size() - line.ends_with(L'\n')));

@@ -24,7 +24,7 @@ bool isSelectedElsewhere(const CommandContext& context) {
 void findInBrowser(const CommandContext& context) {
     if (!onlySelection())
         return;
-    // The browser may be hidden, or folded for lack of room.
+    // Shows the browser first, since it may be hidden, or folded for lack of room.
     CommandDefinitionMgr::get()->executeCommand(L"ShowBrowserCommand", context);
     BrowserManager::createAndDisplay(context.assetSession(), onlySelection()->logicalPath());
 }

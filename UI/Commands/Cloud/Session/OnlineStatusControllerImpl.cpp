@@ -101,7 +101,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::whenOfflineAl
 
 bool OnlineStatusControllerImpl::warnWithoutProjects(const ResultInfo& cause) {
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
-    // If the session was online, the list of projects is complete, so an empty hub really has no projects.
+    // No warning after online work: the list of projects is complete then, so an empty hub really has none.
     if (hub && (Ks::OfflineFileCache::get()->isOnline() || !hub->groups().empty()))
         return false;
     Ks::OfflineEvent event(0, Ks::Event::plain, false, true,

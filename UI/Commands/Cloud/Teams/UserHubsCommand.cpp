@@ -256,7 +256,7 @@ bool closingIsFine(bool isHubLost) {
         return false;
     for (const Ks::Document* drawing : hubDocuments(true))
         givenUp.add(drawing);
-    // Designs can change during these questions, and drawings can be finished.
+    // Asks again, since designs can change during these questions, and drawings can be finished.
     return confirmChanges();
 }
 

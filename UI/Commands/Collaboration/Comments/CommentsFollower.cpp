@@ -152,7 +152,7 @@ void CommentsFollower::documentSaved(Ks::DocumentEvent& event) {
     if (event.document() != shownDocument())
         return;
     panel_.updateVisibility();
-    // After Save As, the tab shows another design.
+    // Tells the page which design the tab shows, since that is another one after Save As.
     sendDocumentInfo("ActivityFeedRefresh");
 }
 

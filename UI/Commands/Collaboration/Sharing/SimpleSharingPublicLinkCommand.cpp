@@ -150,7 +150,7 @@ bool mayShare(const File& file, const HString& versionUrn) {
     constexpr int publicShare = 0;
     questions.showAccessBlockedDialog(publicShare, Ks::ToIString(versionUrn), file.id(), references, {}, {},
                                       "ACTUAL");
-    // The user may have joined the missing projects in the dialog.
+    // Looks again, since the user may have joined the missing projects in the dialog.
     return Ks::CloudBrowser::BlockedReferences::find(file.id(), blocked).isOk() && !blocked.any();
 }
 

@@ -184,7 +184,7 @@ private:
         Ks::Document* const active = ActiveAssetUtils::getActiveDocument();
         if (!active)
             return;
-        // The browser shows chosen versions with the names of their milestones.
+        // Updates the browser, which shows the milestones' names at components with a chosen version.
         if (std::ranges::any_of(Ks::Utility::getTopologicallySortedChildren(active),
                                 [&](const Ks::Document* shown) { return shown->lineageId() == lineage; }))
             CollaborationUtil::refreshDesignRootCompBrowserEntry(active);
