@@ -291,7 +291,7 @@ private:
             (event.asset() == shown || event.asset() == Ks::EIPMgr::get()->editingAsset(shown->document())))
             refreshLater();
     }
-    /// A missing component was found.
+    /// Shows a component that was missing and has been found.
     void assetRefAdded(Ks::AssetEvent& event) override {
         if (event.asset() == model_.asset())
             refreshLater();

@@ -51,7 +51,7 @@ public:
     /// empty function removes the owner's painter.
     using Painter = std::function<void(QPainter&, GraphicsCanvas&)>;
     void overlay(const void* owner, Painter painter);
-    /// The same on all canvases, also future ones.
+    /// Adds the function to all canvases, also future ones.
     static void overlayAll(const void* owner, Painter painter);
 
 protected:

@@ -14,7 +14,7 @@ enum Action { down, move, up, doubleClick, wheel };
 
 /// Sends real events. Buttons and modifiers are Qt's numbers. For `wheel`, `button` is the turn of the wheel.
 void play(GraphicsCanvas& canvas, Action action, QPoint at, int button = 0, int modifiers = 0);
-/// The text command that does the same.
+/// The text command for such an event, for recordings.
 Ks::IString line(Action action, QPoint at, int button, int modifiers);
 /// Makes a canvas the active one, as a click by the user does.
 void activate(GraphicsCanvas& canvas);

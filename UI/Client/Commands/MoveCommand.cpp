@@ -182,7 +182,7 @@ private:
             inputs_[axis]->value(value, false);
     }
 
-    /// Through the asset, since the component may have been deleted.
+    /// Uses the command's asset, since the component may have been deleted.
     Ks::TransactionMgr& history() const { return *asset()->transactionMgr(); }
     const Ks::IString& name() const { return commandDefinition()->info()->name(); }
     const Ks::Transaction* lastStep() const {

@@ -21,7 +21,7 @@ public:
     const std::vector<MenuItem*>& menuItems();
     /// Updates the check marks after a change elsewhere.
     void updateMenuItems();
-    /// The user has changed the menu.
+    /// Called when the user has changed the menu.
     void menuSelectionChanged();
     /// Set while a companion changes items because of a change, so that it doesn't react to itself.
     bool isProcessingSelection() const { return processing_; }

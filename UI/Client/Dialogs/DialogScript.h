@@ -24,7 +24,7 @@ public:
 
     /// Runs a dialog until it is closed, by a person or by the script, and returns its result.
     int run(QDialog& dialog);
-    /// The same for a dialog that covers the whole window. Closing the window ends the dialog too.
+    /// Runs a dialog that covers the whole window. Closing the window ends the dialog too.
     int runOverWindow(QDialog& dialog);
     /// The dialog that the user has to answer first: the modal window in front, or else the dialog over the
     /// whole window.

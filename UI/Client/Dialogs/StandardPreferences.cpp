@@ -49,7 +49,7 @@ P::Editor mouseEditor() {
     return editor;
 }
 
-/// The presets of the dialog that is being made. The rows of the effects, which are made later, use them.
+/// The list of presets in the dialog that is being made. The rows of effects, which are made later, use it.
 QComboBox* presets = nullptr;
 
 P::Editor presetEditor() {

@@ -369,7 +369,7 @@ private:
     std::vector<Ks::IString> buttons_;
 };
 
-/// The same choice as buttons side by side.
+/// A choice between buttons that are side by side.
 class SwitchButtonCommandInput : public RadioButtonGroupCommandInput {
     COMMAND_INPUT(SwitchButtonCommandInput, RadioButtonGroupCommandInput)
 };

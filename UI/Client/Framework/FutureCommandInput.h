@@ -31,8 +31,8 @@ protected:
     using CommandInput::CommandInput;
 
     void showText(const Ks::IString& text, bool withRemoveButton);
-    /// Runs the computation on a worker thread. It must not use the input, which may be destroyed before.
-    /// Then the result is ignored.
+    /// Runs the computation on a worker thread. It must not use the input, which may be destroyed before the
+    /// computation ends. In that case, the result is ignored.
     void launchThreadToAssignFutureValue(std::function<FutureValue()> computation);
     /// Called on the user-interface thread.
     virtual void onFutureValueAssigned(const FutureValue& future) = 0;

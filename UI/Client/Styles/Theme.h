@@ -24,7 +24,7 @@ public:
     /// One of the small pictures beside the theme files, in the theme's colours: "warning", "close" …
     QPixmap picture(const QString& name, int size) const;
 
-    /// The same values for pages: `:root { --surface: #FFFFFF; … }`.
+    /// All colours and sizes as a style sheet for pages: `:root { --surface: #FFFFFF; … }`.
     Ks::HString cssVariables() const;
 
     /// Gives the application this look, now and whenever the theme option changes. Called once, when the

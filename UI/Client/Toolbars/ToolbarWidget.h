@@ -45,7 +45,7 @@ private:
         /// Whether it is to be shown if there is room.
         bool isWanted = false;
     };
-    /// The values on which it depends which buttons have room.
+    /// The values that decide which buttons have room.
     struct Fitted {
         int width;  // -1 while the toolbar can't be seen
         std::vector<std::pair<bool, QSize>> sizes;

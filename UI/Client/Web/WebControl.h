@@ -49,7 +49,7 @@ private:
 };
 
 /// Makes the web controls for some areas of the layout. A layout calls all factories, and calls them again
-/// for empty areas after an event of the source below.
+/// for empty areas after each `WebControlFactoryEvent`.
 class WebControlFactory {
 public:
     WebControlFactory();

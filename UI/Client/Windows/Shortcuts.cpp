@@ -15,7 +15,7 @@ ShortcutEventSource* ShortcutEventSource::get() {
     return instance;
 }
 
-/// Whether the keys change the design. The focused widget may use them in another way.
+/// Whether these keys run a command now. Those that change the design may be meant for the focused widget.
 static bool isForDesign(const Ks::HString& keys) {
     if (keys == "Ctrl+Z" || keys == "Ctrl+Y")
         return !Shortcuts::isTypingInPage();

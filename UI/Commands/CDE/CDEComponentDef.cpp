@@ -43,7 +43,7 @@ bool readNumber(const CDEComponentDef::Value& value, unsigned& number) {
     return done;
 }
 
-/// Files edited by people contain numbers, those that the program has written contain texts.
+/// Reads a number from a file. People write it as a number, and the program writes it as text.
 unsigned readNumber(const Ks::JSONRef& json) {
     unsigned number = 1;
     readNumber(CDEComponentDef::Value(json.isString() ? json.asHString() : json.stringify()), number);

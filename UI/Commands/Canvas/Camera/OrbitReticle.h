@@ -19,7 +19,7 @@ public:
     /// The part of the reticle at a point of the screen.
     OrbitMode hitTest(QPoint screen) const;
 
-    /// The same for a point relative to the centre of a canvas whose shorter side has the length `extent`.
+    /// The part at a point relative to the centre of a canvas whose shorter side has the length `extent`.
     static OrbitMode hitTest(double dx, double dy, double extent);
 
 private:

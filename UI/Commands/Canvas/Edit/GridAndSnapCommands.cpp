@@ -62,7 +62,7 @@ private:
     std::vector<CommandInputBase*> values_;
 };
 
-/// All changes are shown immediately. Cancelling restores the former values.
+/// The dialog for the grid. All changes are shown immediately, and cancelling restores the former values.
 class DefineGridCmd : public AdaptiveOrFixedCmd {
 public:
     DefineGridCmd(CommandDefinition* definition, const CommandContext& context)
@@ -128,7 +128,7 @@ struct DefineGridCmdDef : DialogCommandDefinition<DefineGridCmd> {
 };
 KU_ADDIN_MEMBER(DefineGridCmdDef);
 
-/// The values are only stored when the user accepts the dialog.
+/// The dialog for the steps of incremental moves. They are only stored when the user accepts the dialog.
 class SetSnapValueCmd : public AdaptiveOrFixedCmd {
 public:
     SetSnapValueCmd(CommandDefinition* definition, const CommandContext& context)
