@@ -226,7 +226,7 @@ Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
 bool mayReplace(Ks::Document* open) {
     if (open->openedForReference() && !open->isDirty())
         return true;
-    // A component has no tab, and closing it would not ask about its changes.
+    // Keeps a changed component open, since closing it would discard its changes without a question.
     if (open->openedForReference()) {
         Ku::MessageBox::warning(localizedString("RecoveryConflictsWithComponent",
                                                 "<b>%1%</b> has unsaved changes as a component of an open "
