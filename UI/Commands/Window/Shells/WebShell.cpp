@@ -179,7 +179,7 @@ void WebTabEventHandler::onActivate() {
     WebShell* const shell = WebShell::activeWebShell();
     if (!shell)
         return;
-    // Activating the shell may rebuild the tabs and destroy this handler.
+    // Read first, since activating the shell may rebuild the tabs and destroy this handler.
     HomeTabBaseController* const controller = shell->baseController();
     shell->shellManager()->activeShell(shell);
     if (controller)
