@@ -138,7 +138,7 @@ bool QTFolderBrowser::updateFolder() {
 
     folder->content(whenOpen(
         [this, id = folder->id()](const Ks::Status& status, const FileColl&, const FolderColl&, bool) {
-            // The user may have opened another folder meanwhile.
+            // Ignores the answer if the user has opened another folder meanwhile.
             if (id != m_loadingFolderId)
                 return;
             if (status.isError())

@@ -83,7 +83,7 @@ bool VeltraGuideController::canCreateWebControl(Area*, const Ks::UniqueString* n
 WebControl* VeltraGuideController::createWebControl(Area*, QWidget* parent) {
     if (m_closing || !isEnabled() || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return nullptr;
-    // Resetting the layout deletes the widget of the control.
+    // Drops a control whose widget was deleted, which happens when the layout is reset.
     if (webControl && !webControl->getQWidget())
         dropWebControl();
     if (!webControl) {
@@ -385,7 +385,7 @@ bool VeltraGuideController::eventFilter(QObject*, QEvent* event) {
 }
 
 void VeltraGuideController::checkPlacement() {
-    // The service may have become available while the home tab was active.
+    // Checks the service again, since it may have become available while the home tab was active.
     watchAvailability();
     const Area* const panel = palette();
     if (!panel || std::exchange(m_iconified, panel->collapsed()) == panel->collapsed())

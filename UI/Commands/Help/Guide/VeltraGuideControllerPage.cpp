@@ -105,7 +105,7 @@ void report(const JSONNode& event) {
 
 bool VeltraGuideController::handle(const HString& message, const HString& arguments, HString& answer,
                                    JavaScriptObject* page) {
-    // The page of the survey uses the same script object and also sends this message.
+    // Ignores this message from the page of the survey, whose script object has the same name.
     if (message == "initialized") {
         if (getWebBrowser() && page == getWebBrowser()->jsObject())
             pageInitialized();

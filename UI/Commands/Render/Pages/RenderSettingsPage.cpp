@@ -195,7 +195,7 @@ void implNimboRenderCmdDef::commandPreBegin(CommandEvent& event) {
 
 void implNimboRenderCmdDef::sessionPostActivateForAsset(SessionEvent& event) {
     RenderDialogPage::sessionPostActivateForAsset(event);
-    // The page still offers the named views and other data of the previous design.
+    // Reloads the page, since it still offers the named views and other data of the previous design.
     if (browser())
         browser()->reload();
 }

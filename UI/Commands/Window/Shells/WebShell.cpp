@@ -123,7 +123,7 @@ void WebShell::destroyWebControl(WebControl* control) {
                                    [&](const auto& entry) { return entry.second == control; });
     if (!isOwn)
         return;
-    // The layout shows it again when it is needed.
+    // Only hides the control, since the layout shows it again when it is needed.
     control->visible(false);
     control->arrangementArea(nullptr);
 }
