@@ -29,7 +29,7 @@ extern "C" const char* __lsan_default_suppressions() {
 
 #if __has_feature(thread_sanitizer)
 
-/// Our singletons are never destroyed, so their threads are never joined.
+/// Threads that are never joined aren't reported: they belong to singletons, which are never destroyed.
 extern "C" const char* __tsan_default_options() {
     return "ignore_noninstrumented_modules=1:report_thread_leaks=0:print_suppressions=0";
 }

@@ -19,7 +19,7 @@ using testing::Not;
 namespace {
 
 /// These end the program or start it anew, sign in or out, go offline, wait, run tests or start another
-/// program. A page that nobody has opened is waited for only a second.
+/// program. With 1, the commands that wait for a page give up after a second, since nobody has opened it.
 const char* const alone[] = {
     "Commands.Start AutoLoginCommand",
     "Commands.Start ClearUserCacheCommand",

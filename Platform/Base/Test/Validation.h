@@ -7,8 +7,8 @@
 
 namespace Ks::Test {
 
-/// May contain the parameters of the text command that runs a validation. Our validations get them in their
-/// constructors.
+/// The parameters of the text command that runs a validation, or null. They are only for validations that
+/// don't get them in their constructors, as ours do.
 class TestContext {
 public:
     explicit TestContext(const TextCommandParameters* parameters = nullptr) : parameters(parameters) {}
