@@ -229,11 +229,13 @@ TextCommandMgr* TextCommandMgr::get() {
 }
 
 void TextCommandMgr::fail(const IString& reason) {
-    appLog(LogType::warning, reason);
-    // Only lines of an automated run fail. In other runs, the user sees the question or error.
+    // Only lines of an automated run fail, and the script logs why. In other runs, the user sees the question
+    // or error.
     const bool isAutomated = CommandLineMgr::get()->actionInCommandLine("execute");
     if (isAutomated && failure_.empty())
         failure_ = reason;
+    else
+        appLog(LogType::warning, reason);
 }
 
 /// Runs a command with the words that follow its name.
