@@ -183,7 +183,7 @@ void record(const Ks::Document& document, const SaveQuestion& answer) {
 }
 
 void exportDesign(const CommandContext& context, Ks::Status& status) {
-    const Ks::StrongRef<Ks::Document> document = commandDocument(&context);
+    const Ks::StrongRef<Ks::Document> document = commandDocument(context, status);
     if (!document)
         return;
     // Checked before the dialog, so that the user doesn't choose a name and a place in vain.
