@@ -150,6 +150,23 @@ TEST_F(Export, IsRecordedWithAllThatItsReplayNeeds) {
     Tests::waitUntil([&] { return version() == 2; });
 }
 
+TEST_F(Export, OfAnImportedFileIsRepeatedAlthoughAnotherDesignIsShown) {
+    const Ks::IString target = Ks::ToIString(folder / "my wedge.obj");
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    ASSERT_TRUE(transcripts->startRecording(folder / "steps.txt").isOk());
+    Tests::run(L"Document.Open \"" + Ks::ToIString(Tests::sourceFolder() / "Tests/Files/Wedge.stl") + L"\"");
+    Ks::Document* const wedge = shown();
+    Tests::run(L"Document.Create VeltraAssetType");
+    Tests::run(L"KuCommands.ExportCmd " + std::to_wstring(wedge->sessionWideID()) + L" \"" + target + L"\"");
+    ASSERT_TRUE(transcripts->endRecording().isOk());
+    EXPECT_TRUE(std::filesystem::remove(folder / "my wedge.obj"));
+    wedge->close();
+    Ks::Status status;
+    transcripts->replay(folder / "steps.txt", status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_TRUE(std::filesystem::exists(folder / "my wedge.obj"));
+}
+
 TEST_F(Export, SaysWhyNothingCanBeExported) {
     newDesign(L"Empty");
     const auto result = Ks::TextCommandMgr::get()->executeCommand(L"KuCommands.ExportCmd");
