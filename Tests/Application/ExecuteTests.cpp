@@ -114,6 +114,7 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Document.Close", "KuCommands.SaveDocumentCmd lamp"}, "No design is open"},
     {{"Document.Close", "KuCommands.SaveDocumentCopyAsCmd lamp"}, "No design is open"},
     {{"Document.Close", "KuCommands.SaveAsImageCmd \"8 8 true false\" lamp.png"}, "No design is shown"},
+    {{"Dashboard.SaveCmd First \"my lamp\nDocument.Close\""}, "line breaks"},
     {{"Test.Answer typo/lamp", "Document.SaveAs"}, "There is no folder"},
     {{"Dashboard.ActivateProject Workshop", "Store.DeleteProject Workshop /archive",
       "Dashboard.SaveCmd First Lamp"},
