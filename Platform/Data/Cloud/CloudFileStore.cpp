@@ -6,6 +6,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -344,6 +345,11 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
     const auto folder = service->folder(file.parentFolderUrn);
     if (const Status closed = checkFolder(folder); closed.isError()) {
         status += closed;
+        return {};
+    }
+    if (CloudBrowser::SystemForbiddenChars::check(file.name)) {
+        status.addError(text("NameForbidden",
+                             "A name can't contain line breaks or control characters. Choose another name."));
         return {};
     }
     // A configured design that is converted from a standard design takes over its name, so that name may
