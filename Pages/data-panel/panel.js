@@ -50,6 +50,7 @@ function followApplication() {
     on("refreshRecentData", () => void (folderId() || relist()));
     on("refreshDashboard", ({ parentFolderUrn }) => void (folderId() && parentFolderUrn !== folderId() ? null : relist()));
     each(["documentOpened", "documentFullyOpened", "documentActivated", "documentPreClose", "documentClosed", "updateProgress"], remark);
+    on("takesDesigns", ({ now }) => void (app.takesDesigns = now));
     each(["localCacheFileAdded", "localCacheFileRemoved", "localCacheScanned"], remark);
     each(["SignOut", "ApplicationClosing"], clear);
 

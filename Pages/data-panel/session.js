@@ -21,7 +21,7 @@ export const app = {
     busy: new Set(),
     /** The lineage of the active design; empty if it isn't in a project. */
     currentLineage: "",
-    /** Whether other designs can be inserted into the active one. Into a drawing they can't. */
+    /** Whether other designs can be inserted into the active one. Into a drawing or a part they can't. */
     takesDesigns: false,
     /** Who has a design open or reserved, by the lineage of the design. */
     collaboration: new Map(),

@@ -280,6 +280,24 @@ TEST_F(Versions, ACancelledSaveOfAComponentIsSavedOrGivenUpWithItsAssembly) {
     EXPECT_FALSE(Utility::wouldLoseChanges(shown()));
 }
 
+TEST_F(Versions, AnOpenAssemblyCanSaveAComponentAgainWhoseUploadIsCancelled) {
+    auto* const store = CloudService::CloudFileStore::get();
+    Document* const frame = design("Frame", {bracket});
+    activate(bracket);
+    addBody(bracket, L"Only here", 2);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    run("KuClientCommands.CloseDocumentCmd");
+    activate(frame);
+    ASSERT_FALSE(isOffered(L"CyclonSaveCommand"));
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(store->getAllQueuedFiles().at(0).id)));
+    store->startUploadThreads();
+    EXPECT_TRUE(isOffered(L"CyclonSaveCommand"));
+    save(frame);
+    EXPECT_EQ(tip(), 6);
+    EXPECT_FALSE(isOffered(L"CyclonSaveCommand"));
+}
+
 TEST_F(Versions, ANewComponentWhoseUploadWasCancelledArrivesWithTheNextSaveOfItsAssembly) {
     auto* const store = CloudService::CloudFileStore::get();
     Document* const assembly = design("Frame");
@@ -849,6 +867,16 @@ TEST_F(Versions, AnAssemblyKeepsTheOlderComponentWhenItsNewestVersionCannotBeRea
     EXPECT_EQ(shownVersion(assembly), Store::versionId(lineageOfFrame, 2));
     closeAll();
     EXPECT_EQ(documents->documents(), 0);
+}
+
+TEST_F(Versions, ADesignStaysOpenWhenItsNewestVersionCannotBeRead) {
+    activate(bracket);
+    run("Store.Colleague save Bracket");
+    FileUtil::writeFile(service.content(urn(6)), "damaged");
+    const auto result = attempt("Commands.Start CyclonRefreshDocumentCommand");
+    EXPECT_THAT(ToHString(result.message), testing::HasSubstr("The file is damaged"));
+    EXPECT_EQ(shown(), bracket);
+    EXPECT_EQ(bodies(bracket), 5);
 }
 
 TEST_F(Versions, AComponentWhoseNewestVersionCannotBeReadCanShowTheVersionBeforeIt) {
