@@ -320,6 +320,13 @@ TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledOutliveTheirCopy) {
     store->stopUploadThreads();
     save(path, "two");
     EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    const std::filesystem::path aside = path.string() + ".aside";
+    std::filesystem::rename(path, aside);
+    std::filesystem::create_directory(path);
+    EXPECT_TRUE(store->removeFromCache(lineage).isError())
+        << "it isn't known whether a file that can't be read has arrived";
+    std::filesystem::remove(path);
+    std::filesystem::rename(aside, path);
     const auto kept = remove();
     ASSERT_EQ(kept.size(), 1u);
     EXPECT_EQ(Ks::FileUtil::readTextFile(Ks::toPath(kept[0].autoSavedFile)), "two");
