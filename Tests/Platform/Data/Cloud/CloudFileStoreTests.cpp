@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/LocalCacheMonitor.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
@@ -542,6 +543,34 @@ TEST_F(CloudFiles, ADownloadLeavesWhatWasSavedMeanwhile) {
     EXPECT_EQ(Ks::FileUtil::readTextFile(path), "mine");
     EXPECT_EQ(stored(lineage).back(), "mine");
     EXPECT_EQ(store->fileByPath(path)->versionNumber, 3);
+}
+
+TEST_F(CloudFiles, ADownloadDuringTheSignInLeavesWhatWaitsForItsUpload) {
+    struct Download : Ks::CloudBrowser::LocalCacheMonitorEventSite {
+        explicit Download(HString design) : lineage(std::move(design)) {
+            Ks::CloudBrowser::LocalCacheMonitorEventSource::get()->subscribe(this);
+        }
+        void cacheScanned(Ks::CloudBrowser::LocalCacheMonitorEvent&) override {
+            auto status = CloudFileStore::contentReady;
+            path = std::async([&] { return CloudFileStore::get()->downloadLatest(lineage, status); }).get();
+        }
+        const HString lineage;
+        std::filesystem::path path;
+    };
+    const auto path = create(L"Crank");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    Tests::run(L"Store.Colleague save Crank");
+    store->stopUploadThreads();
+    save(path, "mine");
+    store->logOut();
+    Download download(lineage);
+    ASSERT_TRUE(store->authenticate());
+    EXPECT_EQ(download.path, path);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(path), "mine");
+    waitForUploads();
+    EXPECT_EQ(stored(lineage).back(), "mine") << "the uploads must continue after the sign-in";
 }
 
 TEST_F(CloudFiles, AnImportThatHadToWaitForAColleagueIsShownAsRunningAfterTheRelease) {
