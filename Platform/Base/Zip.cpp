@@ -459,11 +459,12 @@ void ZipFolder::save(ZipWriter& writer, const HString& path) const {
 
 bool ZipPackage::saveAs(const fs::path& file, Status& status, const Written& written) {
     const Status saved = FileUtil::writeFile(file, [&](const fs::path& beside) -> Status {
-        ZipWriter writer(beside, root_->size());
+        ZipWriter writer(beside, root_->size(), [&](std::uint64_t from, std::uint64_t to) {
+            if (written)
+                written(beside, from, to);
+        });
         root_->save(writer, {});
         writer.list();
-        if (written && writer.error() == 0)
-            written(beside);
         const int code = writer.finish();
         if (code == ECANCELED)
             return LongWork::cancelled();

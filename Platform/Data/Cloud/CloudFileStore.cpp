@@ -196,17 +196,20 @@ Status CloudFileStore::Data::open() {
         if (error)
             return FileUtil::failure(folder, error.value());
     }
-    cache.open(files);
-    keepLostVersions(cache, uploads);
+    // The queue is opened first, since downloads by other threads replace a cached file unless the queue has
+    // a save of it.
     queue.open(uploads, user);
+    cache.open(files);
+    keepLostVersions(cache, queue);
+    queue.resume();
     return {};
 }
 
 bool CloudFileStore::logOut() {
     // Callers that wait for a download must not receive a file that no longer belongs to the session.
     stopNonUploadingThreads();
-    data_->queue.open({}, {});
     data_->cache.open({});
+    data_->queue.open({}, {});
     return true;
 }
 

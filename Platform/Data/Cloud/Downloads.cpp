@@ -292,6 +292,11 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     if (const auto project = LocalService::get()->project(item.projectId);
         project && project->archived && !queue.hasSave(item.id))
         return closedPlace(item);
+    file.localPath = cache.place(item.id, isNewest ? 0 : number, file.name, file.extension);
+    // The session has ended, so the cache is closed. This is checked before the working copy is looked up. If
+    // the next session opened the cache in between, the copy would be replaced as if it weren't there.
+    if (file.localPath.is_relative())
+        return interrupted();
     auto working = cache.byId(item.id);
     // The only cached copy may be one that earlier versions of other designs show. It isn't the working copy.
     if (isNewest && working && EarlierVersions::isBesideWorkingCopy(working->localPath))
@@ -301,10 +306,6 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     if (findCached(item, file, working, path))
         return {};
 
-    file.localPath = cache.place(item.id, isNewest ? 0 : number, file.name, file.extension);
-    // The session has ended, so the cache is closed.
-    if (file.localPath.is_relative())
-        return interrupted();
     if (isNewest && working && working->localPath.parent_path() == file.localPath.parent_path()) {
         file.localPath = working->localPath;
         file.keepOffline = working->keepOffline;
