@@ -7,13 +7,9 @@
 
 namespace Ks::Test {
 
-/// The parameters of the text command that runs a validation, or null. They are only for validations that
-/// don't get them in their constructors, as ours do.
-class TestContext {
-public:
-    explicit TestContext(const TextCommandParameters* parameters = nullptr) : parameters(parameters) {}
-    const TextCommandParameters* const parameters;
-};
+/// What the caller of a validation passes on to it. Our validations get their parameters in their
+/// constructors and need nothing else.
+class TestContext {};
 
 namespace Validation {
 
