@@ -199,7 +199,7 @@ void UploadQueue::open(const Path& folder, const HString& userId) {
             found.push_back(entryOf(std::move(item)));
         folder_ = folder;
         userId_ = userId;
-        paused_ = false;
+        paused_ = true;
         // If an announcement of the former session was dropped, this is still true and would prevent all
         // later ones.
         tellsProgress_ = false;

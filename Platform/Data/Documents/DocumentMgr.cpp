@@ -174,7 +174,7 @@ Document* DocumentMgr::create(const IString& templatePath, Status& status) {
         remove(created);
         return nullptr;
     }
-    // Not earlier, since references are also looked for beside the template.
+    // The path is removed only now, since references are also looked for beside the template.
     created->clearPath();
     return announceNew(created);
 }
@@ -360,7 +360,7 @@ void DocumentMgr::remap(const IString& oldPath, const IString& newPath) {
     }
 }
 
-/// An update without a name changes the data of the design itself.
+/// An update that names no link changes the lineage and the name of the design itself.
 bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IString>& unrepairedNames,
                                        const std::set<UpdateLinkInfo>& updates, bool placedInCache,
                                        const std::optional<HString>& properties) {

@@ -56,7 +56,7 @@ IString LinkMgr::getLinkName(const Document* target) {
 std::shared_ptr<LinkInfo> LinkMgr::addLink(Document* target, int linkType) {
     const IString name = getLinkName(target);
     if (auto existing = linkInfo(name)) {
-        // The target of the existing link may have been missing.
+        // If the target was missing until now, the objects that use the link now show it.
         if (!existing->toDocument() && !existing->keepsGeometry() && !EarlierVersions::isPinned(*existing))
             LinkUsers::relink(*existing, target);
         return existing;
