@@ -864,7 +864,7 @@ void UploadQueue::settle(const Found& entry, bool asks) {
     } else if (offerSaveAs(item)) {
         return;
     }
-    // The design may have been opened during the dialog.
+    // This comes last, since the user may have opened the design during the dialog.
     markUnsaved(item);
 }
 

@@ -141,8 +141,8 @@ Named& lastNamed() {
     return instance;
 }
 
-/// The hash of a file, as a future. Unless it is the last file, the hash is computed only with `begin`;
-/// without it, the future is invalid.
+/// Returns the hash of a file, as a future. If it isn't known from the last call, it is computed with
+/// `begin`; without `begin`, the future is invalid then.
 std::shared_future<Hashed> naming(const fs::path& file, bool begin) {
     auto& [mutex, last, hash] = lastNamed();
     const std::lock_guard lock(mutex);
@@ -151,7 +151,7 @@ std::shared_future<Hashed> naming(const fs::path& file, bool begin) {
         return {};
     if (last != now) {
         const auto hasher = std::make_shared<Hasher>(file);
-        // Opened here, since a file that was just written will be renamed.
+        // Opens the file on this thread, since the caller may rename it soon.
         hasher->begin(0);
         hash = std::async(std::launch::async, [hasher] {
             HString name;
@@ -242,7 +242,7 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
         return status;
     FileUtil::makePrivate(incoming);
     // The name is computed from the stored copy, since the original may change meanwhile. Large files are
-    // already being flushed then.
+    // flushed at the same time.
     std::error_code ignored;
     constexpr std::uintmax_t large = 4 << 20;
     std::future<int> flushed =
