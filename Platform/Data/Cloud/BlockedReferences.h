@@ -43,9 +43,9 @@ struct BlockedReferences {
 
     /// Waits for the service. The user sees this and can cancel it.
     static Status find(const HString& fileId, BlockedReferences& blocked);
-    /// For the inaccessible projects.
+    /// Returns whom the user can ask for access to the inaccessible projects.
     static AccessRequest accessRequest(const HString& fileId);
-    /// For the project of an item.
+    /// Returns whom the user can ask for access to the project of an item.
     static AccessRequest accessRequestTo(const HString& itemId);
     /// Makes the user a member of the inaccessible projects, which have to be joinable.
     static Status join(const HString& fileId);

@@ -140,7 +140,7 @@ Status folderPath(const JSONRef& args, const JSONRef& answer) {
     const auto project = folder ? service().project(folder->projectId) : std::nullopt;
     if (!project || project->archived || service().role(folder->id) == Store::Role::none)
         return {};
-    // Sample projects may belong to another hub.
+    // Folders of other hubs are left out, except those of sample projects.
     if (project->hubId != Browser::get()->currentHubId() &&
         std::ranges::count(samples(), project->id, &Store::Project::id) == 0)
         return {};

@@ -334,7 +334,7 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
     }
     const auto item = LocalService::get()->item(HString(lineageUrn));
     if (!item) {
-        // A new design that waits for its upload exists only here.
+        // A new design that waits for its upload exists only in the cache.
         contentStatusOut = cached ? contentReady : badVersion;
         return cached ? cached->localPath : Path();
     }

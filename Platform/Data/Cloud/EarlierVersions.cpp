@@ -268,13 +268,13 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
         return save();
     status += checkCanBecomeLatest(document);
     const CloudFile working = workingCopyOf(*earlier);
-    // `update` stores a record only if its file exists.
+    // The file is copied first, since `update` stores a record only if its file exists.
     if (status.isOk() && !(hasFile(working) && CloudFileStore::get()->isCloudFile(working.localPath))) {
         status += CloudService::copyFile(earlier->localPath, working.localPath);
         if (status.isOk())
             status += CloudFileStore::get()->update(working);
     }
-    // The working copy is about to be replaced. It may contain the only copy of a save.
+    // The working copy is about to be replaced. If it has the only copy of a save, this is kept for recovery.
     if (status.isOk() && toPath(document.path()) != working.localPath &&
         !CloudFileStore::get()->isLineageQueued(working.lineageUrn))
         LongWork::run(text("ReplacingLatest", "Preparing the latest version"), [&](Progress&) {

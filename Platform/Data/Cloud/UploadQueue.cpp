@@ -779,7 +779,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status, int rele
         entry = find(item.id);
         if (!entry)
             return;
-        // The design may have been released since the service has refused the upload.
+        // If the design was released after the service had refused the upload, it is tried again at once.
         enter(entry, releases == releases_ ? State::heldBack : State::waiting);
     }
     bool isNews = false;

@@ -200,7 +200,7 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
     opener = std::thread::id();
     closed = toldDamage = false;
     isOpen = true;
-    // A killed program may have left files that it shares with the user.
+    // Separates stored files from the user's files, which a killed program may have left linked.
     SharedFiles::get()->separate(folder / "contents");
 }
 
@@ -293,7 +293,7 @@ Status LocalService::Data::guarded(const std::function<void()>& work) {
     } catch (const Store::Refusal& refusal) {
         return refusal.status;
     } catch (const Store::DatabaseError& error) {
-        // An error of the database doesn't always tell the reason.
+        // An error of the database doesn't always tell the reason, so its file and the disk are checked.
         std::error_code ignored;
         const int kind = error.code & 0xff;
         if (kind == SQLITE_CORRUPT || kind == SQLITE_NOTADB || (isOpen && fs::is_empty(file, ignored)))

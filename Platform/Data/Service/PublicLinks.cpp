@@ -255,7 +255,7 @@ private:
 
 // ---- what the application asks
 
-/// Pages have their own texts for some of the codes.
+/// Refuses a request. For some codes, pages show a text of their own instead of `message`.
 void refuse(Response& response, int status, const HString& code, const IString& message = {}) {
     const JSONNode json;
     json["code"] = code;
