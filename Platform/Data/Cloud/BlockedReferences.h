@@ -14,7 +14,7 @@ namespace Ks::CloudBrowser {
 using RelationshipsAnswer = std::function<void(bool referenced, int used, int users, const HString& reply)>;
 void hasRelationships(const HString& itemsJson, const RelationshipsAnswer& answer);
 
-/// For a user who has no access to some projects: whom he can ask for it.
+/// The people whom a user can ask for access to a project that is closed to him.
 struct AccessRequest {
     /// A "mailto:" link to the administrators, with a subject; empty when there are none.
     IString mail;
