@@ -12,7 +12,7 @@ export const app = {
     commands: [],
     /** Whether the application distinguishes parts and assemblies. */
     hasDesignKinds: false,
-    /** The lineages of open designs, of cached designs, and of designs in the upload queue. */
+    /** The lineages of designs that are open, cached, queued for the upload, or busy, which a spinner shows. */
     open: new Set(),
     cached: new Set(),
     /** The versions that stay on this computer for offline work. */
@@ -21,7 +21,7 @@ export const app = {
     busy: new Set(),
     /** The lineage of the active design; empty if it isn't in a project. */
     currentLineage: "",
-    /** Whether other designs can be inserted into the active one. Into a drawing they can't. */
+    /** Whether other designs can be inserted into the active one. Into a drawing or a part they can't. */
     takesDesigns: false,
     /** Who has a design open or reserved, by the lineage of the design. */
     collaboration: new Map(),

@@ -20,8 +20,8 @@ QStringList namesAndVersions(const std::string& output) {
 TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_another_data_folder) {
     const auto folder = Tests::newFolder();
     const QString script = textOf(folder / "journey.txt");
-    const QStringList newDesign{
-        "Test.Dialog OkButton click",
+    const QStringList newAssembly{
+        "Test.Dialog DynamicButton_2 click", "Test.Dialog OkButton click",
         "Commands.Start NewDocumentCommand delayExecution int::1 fromPlusButton int::1"};
     const auto save = [](const QString& name) {
         return QStringList{"Test.Dialog editName " + name, "Test.Dialog SaveButton click",
@@ -55,7 +55,7 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
                     "KuCommands.RenameCommand Block", "Test.Answer Save", "Test.Dialog description Renamed",
                     "Test.Dialog milestone true", "Test.Dialog save click",
                     "Commands.Start CloseDocumentCommand"} +
-        newDesign + newDesign +
+        newAssembly + newAssembly +
         QStringList{"Commands.Start VeltraImportCommand path \"item::CBNP:1:L=Gears/Wedge\""} + save("Rig") +
         QStringList{"Commands.Start CloseDocumentCommand",
                     "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=Gears/Rig\"",

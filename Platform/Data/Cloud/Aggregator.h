@@ -167,11 +167,13 @@ public:
 
 private:
     friend class Aggregator;
+    using Callback = std::function<void(const HString& result, bool complete, bool failed)>;
+    bool start(Callback callback);
     void answer(const HString& result, bool complete, bool failed);
 
     const HString name_;
     const Arguments args_;
-    std::function<void(const HString& result, bool complete, bool failed)> callback_;
+    Callback callback_;
     std::shared_ptr<Workflow> self_;
 };
 

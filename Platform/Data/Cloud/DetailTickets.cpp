@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/Tickets.h"
+#include "Platform/Data/Cloud/VersionPictures.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -40,11 +41,19 @@ Status whyHidden(const HString& id) {
 }
 
 std::filesystem::path pictureOf(const HString& id) {
-    const bool isVersion = Store::isVersionId(id);
-    if (isVersion && !visibleItem(Store::lineageOfVersion(id)))
+    const auto& store = *CloudService::CloudFileStore::get();
+    if (!Store::isVersionId(id))
+        return store.thumbnail(id);
+    const auto item = visibleItem(Store::lineageOfVersion(id));
+    if (!item)
         return {};
-    const auto stored = isVersion ? service().thumbnail(id) : std::filesystem::path();
-    return stored.empty() ? CloudService::CloudFileStore::get()->thumbnail(id) : stored;
+    std::filesystem::path picture = service().thumbnail(id);
+    if (picture.empty())
+        picture = store.thumbnail(id);
+    // Configurations get theirs from their configured design.
+    if (picture.empty() && item->extension == "v3d" && item->subType.empty())
+        CloudService::drawMissing(id);
+    return picture;
 }
 
 /// Answers with the thumbnails for {"ids": […]}, which are versions, or designs that wait for their upload.

@@ -95,8 +95,9 @@ std::vector<std::shared_ptr<JobManager::Job>> cancelledSaves(const HString& line
 
 bool neverArrived(const CloudFile& cached) {
     HString content;
-    if (Store::hashFile(cached.localPath, content).isError())
-        return false;
+    // If the file can't be read, only the mark says whether its last save has arrived.
+    if (std::error_code error; Store::hashFile(cached.localPath, content).isError())
+        return fs::exists(cached.localPath, error) && fs::exists(unsentMark(cached.localPath), error);
     const auto versions = LocalService::get()->versions(cached.lineageUrn);
     return std::ranges::find(versions, content, &Store::Version::content) == versions.end();
 }

@@ -21,6 +21,7 @@
 #include "Platform/Data/Cloud/UploadNews.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -75,10 +76,19 @@ bool isSavedDesign(const QueueItem& item) {
     return item.arguments.exists("savedOffline");
 }
 
-/// Marks the open design as changed, since its project doesn't have this save.
+/// Marks the open design as changed, since its project doesn't have this save. The designs that contain it
+/// can be saved too, which saves their components.
 void markUnsaved(const QueueItem& item) {
-    if (Document* const document = DocumentMgr::get()->document(item.localPath))
-        document->markDirty(false);
+    auto* const documents = DocumentMgr::get();
+    Document* const unsaved = documents->document(item.localPath);
+    if (!unsaved)
+        return;
+    for (int i = 0; i < documents->documents(); ++i) {
+        Document* const design = documents->document(i);
+        if (std::ranges::count(Utility::getTopologicallySortedChildren(design), unsaved) > 0)
+            design->activeAsset()->markSmudge();
+    }
+    unsaved->markDirty(false);
 }
 
 /// Tells the user that the upload was refused. Returns true when he has saved the design elsewhere.
@@ -189,7 +199,7 @@ void UploadQueue::open(const Path& folder, const HString& userId) {
             found.push_back(entryOf(std::move(item)));
         folder_ = folder;
         userId_ = userId;
-        paused_ = false;
+        paused_ = true;
         // If an announcement of the former session was dropped, this is still true and would prevent all
         // later ones.
         tellsProgress_ = false;

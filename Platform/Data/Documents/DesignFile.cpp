@@ -442,7 +442,7 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
 
 bool DesignFile::save(ZipPackage& package, Status& status, bool toBeStored) {
     Status own;
-    if (package.save(own, toBeStored ? Store::hashAhead : nullptr))
+    if (package.save(own, toBeStored ? Store::hashAhead() : nullptr))
         return true;
     appLog(LogType::error, own.toString());
     if (LongWork::wasCancelled(own))

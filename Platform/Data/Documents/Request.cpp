@@ -4,7 +4,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/EIPMgr.h"
-#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 
 namespace Ks {
 
@@ -122,7 +122,7 @@ void DeleteRequest::onExecute(Status& status) {
 PasteRequest::PasteRequest(Asset* asset, Entity* target, std::vector<ObjectPath> sources, bool cut)
     : Request(asset, text("Paste", "Paste")), target_(target), sources_(std::move(sources)), cut_(cut) {}
 
-static void copyInto(Asset* asset, const Entity* source, Entity* parent) {
+static Entity* copyInto(Asset* asset, const Entity* source, Entity* parent) {
     Entity* const copy = asset->create(source->typeName(), parent, source->name());
     for (const auto& [key, value] : source->properties()) {
         if (key != "parent" && key != "order")
@@ -130,6 +130,17 @@ static void copyInto(Asset* asset, const Entity* source, Entity* parent) {
     }
     for (const Entity* child : source->children())
         copyInto(asset, child, copy);
+    return copy;
+}
+
+/// Gives an instance another number if its component already has one with the same name.
+static void makeNameUnique(Comp::ComponentInstance& pasted) {
+    const auto* const holder = query<Comp::Component>(pasted.parent());
+    const IString name = LinkUsers::shownName(pasted);
+    if (holder && std::ranges::count(holder->instances(), name, [](const auto* instance) {
+                      return LinkUsers::shownName(*instance);
+                  }) > 1)
+        pasted.name(Comp::numberedName(name.substr(0, name.rfind(L':')), *holder, &pasted));
 }
 
 /// Whether the component shows the other one, directly or through its own components. Designs may refer to
@@ -164,8 +175,9 @@ void PasteRequest::onExecute(Status& status) {
             return status.addError(text("CantCut", "This object can't be moved: ") + source->name());
         if (cut_)
             source->parent(target_.get());
-        else
-            copyInto(design, source, target_.get());
+        Entity* const pasted = cut_ ? source : copyInto(design, source, target_.get());
+        if (instance)
+            makeNameUnique(*query<Comp::ComponentInstance>(pasted));
     }
 }
 

@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -195,6 +196,13 @@ Ks::Asset* editedAsset(const CommandContext& context) {
     return inPlace ? inPlace : active;
 }
 
+/// Whether other designs can be inserted into the edited one. A part can't contain any.
+bool takesDesigns(const CommandContext& context) {
+    constexpr int part = 1;
+    const auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(editedAsset(context));
+    return isModifiable(context) && settings && settings->DesignSubType() != part;
+}
+
 /// An object that is this many times smaller or larger than the view can easily be overlooked.
 constexpr double findable = 200;
 
@@ -241,6 +249,10 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     // Pages and drags start this command even if a drawing is active.
     if (!isModifiable(context))
         return status.addError(text("InsertIntoDesign", "Designs can only be inserted into other designs."));
+    if (!takesDesigns(context))
+        return status.addError(text("InsertIntoPart",
+                                    "A single part can't contain other designs. In the part's own tab, "
+                                    "choose Convert to Assembly on the toolbar first."));
     // A sample with a component could not be saved as a copy, so the changes would be lost.
     if (asset->document()->isReadOnly(Ks::ROType::sample))
         return status.addError(text(
@@ -463,7 +475,7 @@ bool hasLinks(const CommandContext& context) {
 const Ks::Initializer makeCommands([] {
     ClientCommands::make({
         {"OpenDesignCommand", "Open...", L"Open", nullptr, openDesign, false, "Ctrl+O"},
-        {"VeltraImportCommand", "Insert into Current Design", L"Insert", isModifiable, insertDesign, true},
+        {"VeltraImportCommand", "Insert into Current Design", L"Insert", takesDesigns, insertDesign, true},
         {"ReplaceComponentCommand", "Replace Component", L"Replace", canReplace, replaceComponent, true},
         {"VeltraComputeUnresolvedCommand", "Find References", L"Link", hasLinks, findReferences},
         {"XRefsBUComputeCmd", "Update References", L"Refresh", hasLinks, computeReferences},

@@ -1,6 +1,8 @@
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Commands/ClientCommands.h"
@@ -19,13 +21,24 @@ Ks::IString lineageOf(const DocumentSession* session) {
     return session ? session->document()->lineageUrl() : Ks::IString();
 }
 
-/// Downloads the newest version of a design.
-bool download(const Ks::IString& lineage, CloudFileStore::eDownloadContentStatus& outcome) {
+/// Downloads the newest version of a design. Returns its file; empty if it isn't available.
+std::filesystem::path download(const Ks::IString& lineage, CloudFileStore::eDownloadContentStatus& outcome) {
     try {
-        return !CloudFileStore::get()->downloadLatest(Ks::ToHString(lineage), outcome).empty();
+        return CloudFileStore::get()->downloadLatest(Ks::ToHString(lineage), outcome);
     } catch (const std::runtime_error&) {
-        return false;
+        return {};
     }
+}
+
+/// Reads the design. If its copy in the cache is damaged, it is fetched from the project again.
+Ks::Status checkReadable(const std::filesystem::path& file) {
+    const auto read = [path = Ks::ToIString(file)] {
+        Ks::Status status;
+        Ks::DesignFile::load(path, false, status);
+        return status;
+    };
+    const Ks::Status first = read();
+    return first.matchingError("DAMAGED") && CloudFileStore::get()->fetchAgain(file) ? read() : first;
 }
 
 /// Called when the newest version can't be opened; the open command has told the user why. The references can
@@ -55,13 +68,18 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
         return status.addError(text("RefreshNothing", "Open a design from a project first."));
     const Ks::StrongRef<Ks::Document> document = active->document();
     auto outcome = CloudFileStore::cloudError;
-    const bool isHere = download(lineage, outcome);
+    const auto newest = download(lineage, outcome);
+    // Checked before the open version is closed, since that couldn't be shown again.
+    const Ks::Status readable = newest.empty() ? Ks::Status() : checkReadable(newest);
     // The user may have closed it meanwhile. If other designs refer to it, it is still open without a
     // session.
     DocumentSession* const session = SessionMgr::documentSession(document.get());
     if (!session)
         return;
-    if (!isHere) {
+    status += readable;
+    if (readable.isError())
+        return;
+    if (newest.empty()) {
         if (outcome == CloudFileStore::latestNotYetAvailable)
             return reloadWhatIsAvailable(*document, *open, status);
         const auto missing = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(lineage));

@@ -197,8 +197,7 @@ JSONNode localState() {
     json["current"] = session ? int(session->document()->sessionWideID()) : -1;
     json["currentIsNew"] = session && !session->document()->isOnDisk();
     json["currentLineage"] = session ? session->document()->lineageUrl() : IString();
-    const AssetSession* const asset = SessionMgr::get()->currentAssetSession();
-    json["takesDesigns"] = asset && asset->isModelingAsset();
+    json["takesDesigns"] = MainDashboardController::takesDesigns();
     return json;
 }
 

@@ -5,6 +5,8 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/Document.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/CDE/SendJavascriptEventTask.h"
 #include "UI/Commands/Dashboard/DashboardLog.h"
 #include "UI/Commands/Dashboard/DashboardTasks.h"
@@ -35,6 +37,18 @@ void sendLater(JavaScriptObject* page, const HString& event, const HString& json
 }  // namespace
 
 // ---- designs
+
+bool MainDashboardController::takesDesigns() {
+    const CommandContext context(CommandContext::page, SessionMgr::get()->currentAssetSession());
+    return CommandDefinitionMgr::get()
+        ->findCommandDefinitionById(L"VeltraImportCommand")
+        ->isAvailable(context);
+}
+
+/// The command may have converted the design, or begun to edit a component in place.
+void MainDashboardController::commandEnd(CommandEvent&) {
+    send("takesDesigns", member("now", takesDesigns()));
+}
 
 void MainDashboardController::documentFullyOpened(Ks::DocumentEvent& event) {
     if (const IString lineage = event.document()->lineageUrl(); !lineage.empty())

@@ -47,6 +47,8 @@ public:
     JavaScriptObject* jsObject() const { return browser() ? browser()->jsObject() : nullptr; }
     bool isDashboardReady() const { return ready_; }
     bool areSidePanelTestsRunning() const { return testsRunning_; }
+    /// Whether other designs can be inserted into the current one.
+    static bool takesDesigns();
 
     /// The address of the page.
     static Ks::IString mainDashboardOfflineUrl();
@@ -97,6 +99,7 @@ private:
     std::optional<bool> displayTeamHubPromoCoachMark(const Ks::JSONNode& arguments);
 
     // Events for the page.
+    void commandEnd(CommandEvent&) override;
     void sendOnlineStatus(bool online) const;
     void documentFullyOpened(Ks::DocumentEvent& event) override;
     void documentPostActivate(Ks::DocumentEvent&) override;

@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Framework/InputEvents.h"
 #include "UI/Commands/Application/UrlProtocol/DocumentUtilsUI.h"
 
 #include <QtCore/QRandomGenerator>
@@ -68,6 +69,18 @@ TEST_F(UrlProtocol, LeadsToADesignInThisHubOrInAnother) {
             Ku::ScriptedAnswers::get()->add(left);
         return isAsked;
     });
+}
+
+TEST_F(UrlProtocol, WaitsUntilTheUserHasMovedTheView) {
+    const HString lever = ToHString(design("Lever")->lineageId());
+    closeAll();
+    design("Frame");
+    auto* const frame = Ku::SessionMgr::get()->activeAssetSession();
+    frame->currentInteraction(Ku::InteractionEvent::camera);
+    Ku::queueEditFileFromUrlTask(ToIString("veltra://" + to(lever)));
+    EXPECT_FALSE(waitFor([&] { return shows(lever); }, 1000));
+    frame->currentInteraction(Ku::InteractionEvent::none);
+    Tests::waitUntil([&] { return shows(lever); });
 }
 
 TEST_F(UrlProtocol, TakesNothingWhileTheExitAsks) {

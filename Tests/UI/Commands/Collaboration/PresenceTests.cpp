@@ -517,11 +517,14 @@ TEST_F(WorkingTogether, a_sample_takes_changes_and_says_why_they_are_not_saved) 
     selectFirstInstance();
     run(L"KuCommands.RenameCommand Strut");
     EXPECT_TRUE(current()->isDirty());
-    for (QShortcut* keys : window()->findChildren<QShortcut*>()) {
-        if (keys->key() == QKeySequence("Ctrl+S"))
-            Q_EMIT keys->activated();
-    }
-    EXPECT_THAT(notices(), HasSubstr("is a sample"));
+    const auto pressSave = [this] {
+        for (QShortcut* keys : window()->findChildren<QShortcut*>()) {
+            if (keys->key() == QKeySequence("Ctrl+S"))
+                Q_EMIT keys->activated();
+        }
+        return notices();
+    };
+    EXPECT_THAT(pressSave(), HasSubstr("Use Save As"));
 
     run(L"Test.Dialog editName Strut");
     run(L"Test.Dialog SaveButton click");
@@ -529,6 +532,9 @@ TEST_F(WorkingTogether, a_sample_takes_changes_and_says_why_they_are_not_saved) 
     EXPECT_FALSE(current()->isDirty());
     EXPECT_FALSE(current()->isReadOnly());
     EXPECT_EQ(bannerText(), "");
+
+    run(L"Dashboard.OpenAttachmentCmd " + lampDrawing);
+    EXPECT_THAT(pressSave(), HasSubstr("use Copy")) << "Save As is disabled";
 }
 
 TEST_F(WorkingTogether, of_several_banners_the_last_of_the_highest_priority_is_shown) {

@@ -229,7 +229,7 @@ TEST_F(Versions, ASaveThatNeverLeftThisComputerIsKeptWhenAnEarlierVersionReplace
 TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     const auto before = bodies(bracket);
     const IString job = saveOnlyHere();
-    // As after a restart.
+    // Forgets which saves weren't sent, as a restart does.
     CloudService::unsentSaves().clear();
     EXPECT_EQ(bodies(open(lineage)), before + 1);
     EXPECT_TRUE(shown()->isDirty())
@@ -280,6 +280,24 @@ TEST_F(Versions, ACancelledSaveOfAComponentIsSavedOrGivenUpWithItsAssembly) {
     EXPECT_FALSE(Utility::wouldLoseChanges(shown()));
 }
 
+TEST_F(Versions, AnOpenAssemblyCanSaveAComponentAgainWhoseUploadIsCancelled) {
+    auto* const store = CloudService::CloudFileStore::get();
+    Document* const frame = design("Frame", {bracket});
+    activate(bracket);
+    addBody(bracket, L"Only here", 2);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    run("KuClientCommands.CloseDocumentCmd");
+    activate(frame);
+    ASSERT_FALSE(isOffered(L"CyclonSaveCommand"));
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(store->getAllQueuedFiles().at(0).id)));
+    store->startUploadThreads();
+    EXPECT_TRUE(isOffered(L"CyclonSaveCommand"));
+    save(frame);
+    EXPECT_EQ(tip(), 6);
+    EXPECT_FALSE(isOffered(L"CyclonSaveCommand"));
+}
+
 TEST_F(Versions, ANewComponentWhoseUploadWasCancelledArrivesWithTheNextSaveOfItsAssembly) {
     auto* const store = CloudService::CloudFileStore::get();
     Document* const assembly = design("Frame");
@@ -321,7 +339,7 @@ TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
     save(shown());
     const auto mark = CloudService::unsentMark(toPath(shown()->path()));
     closeAll();
-    // As after a kill between queueing and the end of the save.
+    // Leaves the mark behind, as a kill between queueing and the end of the save does.
     std::ofstream{mark};
     EXPECT_FALSE(open(lineage)->isDirty());
     EXPECT_FALSE(std::filesystem::exists(mark)) << "the save has arrived";
@@ -548,7 +566,7 @@ TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
     for (const char* command : {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand"}) {
         closeAll();
         open(frame);
-        // A component has to be downloaded, so the download lasts until the click.
+        // The command has to download the colleague's version, which takes until the click closes the design.
         bool isSettled = false;
         Application::get()->tasks()->add([&] { isSettled = true; }, "After the opening");
         waitUntil([&] { return isSettled; });
@@ -849,6 +867,16 @@ TEST_F(Versions, AnAssemblyKeepsTheOlderComponentWhenItsNewestVersionCannotBeRea
     EXPECT_EQ(shownVersion(assembly), Store::versionId(lineageOfFrame, 2));
     closeAll();
     EXPECT_EQ(documents->documents(), 0);
+}
+
+TEST_F(Versions, ADesignStaysOpenWhenItsNewestVersionCannotBeRead) {
+    activate(bracket);
+    run("Store.Colleague save Bracket");
+    FileUtil::writeFile(service.content(urn(6)), "damaged");
+    const auto result = attempt("Commands.Start CyclonRefreshDocumentCommand");
+    EXPECT_THAT(ToHString(result.message), testing::HasSubstr("The file is damaged"));
+    EXPECT_EQ(shown(), bracket);
+    EXPECT_EQ(bodies(bracket), 5);
 }
 
 TEST_F(Versions, AComponentWhoseNewestVersionCannotBeReadCanShowTheVersionBeforeIt) {

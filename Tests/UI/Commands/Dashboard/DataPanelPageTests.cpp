@@ -157,16 +157,25 @@ TEST_F(DataPanelPage, TakesOverDownloadsThatBeganBeforeItWasOpened) {
     waitUntil([&] { return !isOffered("Make Available Offline"); });
 }
 
-TEST_F(DataPanelPage, ADesignIsNotOfferedForInsertionIntoItselfOrADrawing) {
+TEST_F(DataPanelPage, ADesignIsNotOfferedForInsertionIntoItselfAPartOrADrawing) {
     showProject();
     const auto isInsertOffered = [&] { return isOffered("Insert into"); };
     const Document* const housing = shown();
-    change(shown());  // else it is closed when the other one opens
+    change(shown());  // an unchanged new design would be closed by the next one
     EXPECT_TRUE(isInsertOffered());
     open(bracket);
     waitUntil([&] { return !isInsertOffered(); });
     Ku::SessionMgr::documentSession(housing)->activateDocument();
     waitUntil(isInsertOffered);
+    run(L"Commands.Start NewDocumentCommand documentStructureType int::0");
+    waitUntil([&] { return !isInsertOffered(); });
+    const auto refused = TextCommandMgr::get()->executeCommandWithoutOutput(
+        L"Commands.Start VeltraImportCommand DashboardImportFile string::" + ToIString(bracket));
+    EXPECT_THAT(refused.message, testing::HasSubstr(L"Convert to Assembly"));
+    run(L"Commands.Start ConvertToPMDesignCommand");
+    waitUntil(isInsertOffered);
+    run(L"Commands.Start UndoCommand");
+    waitUntil([&] { return !isInsertOffered(); });
     run(L"Document.Create VeltraDrawingAssetType");
     waitUntil([&] { return !isInsertOffered(); });
 }

@@ -95,6 +95,12 @@ bool isLeaving() {
            Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing);
 }
 
+/// Whether the user is moving the view at the moment.
+bool isDragging() {
+    const AssetSession* const design = SessionMgr::get()->activeAssetSession();
+    return design && design->currentInteraction() != 0;
+}
+
 void comeToFront() {
     if (auto* const window = qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()))) {
         window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
@@ -211,8 +217,7 @@ void offerOtherHub(const Link& link, const IString& name) {
 /// switch.
 bool sendOpenEventToDashboard(const Link& link) {
     appLog(LogType::information, "sendOpenEventToDashboard");
-    if (const AssetSession* design = SessionMgr::get()->activeAssetSession();
-        design && design->currentInteraction() != 0)
+    if (isDragging())
         return false;
     const IString name = sanitizeName(link[L"documentName"]), wantedUser = link[L"userEmail"];
     IString user;
@@ -310,7 +315,7 @@ bool canEditFile() {
     const bool isStarting =
         Ks::BaseAuth::globalInstance()->isLoggingIn() ||
         (Ks::BaseAuth::isGlobalInstanceAuthenticated() && !Browser::get()->currentTenant());
-    return !isStarting && !DialogScript::get()->current();
+    return !isStarting && !isDragging() && !DialogScript::get()->current();
 }
 
 void editFileFromUrl(const IString& url) {

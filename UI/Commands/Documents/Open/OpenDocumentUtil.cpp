@@ -21,6 +21,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Collaboration.h"
+#include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -29,6 +30,8 @@
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QElapsedTimer>
 
 #include <boost/format.hpp>
 #include <boost/uuid/uuid_io.hpp>
@@ -181,6 +184,16 @@ void applyNames(const OpenDocumentParams& params) {
     Ks::Comp::Component* const root = adapter ? adapter->rootComponent() : nullptr;
     if (root && root->userName() == L"(Unsaved)")
         root->userName(params.displayName);
+}
+
+/// Makes the scene that the canvas will show. With thousands of components that takes a while, so the window
+/// is painted before the other steps of opening.
+void makeScene(const Ks::Document& document) {
+    QElapsedTimer clock;
+    clock.start();
+    Ks::Scene::SceneAssetAdapter::of(document.activeAsset());
+    if (clock.elapsed() > 30)
+        Ks::LongWork::InSteps(document.displayName()).goOn();
 }
 
 bool show(const OpenDocumentParams& params, Ks::Status& status) {
@@ -380,6 +393,8 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
         }
         applyNames(params);
     }
+    if (params.activate)
+        makeScene(*params.document);
     if (!show(params, status))
         return nullptr;
     if (!params.declinedRecoveryFile.empty())

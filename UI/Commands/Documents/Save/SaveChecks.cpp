@@ -9,6 +9,7 @@
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/QTMissingLocationDialog.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
@@ -116,7 +117,12 @@ Ks::IString whyPlaceIsClosed(const Ks::DesignState& state) {
 bool tellWhyUnsavable(const Ks::Document* document) {
     constexpr const wchar_t* key = L"docutils_unsavable";
     const Ks::IString closed = whyPlaceIsClosed(Ks::DesignStates::get()->of(*document));
-    if (document->isReadOnly(Ks::ROType::sample))
+    if (CyclonSaveAsCmdDef::isCopiedInstead(const_cast<Ks::Document*>(document)))
+        notify(key, localizedString("SampleCopiedInstead",
+                                    "<b>%1%</b> is a sample and can't be saved. To have it in a project of "
+                                    "yours, use Copy in the data panel.",
+                                    shownName(document)));
+    else if (document->isReadOnly(Ks::ROType::sample))
         notify(key,
                localizedString("SampleNotSavable",
                                "<b>%1%</b> is a sample and can't be saved. Use Save As to keep your changes.",

@@ -254,6 +254,10 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
 
     Ks::Utility::UnsavableDocuments unsavable;
     const auto savable = Ks::Utility::getSavableDocuments(document, unsavable);
+    // Components with a tab of their own stay open, with their changes.
+    std::erase_if(unsavable, [document](const auto& each) {
+        return each.first != document && !each.first->openedForReference();
+    });
     // Further components can become read-only until the design is saved. The user hasn't agreed to lose their
     // changes.
     const auto unlessMoreIsLeftOut = [&](OpCode result) {

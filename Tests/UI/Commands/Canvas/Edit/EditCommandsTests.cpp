@@ -433,6 +433,10 @@ TEST_F(Editing, WhatWasCutIsPastedIntoTheSelectedComponent) {
     Ks::Status status;
     Ks::PasteRequest(design->asset, holder, {Ks::ObjectPath(inserted)}, true).execute(status);
     EXPECT_EQ(inserted->parent(), holder);
+    auto* const second = adapterOf(*design)->insert(other.document.get(), design->root, {});
+    ASSERT_EQ(second->name(), inserted->name());
+    Ks::PasteRequest(design->asset, holder, {Ks::ObjectPath(second)}, true).execute(status);
+    EXPECT_TRUE(second->name().ends_with(L":2")) << Ks::ToHString(second->name());
 }
 
 TEST_F(Editing, CutPutsWhatCanBeMovedOnTheClipboard) {

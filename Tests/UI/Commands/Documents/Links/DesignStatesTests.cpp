@@ -348,6 +348,11 @@ TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
                             pinName + "</b>");
     EXPECT_EQ(service.item(ToHString(rack->lineageId()))->tipVersion, 1)
         << "another version would be like the last one";
+
+    ASSERT_EQ(open(ToHString(pin->lineageId())), pin);
+    addBody(rack, L"Board", 2);
+    EXPECT_EQ(close(), IDocMgmtHandler::done);
+    EXPECT_THAT(question, testing::Not(HasSubstr(pinName))) << "with a tab of its own, it keeps its changes";
 }
 
 TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
