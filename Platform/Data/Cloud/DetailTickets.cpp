@@ -50,7 +50,7 @@ std::filesystem::path pictureOf(const HString& id) {
     std::filesystem::path picture = service().thumbnail(id);
     if (picture.empty())
         picture = store.thumbnail(id);
-    // Configurations get theirs from their configured design.
+    // Draws a missing thumbnail, but not for configurations, which get theirs from the configured design.
     if (picture.empty() && item->extension == "v3d" && item->subType.empty())
         CloudService::drawMissing(id);
     return picture;

@@ -48,7 +48,7 @@ public:
     ~Hasher() { tasks_.wait(); }
     Hasher(const Hasher&) = delete;
 
-    /// Starts with the blocks that are between these positions, unless it has passed them.
+    /// Starts to hash the complete blocks between these positions. Skips those before the last hashed one.
     void begin(std::int64_t from, std::int64_t to) {
         if (!input_)
             input_.emplace(file_);
