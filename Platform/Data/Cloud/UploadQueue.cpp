@@ -789,7 +789,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status, int rele
         entry = find(item.id);
         if (!entry)
             return;
-        // The design may have been released since the service has refused the upload.
+        // If the design was released after the service had refused the upload, it is tried again at once.
         enter(entry, releases == releases_ ? State::heldBack : State::waiting);
     }
     bool isNews = false;
@@ -874,7 +874,7 @@ void UploadQueue::settle(const Found& entry, bool asks) {
     } else if (offerSaveAs(item)) {
         return;
     }
-    // The design may have been opened during the dialog.
+    // This comes last, since the user may have opened the design during the dialog.
     markUnsaved(item);
 }
 
