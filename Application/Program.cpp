@@ -228,7 +228,7 @@ void Program::loadModules() {
     const Ks::Status status = Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory());
     if (status.isError())
         Ku::MessageBox::error(status.toString());
-    // Read again, since modules have added options of their own.
+    // Reads the command line again, since modules have added options of their own.
     Ks::CommandLineMgr::get()->read(count_, arguments_);
 }
 

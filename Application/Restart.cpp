@@ -15,7 +15,7 @@ const Ks::CommandLineOption afterOption("after",
 
 void startSuccessor(const std::vector<std::string>& arguments) {
     QStringList words{"-after", QString::number(QCoreApplication::applicationPid())};
-    // As an absolute path, since a script may have changed the working folder.
+    // Passes an absolute path, since a script may have changed the working folder.
     if (!Ks::CommandLineMgr::get()->option("data").value_or("").empty())
         words << "-data" << QString::fromStdString(Ks::PathInfo::userDataDirectory().parent_path().string());
     for (const std::string& argument : arguments)

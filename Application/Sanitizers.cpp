@@ -10,9 +10,10 @@
 static const tbb::global_control twoThreads(tbb::global_control::max_allowed_parallelism, 2);
 
 /// Qt's web engine deletes some of its objects with another size. Freed memory is kept for a while, to find
-/// later uses of it. With the usual limit, tests would always need new memory, which is slow.
+/// later uses of it. With the usual limit, tests would always need new memory, which is slow. So is returning
+/// free memory to the system, which is needed again soon.
 extern "C" const char* __asan_default_options() {
-    return "new_delete_type_mismatch=0:quarantine_size_mb=64";
+    return "new_delete_type_mismatch=0:quarantine_size_mb=64:allocator_release_to_os_interval_ms=-1";
 }
 
 extern "C" const char* __lsan_default_options() {
@@ -29,7 +30,7 @@ extern "C" const char* __lsan_default_suppressions() {
 
 #if __has_feature(thread_sanitizer)
 
-/// Our singletons are never destroyed, so their threads are never joined.
+/// Threads that are never joined aren't reported: they belong to singletons, which are never destroyed.
 extern "C" const char* __tsan_default_options() {
     return "ignore_noninstrumented_modules=1:report_thread_leaks=0:print_suppressions=0";
 }

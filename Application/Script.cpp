@@ -28,7 +28,7 @@ void Script::listen() {
 }
 
 void Script::start() {
-    // A Python script runs after the line that has started it has returned.
+    // A Python script runs only after its line has returned, so its output and its error arrive here.
     Ks::PythonManager::get()->listener([this](const Ks::IString& printed, const Ks::Status& outcome) {
         std::cout << Ks::ToHString(printed) << std::flush;
         if (outcome.isError())
@@ -100,12 +100,13 @@ void Script::fail(const Ks::IString& message) {
     tell(Ks::ToHString(message));
 }
 
-/// Prints the current line with what went wrong. If the line may fail, this is no error, so it isn't printed
-/// to standard error.
+/// Prints and logs the current line with what went wrong. If the line may fail, this is no error, so it isn't
+/// printed to standard error.
 void Script::tell(const Ks::HString& reason) const {
-    (mayFail_ ? std::cout : std::cerr)
-        << Ks::ToHString(line_) << ": "
-        << (reason.empty() ? "It failed or was cancelled, and gave no reason." : reason) << std::endl;
+    const Ks::HString text = Ks::ToHString(line_) + ": " +
+                             (reason.empty() ? "It failed or was cancelled, and gave no reason." : reason);
+    Ks::appLog(Ks::LogType::warning, text);
+    (mayFail_ ? std::cout : std::cerr) << text << std::endl;
 }
 
 void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {

@@ -58,8 +58,9 @@ void serve() {
 }  // namespace
 
 Termination::Termination() {
-    // A desktop announces the end of the session and closes the display soon, whatever the user answers. The
-    // user may also cancel it, so these copies are removed when their designs are saved or closed.
+    // When a desktop ends the session, it closes the display soon, whatever the user answers. So recovery
+    // copies are made at once. If the user cancels the end of the session, each of them is removed when its
+    // design is saved or closed.
     QObject::connect(qApp, &QGuiApplication::commitDataRequest, qApp, [] { backUpAll(); });
     if (::pipe2(channel.data(), O_CLOEXEC | O_NONBLOCK) != 0)
         return;

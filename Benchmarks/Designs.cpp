@@ -35,7 +35,7 @@ const std::filesystem::path& bigDesign() {
     return file.path();
 }
 
-/// Limit: under half a second. Compare with the next one, which only reads the bytes.
+/// Limit: under half a second. Compare with the next benchmark, which only reads the bytes.
 void openingAThousandInstances(benchmark::State& state) {
     const IString path = ToIString(bigDesign());
     for (auto _ : state) {

@@ -129,7 +129,7 @@ Ks::TextCommandResult change(const Ks::TextCommandParameters&) {
     return {};
 }
 
-/// Fails if the upload has failed or is waiting. That also ends a measurement, but too early.
+/// Fails if the upload has failed or is waiting, since the measurement has then ended too early.
 Ks::TextCommandResult expectVersion(const Ks::TextCommandParameters& parameters) {
     const Ks::Document* const document = Ks::DocumentMgr::get()->currentDocument();
     if (!document || Ks::LinkUtility::versionNumFromVersionURI(Ks::ToHString(document->url())) !=

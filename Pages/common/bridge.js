@@ -87,7 +87,7 @@ function receive(application, number, name, payload, isQuestion) {
     application.received(number);
     let data = read(payload);
     let details = {};
-    // These events are wrapped in an object with their own name.
+    // AGG_EVENT and KTestWebAutomation only carry another event, with its name and its data.
     const isTest = name === "KTestWebAutomation";
     if (isTest) import("./automation.js");
     if ((name === "AGG_EVENT" || isTest) && data?.event) {

@@ -103,7 +103,7 @@ export function makeList(view, { menuOf, onKey, onPlace }) {
 
 /** Whether the page knows who has the listed designs open. After that it only gets changes. */
 let knowsUsers = false;
-/** Offline, the list doesn't show this, so it has to be requested again later. */
+/** Offline, the list doesn't show who has a design open, so the page has to ask again later. */
 export const forgetUsers = () => void (knowsUsers = false);
 /** The id of the item to select after the list is loaded. It stays set if the list is refreshed before that. */
 let wantedId;

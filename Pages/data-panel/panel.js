@@ -13,10 +13,14 @@ import { app, guarded, option, readLocalState, readSession, run, text } from "./
 import { drawStatus, followStatus } from "./status.js";
 
 const redraw = batched(() => list.redraw());
-const relist = batched(async () => {
-    const loss = await followChanges();
-    if (loss) notify(loss, { level: "warning", key: "lostPlace" });
-}, 100);
+const relist = batched(
+    async () => {
+        const loss = await followChanges();
+        if (loss) notify(loss, { level: "warning", key: "lostPlace" });
+    },
+    100,
+    500,
+);
 const remark = batched(() => readLocalState().then(redraw), 100);
 
 async function openLastProject() {

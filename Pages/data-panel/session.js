@@ -12,7 +12,7 @@ export const app = {
     commands: [],
     /** Whether the application distinguishes parts and assemblies. */
     hasDesignKinds: false,
-    /** The lineages of open designs, of cached designs, and of designs in the upload queue. */
+    /** The lineages of designs that are open, cached, queued for the upload, or busy, which a spinner shows. */
     open: new Set(),
     cached: new Set(),
     /** The versions that stay on this computer for offline work. */

@@ -118,7 +118,7 @@ put(
 // While a request is running, the check boxes can't be changed.
 document.body.addEventListener("click", (event) => isBusy && event.target.type === "checkbox" && event.preventDefault());
 addEventListener("keydown", ({ key }) => key === "Escape" && close());
-// The dialog has a frame of one pixel.
+// The height includes the dialog's frame.
 new ResizeObserver(() => call("changeSize", { width: 550, height: document.body.offsetHeight + 3 })).observe(document.body);
 show();
 await readStatus();

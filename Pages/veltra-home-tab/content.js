@@ -98,6 +98,9 @@ function read(quiet) {
 /** Loads the list again. While the page is hidden, this is postponed until it becomes visible. */
 const refresh = batched(() => (document.hidden ? (isStale = true) : read(true)));
 
+/** During an import, files arrive all the time. The list is then loaded twice a second, since that takes a while. */
+const follow = batched(refresh, 0, 500);
+
 /** Whether a folder or an item is visible: in the list, or in the path above it. */
 function isShown(id) {
     const has = (item) => id && (item.id === id || item.rootFolderUrn === id);
@@ -253,7 +256,7 @@ export function contentPanel() {
         wantedSelection = selection ?? wantedSelection;
         refresh();
     });
-    listen("touched", (...ids) => (!source?.folderId || ids.some(isShown)) && refresh());
+    listen("touched", (...ids) => (!source?.folderId || ids.some(isShown)) && follow());
     listen("recents", (items) => source?.section === "recents" && data.columns && cover(place, listing.show({ items })));
     listen("uploads", (uploads) => source?.folderId && data.columns && cover(place, listing.show({ uploads })));
     listen("busy", () => listing.list.redraw());

@@ -32,14 +32,14 @@ const named = (files) => (files.length === 1 ? `“${files[0]}”` : `${files.le
 function followFiles() {
     // The thumbnail may have changed: a design that waits for its upload was saved again, or a new version was
     // uploaded.
-    on("file_update", ({ id }) => void forgetThumbnail(id));
+    on("file_update", ({ ids }) => ids.forEach(forgetThumbnail));
     on("AGG_RESPONSE", ({ data }) => {
         if (!data?.thumb) return;
         forgetThumbnail(data.versionUrn);
         announce("touched", data.id);
     });
     for (const event of changes)
-        on(event, ({ id, fileId, lineageUrn, parentId } = {}) => announce("touched", id ?? fileId ?? lineageUrn, parentId));
+        on(event, ({ id, fileId, lineageUrn, ids = [id ?? fileId ?? lineageUrn], parentId } = {}) => announce("touched", parentId, ...ids));
     on("CollaborationInfoChanged", ({ ids }) => announce("touched", ...ids));
     on("refreshRecentData", () => announce("touched"));
     on("CDERefresh", () => announce("changed"));

@@ -9,7 +9,7 @@ import { announce, answeredBy, app, newDocument, pivotSchema, selectPivot, state
 const byName = { id: "name", descending: false };
 const column = (id) => app.fileColumns.find(({ propertyId }) => propertyId === id);
 
-/** The reason from the service is more precise than the general text. */
+/** Returns the message for an error. The service's reason replaces the general text, since it is more precise. */
 function failureOf(texts, error) {
     const state = stateOf(texts, app.online ? "error" : "offline");
     return { ...state, text: error.message || state.text, action: { title: texts.handlerTitle } };

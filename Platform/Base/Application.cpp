@@ -117,8 +117,8 @@ void Application::wake() {
         pump_->wake();
 }
 
-/// Runs the tasks after the events, since the events were fired first. Returns false when the time ran out
-/// before everything was done.
+/// Delivers the waiting events, and then runs the tasks, which may rely on what the events have reported.
+/// Returns false when the time ran out before everything was done.
 static bool runQueues(Application& application, std::chrono::milliseconds patience) {
     const auto until = Tasks::Clock::now() + patience;
     return DelayedEventMgr::get()->fireEvents(until) && application.tasks(0)->executeAll(until) &&

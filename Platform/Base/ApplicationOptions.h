@@ -2,8 +2,6 @@
 
 #include "Platform/Base/Text.h"
 
-#include <atomic>
-
 namespace Ks {
 
 /// Fixed options of the installation, from its settings file: addresses of services, the kind of
@@ -32,15 +30,11 @@ public:
     static bool isProductionConfig() { return tryGet(L"configuration") == L"production"; }
     static bool isTeamHub() { return tryGet(L"teamHub") == L"true"; }
     /// Whether the program runs without a user who could answer questions. Features then skip their
-    /// questions, so only text commands set this.
-    static bool isNoInteractiveUser() { return noInteractiveUser_; }
-    static void isNoInteractiveUser(bool value) { noInteractiveUser_ = value; }
+    /// questions.
+    static bool isNoInteractiveUser() { return tryGet(L"noInteractiveUser") == L"true"; }
 
     static HString getVeltraTeamEndpoint() { return ToHString(tryGet(L"veltraTeamEndpoint")); }
     static HString getVeltraTeamGatewayEndpoint() { return ToHString(tryGet(L"veltraTeamGatewayEndpoint")); }
-
-private:
-    static inline std::atomic<bool> noInteractiveUser_{false};
 };
 
 /// Whether this program was built for its developers.

@@ -181,8 +181,8 @@ void HTTPClient::queueRequest(HTTPRequest request) const {
                 [callback = std::move(request.callback_), response] { callback(response); },
                 "Answer to " + request.name_);
         }
-        // Destroys the callback now, since it may own objects of its caller. Once `queued` is lower,
-        // `shutdown` no longer waits for this thread.
+        // Destroys the callback, which may own objects of its caller, while `shutdown` still waits for this
+        // thread. It no longer does once `queued` is lower.
         request = {};
         std::lock_guard lock(shared().mutex);
         --shared().queued;

@@ -20,7 +20,7 @@ namespace {
 using Time = std::chrono::steady_clock;
 
 constexpr auto betweenPaints = 15ms;
-/// The window is painted only after this time, so that the caller of short work needn't wait for that.
+/// The window is painted only after this time, so that painting doesn't delay the caller of short work.
 constexpr auto untilPainting = 30ms;
 constexpr auto untilShown = 600ms;
 

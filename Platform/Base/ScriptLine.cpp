@@ -5,18 +5,21 @@
 namespace Ks {
 
 ScriptLine ScriptLine::take(const std::vector<IString>& lines, std::size_t& number) {
-    const auto isOpen = [](const IString& text) {
-        const Tokens words = parseLine(ScriptLine(Strings::trimmed(text)).command);
+    const auto endsInQuotes = [](const IString& text) {
+        const Tokens words = parseLine(text);
         return !words.empty() && words.back().open;
     };
-    const IString& first = lines[number++];
-    IString whole = first;
+    const ScriptLine first(Strings::trimmed(lines[number]));
+    IString whole = lines[number++];
     std::size_t next = number;
-    while (next < lines.size() && isOpen(whole))
-        whole += L'\n' + lines[next++];
+    bool isOpen = endsInQuotes(first.command);
+    for (; isOpen && next < lines.size(); ++next) {
+        isOpen = endsInQuotes(L'"' + lines[next]);
+        whole += L'\n' + lines[next];
+    }
     // If the closing quote is missing, only the first line fails, and the others are still run.
-    if (isOpen(whole))
-        return ScriptLine(Strings::trimmed(first));
+    if (isOpen)
+        return first;
     number = next;
     return ScriptLine(Strings::trimmed(whole));
 }

@@ -112,6 +112,9 @@ std::filesystem::path TextCommandParameters::parameterAsTarget(int index) const 
     const std::filesystem::path file = FileUtil::fullPath(parameter(index));
     if (!file.has_filename())
         throw std::invalid_argument("\"" + ToHString(parameter(index)) + "\" names no file");
+    // Without a closing quote, the next lines of a script become a part of the name.
+    if (parameter(index).find(L'\n') != IString::npos)
+        throw std::invalid_argument("The name of a file can't have several lines. Maybe a quote is missing");
     if (const Status status = FileUtil::checkFolder(file); status.isError())
         throw std::invalid_argument(ToHString(status.toString()));
     // A file can be replaced without the permission to write it. But if it is write-protected, it must not be
@@ -229,11 +232,13 @@ TextCommandMgr* TextCommandMgr::get() {
 }
 
 void TextCommandMgr::fail(const IString& reason) {
-    appLog(LogType::warning, reason);
-    // Only lines of an automated run fail. In other runs, the user sees the question or error.
+    // Only lines of an automated run fail, and the script logs why. In other runs, the user sees the question
+    // or error.
     const bool isAutomated = CommandLineMgr::get()->actionInCommandLine("execute");
     if (isAutomated && failure_.empty())
         failure_ = reason;
+    else
+        appLog(LogType::warning, reason);
 }
 
 /// Runs a command with the words that follow its name.

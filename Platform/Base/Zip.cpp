@@ -1,6 +1,7 @@
 #include "Platform/Base/Zip.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LargeVectors.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/ZipWriter.h"
@@ -20,6 +21,9 @@ constexpr std::uint64_t largestInMemory = 1ull << 30;
 constexpr std::uint64_t smallEnough = 64ull << 20;  // content up to this size is never suspicious
 constexpr std::uint64_t largestFactor = 100;        // honest content isn't compressed by more than this
 constexpr int deepest = 64;
+/// Files are read and written in pieces of this size. The memory for a larger one would come from the system
+/// each time, which is slow for the many small parts of a design.
+constexpr std::size_t pieceSize = 1 << 16;
 
 /// Whether the path stays inside the package. Otherwise a file could be unpacked to any other folder.
 bool isHarmless(std::string_view path) {
@@ -72,7 +76,7 @@ bool readThrough(zip_t* archive, std::int64_t index,
     const Stream stream(zip_fopen_index(archive, zip_uint64_t(index), 0));
     if (!stream)
         return false;
-    std::vector<char> buffer(1 << 18);
+    UnfilledVector<char> buffer(pieceSize);
     for (;;) {
         const zip_int64_t count = zip_fread(stream.get(), buffer.data(), buffer.size());
         if (count == 0)
@@ -353,7 +357,7 @@ void pack(ZipWriter& writer, const std::function<std::string_view()>& next) {
     if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, withoutHeader, usualMemory,
                      Z_DEFAULT_STRATEGY) != Z_OK)
         return writer.fail(ENOMEM);
-    std::vector<Bytef> packed(1 << 17);
+    UnfilledVector<Bytef> packed(pieceSize);
     ZipWriter::Content content;
     for (int state = Z_OK; state != Z_STREAM_END && writer.error() == 0;) {
         const std::string_view piece = next();
@@ -389,7 +393,7 @@ void addFileTo(ZipWriter& writer, const fs::path& path, bool compressed) {
     QFile file(QString::fromStdString(path.string()));
     if (!file.open(QFile::ReadOnly | QFile::Unbuffered))
         return writer.fail(ENOENT, path);
-    std::vector<char> piece(1 << 18);
+    UnfilledVector<char> piece(pieceSize);
     (compressed ? pack : copy)(writer, [&]() -> std::string_view {
         const qint64 count = file.read(piece.data(), qint64(piece.size()));
         if (count < 0)
@@ -408,7 +412,7 @@ void copyPacked(ZipWriter& writer, const HString& name, zip_t* archive, zip_uint
     if (!stream)
         return writer.fail(EIO);
     writer.begin(name, ZipWriter::Method(info.comp_method), std::max(info.size, info.comp_size));
-    std::vector<char> piece(1 << 18);
+    UnfilledVector<char> piece(pieceSize);
     zip_int64_t count = 0;
     while (writer.error() == 0 && (count = zip_fread(stream.get(), piece.data(), piece.size())) > 0)
         writer.write({piece.data(), std::size_t(count)});
@@ -459,11 +463,12 @@ void ZipFolder::save(ZipWriter& writer, const HString& path) const {
 
 bool ZipPackage::saveAs(const fs::path& file, Status& status, const Written& written) {
     const Status saved = FileUtil::writeFile(file, [&](const fs::path& beside) -> Status {
-        ZipWriter writer(beside, root_->size());
+        ZipWriter writer(beside, root_->size(), [&](std::uint64_t from, std::uint64_t to) {
+            if (written)
+                written(beside, from, to);
+        });
         root_->save(writer, {});
         writer.list();
-        if (written && writer.error() == 0)
-            written(beside);
         const int code = writer.finish();
         if (code == ECANCELED)
             return LongWork::cancelled();

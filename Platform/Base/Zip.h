@@ -115,9 +115,11 @@ public:
     ZipFolder* getRoot() const { return root_.get(); }
     const std::filesystem::path& path() const { return path_; }
     bool changed() const { return changed_; }
-    /// Called when all content is written, but before the file has been flushed to the disk and has got its
-    /// final name. So the caller can use the content while the disk is still busy.
-    using Written = std::function<void(const std::filesystem::path& file)>;
+    /// Called again and again while the file is written, so that the caller can already use its content. The
+    /// bytes between the two positions won't change any more. The last call is for the whole file and has the
+    /// position 0. The file still has to be flushed to the disk then, and to get its final name.
+    using Written =
+        std::function<void(const std::filesystem::path& file, std::uint64_t from, std::uint64_t to)>;
     bool save(Status& status, const Written& written = {});
     bool saveAs(const std::filesystem::path& file, Status& status, const Written& written = {});
 

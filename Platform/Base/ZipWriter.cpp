@@ -47,9 +47,10 @@ void describe(Record& record, bool isLarge, std::uint16_t method, const ZipWrite
 
 }  // namespace
 
-ZipWriter::ZipWriter(const std::filesystem::path& file, std::uint64_t expectedSize)
+ZipWriter::ZipWriter(const std::filesystem::path& file, std::uint64_t expectedSize, Settled settled)
     : progress_(Progress::current()),
       expectedSize_(std::max<std::uint64_t>(expectedSize, 1)),
+      settled_(std::move(settled)),
       file_(file, O_TRUNC) {}
 
 std::string ZipWriter::headerOf(const Entry& entry) const {
@@ -64,14 +65,17 @@ std::string ZipWriter::headerOf(const Entry& entry) const {
 void ZipWriter::begin(const std::string& name, Method method, std::uint64_t size) {
     entries_.push_back({name, method, file_.size(), 0, size > nearlyLargest, {}});
     put(headerOf(entries_.back()), file_.size());
+    contentAt_ = file_.size();
 }
 
 void ZipWriter::write(std::string_view bytes) {
     entries_.back().packedSize += bytes.size();
     // Writes in blocks, so that the user can cancel between them.
     constexpr std::size_t blockSize = 512 << 10;
-    for (; !bytes.empty() && error() == 0; bytes.remove_prefix(std::min(bytes.size(), blockSize)))
+    for (; !bytes.empty() && error() == 0; bytes.remove_prefix(std::min(bytes.size(), blockSize))) {
         put(bytes.substr(0, blockSize), file_.size());
+        settled_(contentAt_, file_.size());
+    }
 }
 
 void ZipWriter::end(const Content& content) {
@@ -119,6 +123,8 @@ void ZipWriter::list() {
     record.add<2>(0).add<2>(0).add<2>(shownCount).add<2>(shownCount);
     record.add<4>(listSize).add<4>(isLarge ? largest : start).add<2>(0);
     put(list + record.text(), file_.size());
+    if (error() == 0)
+        settled_(0, file_.size());
 }
 
 void ZipWriter::fail(int code, const std::filesystem::path& source) {

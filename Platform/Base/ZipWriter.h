@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,7 +25,10 @@ public:
         std::uint64_t size = 0;
     };
 
-    ZipWriter(const std::filesystem::path& file, std::uint64_t expectedSize);
+    /// Bytes that won't change any more are between these positions.
+    using Settled = std::function<void(std::uint64_t from, std::uint64_t to)>;
+
+    ZipWriter(const std::filesystem::path& file, std::uint64_t expectedSize, Settled settled);
 
     /// Begins an entry. Its header gets room for a size above 4 GB only if `size` is about as large. The name
     /// of a folder ends with "/".
@@ -58,10 +62,13 @@ private:
 
     Progress& progress_;
     const std::uint64_t expectedSize_;
+    const Settled settled_;
     OutputFile file_;
     int error_ = 0;
     std::filesystem::path source_;
     std::vector<Entry> entries_;
+    /// Where the content of the last entry begins. The header before it is written again at the end.
+    std::uint64_t contentAt_ = 0;
 };
 
 }  // namespace Ks

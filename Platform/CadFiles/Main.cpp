@@ -93,7 +93,7 @@ void triangulateAll(std::vector<TopoDS_Shape> solids, const Message_ProgressRang
     const auto isNew = [&seen](const TopoDS_Shape& shape) {
         return seen.insert(shape.TShape().get()).second;
     };
-    // The same solid may be used in many places.
+    // A solid that is used in several places is triangulated only once.
     std::erase_if(solids, [&](const TopoDS_Shape& solid) { return !isNew(solid); });
     const int share = std::transform_reduce(solids.begin(), solids.end(), 0, std::plus(), facesOf) /
                       tbb::this_task_arena::max_concurrency();

@@ -29,7 +29,7 @@ DrGeVector3d across(const DrGeVector3d& v, const DrGeVector3d& axis) {
 
 DrGeVector3d CameraParameters::direction() const {
     const auto sight = target - position;
-    // Only in extremely large scenes and at extremely small distances is the length not exact enough.
+    // Looks along -z if eye and target are too close together, or too far apart, to compute a direction.
     const double length = sight.length();
     return length > 1e-300 && std::isfinite(length) ? sight / length : -DrGeVector3d::kZAxis;
 }

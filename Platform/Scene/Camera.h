@@ -21,8 +21,8 @@ struct CameraParameters {
     DrGeVector3d up = DrGeVector3d::kYAxis;
     double clipNear = 0.1;
     double clipFar = 1000;
-    /// Orthographic: the width in the world. Perspective: the width at distance 1. The extents always fit
-    /// into the viewport, so that on a wide canvas they are its height.
+    /// Orthographic: the width in the world. Perspective: the width at distance 1. A view always
+    /// shows at least these extents, and more if its canvas has another shape.
     double extentsWidth = 1;
     double extentsHeight = 1;
     EProjection projection = EProjection::orthographic;

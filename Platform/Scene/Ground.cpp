@@ -42,7 +42,7 @@ void Ground::begin(const IRenderParams& params, std::shared_ptr<const TracedScen
     u_ = Vec(grid.u);
     v_ = Vec(grid.v);
     light_ = {up, (up + u_ * 0.35f - v_ * 0.45f).unit(), params.objectShadowEnabled()};
-    // A little below the design, so that the design hides it.
+    // The ground lies a little below the design, so that the design hides it.
     height_ = float(grid.normal.dotProduct(grid.origin.asVector()) - scene->bounds().diameter() * 2e-5);
 
     isShown_ = isShown && (params.groundPlaneEnabled() || params.layoutGrid());

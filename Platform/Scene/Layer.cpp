@@ -420,7 +420,7 @@ void Layer::addSample() {
 }
 
 void Layer::paint(QImage& picture) const {
-    // Called before the parallel part, since the first access copies a picture that is shared.
+    // Gets the pixels before the parallel part, since the first access copies a picture that is shared.
     auto* bits = reinterpret_cast<std::uint32_t*>(picture.bits());
     const auto stride = std::size_t(picture.bytesPerLine()) / 4;
     const auto& shade = shadows_.shade();

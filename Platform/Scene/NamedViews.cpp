@@ -9,7 +9,7 @@ namespace Ks {
 
 namespace {
 
-// These names are stored in files.
+// These names are stored in files, so they must not change.
 const EntityClass<NameView::NamedView> namedView{"NamedView"};
 const EntityClass<NameView::NamedViews> namedViews{"NamedViews"};
 

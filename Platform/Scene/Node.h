@@ -150,7 +150,7 @@ private:
     Emphasis emphasis_ = Emphasis::none;
 };
 
-/// Called when a scene, or the way it is looked at, has changed. Canvases compare the revision of their view.
+/// Called when any scene or view has changed. A canvas compares revisions to see whether its own view has.
 class SceneEventSite : public EventSite {
 public:
     virtual void sceneChanged(Event&) {}

@@ -5,8 +5,8 @@
 #include <span>
 
 // Shadows without noise. The points of a grid send their rays in a pattern that repeats every four points in
-// both directions, and each point then takes the mean over exactly one pattern. So all points use the same 16
-// times as many directions, and neighbours differ only at the edge of a shadow.
+// both directions, and each point then takes the mean over exactly one pattern. So every mean comes from the
+// same directions, those of 16 points, and neighbours differ only at the edge of a shadow.
 
 namespace Ks::Scene {
 

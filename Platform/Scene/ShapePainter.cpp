@@ -21,7 +21,7 @@ std::vector<Piece> outlineOf(const TracedMesh& traced, const SightAt& sightAt) {
     const Mesh& mesh = traced.mesh();
     std::vector<float> facing(mesh.points.size());
     tbb::parallel_for(tbb::blocked_range<std::size_t>(0, facing.size(), chunk), [&](const auto& range) {
-        // A plane that is seen from its side has no outline, whatever rounding does.
+        // Adds a little, or rounding would give a plane that is seen from its side an outline.
         for (auto i = range.begin(); i < range.end(); ++i)
             facing[i] = Vec(traced.normals()[i]).dot(sightAt(Vec(mesh.points[i])).unit()) + 1e-4f;
     });

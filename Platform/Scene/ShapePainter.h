@@ -22,8 +22,8 @@ public:
     void paint(const TracedScene& scene, int visualStyle, bool fills);
 
 private:
-    /// `covered` also leaves out pixels close to hidden ones: next to a visible outline, a solid hides its
-    /// own lines.
+    /// `covered` are hidden pixels whose neighbours are hidden too. Beside its visible outline, a solid hides
+    /// parts of that outline, which must not be drawn as hidden edges.
     enum class Part { visible, hidden, covered, all };
     struct Pen {
         Color color;

@@ -165,7 +165,7 @@ void TracedMesh::buildScene(Progress* progress) {
         rtcAttachGeometry(scene_, geometry);
         rtcReleaseGeometry(geometry);
     }
-    // The faster intersection test lets some rays pass between two triangles, which shows as flickering dots.
+    // Robust: the faster test lets some rays pass between two triangles, which shows as flickering dots.
     rtcSetSceneFlags(scene_,
                      RTC_SCENE_FLAG_ROBUST |
                          (triangles.size() >= manyTriangles ? RTC_SCENE_FLAG_COMPACT : RTC_SCENE_FLAG_NONE));

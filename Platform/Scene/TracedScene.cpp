@@ -25,7 +25,7 @@ Vec TracedScene::Solid::normalAt(std::uint32_t triangle, float u, float v, const
     const bool isExact = mesh->hasExactNormals();
     const Vec own = flat.unit();
     const auto corner = [&](std::size_t i) {
-        // A mean normal that differs more from the triangle's was taken across an edge or a tip.
+        // A mean normal that differs from the triangle's by more than this was taken across an edge or a tip.
         constexpr float furthest = 0.82f;  // 35 degrees
         const Vec normal(normals[corners[i]]);
         return isExact || normal.dot(own) > furthest ? normal : own;

@@ -85,7 +85,7 @@ TEST_F(CloudJourney, a_design_with_parts_out_of_reach_is_explained_not_opened_wi
 }
 
 TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) {
-    // A run ends only when its uploads have arrived.
+    // The next run looks up the bolt, since a run ends only when its uploads have arrived.
     run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start", "Test.Dialog ExpandButton click",
          "Test.Dialog projectTree Workshop", "Test.Dialog editName Bolt", "Test.Dialog SaveButton click",
          "Commands.Start CyclonSaveAsCommand"});

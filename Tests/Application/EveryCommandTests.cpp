@@ -1,10 +1,9 @@
+#include "Platform/Base/AddIn.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/TextCommand.h"
 #include "Tests/Application/Veltra.h"
 
 #include <QtCore/QDir>
-
-#include <dlfcn.h>
 
 #include <climits>
 #include <csignal>
@@ -19,7 +18,7 @@ using testing::Not;
 namespace {
 
 /// These end the program or start it anew, sign in or out, go offline, wait, run tests or start another
-/// program. A page that nobody has opened is waited for only a second.
+/// program. With 1, the commands that wait for a page give up after a second, since nobody has opened it.
 const char* const alone[] = {
     "Commands.Start AutoLoginCommand",
     "Commands.Start ClearUserCacheCommand",
@@ -68,6 +67,11 @@ const char* const alone[] = {
     "VeltraGuide.WaitVeltraGuide 1",
 };
 
+/// Makes all commands known to this process, since starting the program to list them takes long.
+void loadCommands() {
+    EXPECT_TRUE(Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory()).isOk());
+}
+
 /// Returns every `count`th line, so that several tests can share the lines and run in parallel.
 QStringList share(const QStringList& lines, int number, int count) {
     QStringList own;
@@ -102,8 +106,9 @@ protected:
 
     /// All text commands and commands except those that run alone.
     static QStringList allLines() {
+        loadCommands();
         const QString listed =
-            QString::fromStdString(Tests::execute({"TextCommands.List", "Commands.List"}).output);
+            QString::fromStdString(Tests::run(L"TextCommands.List") + "\n" + Tests::run(L"Commands.List"));
         QStringList lines;
         for (const QString& row : listed.split('\n', Qt::SkipEmptyParts)) {
             const QString name = row.section('\t', 0, 0);
@@ -168,15 +173,8 @@ INSTANTIATE_TEST_SUITE_P(Share, EveryCommandInTurn, testing::Range(0, shares));
 class EveryCommandAlone : public EveryCommand, public testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(Line, EveryCommandAlone, testing::Range(0, int(std::size(alone))));
 
-void loadTextCommands() {
-    for (const auto& module : std::filesystem::directory_iterator(Ks::PathInfo::coreAddInDirectory())) {
-        if (module.path().extension() == ".so")
-            ASSERT_TRUE(::dlopen(module.path().c_str(), RTLD_LAZY | RTLD_LOCAL)) << ::dlerror();
-    }
-}
-
 TEST(EveryTextCommand, takes_all_words_that_it_has_a_use_for) {
-    loadTextCommands();
+    loadCommands();
     for (const wchar_t* const line : {
              L"Asset.Activate Design part.v3d",
              L"Camera.Snapshot [0,0,9] [0,0,0] [0,1,0] 1 80 60 name folder 3 /TransparentBackground",
@@ -207,7 +205,7 @@ TEST(EveryTextCommand, takes_all_words_that_it_has_a_use_for) {
 }
 
 TEST(EveryTextCommand, refuses_one_word_too_many) {
-    loadTextCommands();
+    loadCommands();
     auto* const manager = Ks::TextCommandMgr::get();
     EXPECT_GT(manager->commands().size(), 300u);
     for (const Ks::TextCommand* const command : manager->commands()) {

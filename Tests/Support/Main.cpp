@@ -5,7 +5,9 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/CircuitBreakers.h"
@@ -25,8 +27,8 @@ namespace {
 
 std::filesystem::path root;
 
-/// Resets the program before each test, since several tests share a process: nobody is signed in, and nothing
-/// is stored.
+/// Resets the program before each test, since several tests share a process: nobody is signed in, no document
+/// is open, and nothing is stored.
 class FirstStart : public testing::EmptyTestEventListener {
 public:
     explicit FirstStart(std::filesystem::path folder) : folder_(std::move(folder)) { useNewFolder(); }
@@ -46,6 +48,9 @@ private:
             Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::none, {});
             mendService();
             Ks::Application::get()->runPending();
+            while (Ks::DocumentMgr::get()->documents() > 0)
+                Ks::DocumentMgr::get()->document(0)->close();
+            Ks::Test::TestMgr::get()->testing(false);
             (void)Ks::OptionMgr::get()->save();
         }
         beginNewRun();

@@ -7,13 +7,9 @@
 
 namespace Ks::Test {
 
-/// May contain the parameters of the text command that runs a validation. Our validations get them in their
-/// constructors.
-class TestContext {
-public:
-    explicit TestContext(const TextCommandParameters* parameters = nullptr) : parameters(parameters) {}
-    const TextCommandParameters* const parameters;
-};
+/// What the caller of a validation passes on to it. Our validations get their parameters in their
+/// constructors and need nothing else.
+class TestContext {};
 
 namespace Validation {
 

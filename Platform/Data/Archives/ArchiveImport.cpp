@@ -22,7 +22,7 @@ namespace {
 
 constexpr std::size_t mostFiles = 20'000;
 
-/// `detail` comes from the archive. Messages may be shown as rich text, so it must not contain a tag.
+/// Makes tags in `detail` harmless, since it comes from the archive and messages may be shown as rich text.
 Status refusal(const char* key, const char* english, const HString& detail = {}) {
     return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, english) +
                                      toQString(detail).replace('<', u'‹').toStdWString(),
@@ -44,8 +44,8 @@ Status lacks(const std::set<IString>& designs) {
         toQString(names).replace('<', u'‹').toStdWString());
 }
 
-/// Never writes more than the size that the archive names for the part, since `room` was checked with that
-/// size.
+/// Never writes more than the size that the archive names for the part, since the caller has compared only
+/// this size with its limit.
 Status extract(const ZipPart& part, const fs::path& target) {
     std::ofstream stream(target, std::ios::binary);
     const bool read = part.readInPieces([&](const ZipPart::Take& take) {
@@ -178,7 +178,7 @@ Status ArchiveImport::createV3zMap() {
     return missing_.empty() ? Status() : lacks(missing_);
 }
 
-/// Moves each design into a folder of its own, since several nodes may name the same file.
+/// Moves each design into a folder of its own. If several nodes name the same file, only the first gets it.
 Status ArchiveImport::place(V3zNode& node) {
     if (!isNativeDesignMimeType(Store::mimeTypeOf(node.extension()))) {
         appLog(LogType::warning, "Unexpected mime type in v3z: " + node.downloadAs);

@@ -41,14 +41,14 @@ public:
     /// Gives each design a new identity, and makes its links lead to the others by lineage. The root gets
     /// `rootLineage`, which may be that of an existing item.
     Status prepareForProject(const HString& rootLineage);
-    /// The same for designs that stay files in one folder, which can only be read.
+    /// The same for designs that aren't stored in a project, but remain as read-only files on this computer.
     Status prepareAsFiles();
 
     V3zNode& root() { return map_.root(); }
     /// The prepared designs in the order of storing, the root last. Configurations are left out, since they
     /// are made from their configured design.
     std::vector<const V3zNode*> designs() const;
-    /// The new version for the service, without its folder.
+    /// Describes the design as a new version for the service. The caller has to add the folder.
     Store::NewVersion versionOf(const V3zNode& design) const;
     /// Returns the lineage for each row of a configured design. The service has to give these lineages to the
     /// configurations, since links of the imported designs already lead to them.

@@ -21,7 +21,7 @@ inline constexpr std::uint64_t largestDescription = 16 << 20;
 /// Information about a design that was edited inside another one. Imports keep it.
 inline constexpr const char* contextKeys[] = {"EIPContext", "EIPDerivedContextToAssemblyLinks"};
 
-// Workflows of derived geometry: from a design that it can follow, and from a file of another program.
+// Workflows of derived geometry: the first if the archive contains its source, else the second.
 inline constexpr char PushPullDerive[] = "PushPullDerive";
 inline constexpr char Manyform[] = "Manyform";
 }  // namespace V3z
@@ -88,7 +88,7 @@ std::deque<int> sort(const V3zNodeMap& map);
 }  // namespace V3zNodeSorter
 
 bool isNativeDesignMimeType(std::string_view type);
-/// Types without an asset type of their own are replaced by that of designs.
+/// Returns the asset type for a MIME type. If there is none, replaces `type` by the MIME type of designs.
 HString assetTypeForMimeType(HString& type);
 
 }  // namespace Ks

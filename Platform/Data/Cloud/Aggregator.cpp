@@ -105,6 +105,17 @@ private:
 
 }  // namespace
 
+/// Runs the work and keeps it alive until it has answered. Returns false if the work isn't possible.
+bool Workflow::start(Callback callback) {
+    self_ = shared_from_this();
+    callback_ = std::move(callback);
+    bool asynchronous = false;
+    if (onExecute(asynchronous))
+        return true;
+    self_.reset();
+    return false;
+}
+
 void Workflow::answer(const HString& result, bool complete, bool failed) {
     // Work may end on any thread, but pages must be called on the user-interface thread.
     DelayedEventMgr::get()->add(std::make_shared<Event>(),
@@ -164,25 +175,17 @@ bool Aggregator::openTicket(const HString& name, const std::shared_ptr<JSONNode>
 
     if (factory) {
         const auto workflow = factory(name, args);
-        if (!workflow)
-            return false;
-        workflow->self_ = workflow;
-        workflow->callback_ = [this, name, callback](const HString& result, bool complete, bool failed) {
-            if (callback)
-                callback(name, result, complete, false, failed);
-            else
-                sendJSEvent(name, result, complete, false, failed);
-        };
-        bool asynchronous = false;
-        if (!workflow->onExecute(asynchronous)) {
-            workflow->self_.reset();
-            return false;
-        }
-        return true;
+        return workflow &&
+               workflow->start([this, name, callback](const HString& result, bool complete, bool failed) {
+                   if (callback)
+                       callback(name, result, complete, false, failed);
+                   else
+                       sendJSEvent(name, result, complete, false, failed);
+               });
     }
     if (!ticket)
         return false;
-    // The user may have switched to another team before the service answers.
+    // The request names the present hub, since the user may switch to another one before it is answered.
     if (!ticket->onUIThread && args->isObject())
         (*args)["hubId"] = Browser::get()->currentHubId();
 

@@ -31,7 +31,7 @@ public:
     std::set<HString> acceptedIds;
 };
 
-// The parameters' names tell what the questions are about.
+// The functions of the following class don't use their parameters, but the names explain the questions.
 #pragma clang diagnostic push
 #pragma clang diagnostic ignored "-Wunused-parameter"
 
@@ -167,11 +167,13 @@ public:
 
 private:
     friend class Aggregator;
+    using Callback = std::function<void(const HString& result, bool complete, bool failed)>;
+    bool start(Callback callback);
     void answer(const HString& result, bool complete, bool failed);
 
     const HString name_;
     const Arguments args_;
-    std::function<void(const HString& result, bool complete, bool failed)> callback_;
+    Callback callback_;
     std::shared_ptr<Workflow> self_;
 };
 

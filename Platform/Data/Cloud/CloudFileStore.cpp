@@ -6,6 +6,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -116,7 +117,7 @@ void CloudFileStore::Data::serviceChanged(LocalServiceEvent& event) {
         if (const auto cached = cache.byId(event.id))
             refresh(*cached);
     } else if (event.kind == LocalServiceEvent::project && event.action == LocalServiceEvent::added) {
-        // The project may have been transferred from another hub.
+        // If the project came from another hub, the records of its cached files still name that one.
         for (const CloudFile& cached : cache.files()) {
             if (cached.projectId == event.id)
                 refresh(cached);
@@ -195,17 +196,20 @@ Status CloudFileStore::Data::open() {
         if (error)
             return FileUtil::failure(folder, error.value());
     }
-    cache.open(files);
-    keepLostVersions(cache, uploads);
+    // The queue is opened first, since downloads by other threads replace a cached file unless the queue has
+    // a save of it.
     queue.open(uploads, user);
+    cache.open(files);
+    keepLostVersions(cache, queue);
+    queue.resume();
     return {};
 }
 
 bool CloudFileStore::logOut() {
     // Callers that wait for a download must not receive a file that no longer belongs to the session.
     stopNonUploadingThreads();
-    data_->queue.open({}, {});
     data_->cache.open({});
+    data_->queue.open({}, {});
     return true;
 }
 
@@ -344,6 +348,11 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
     const auto folder = service->folder(file.parentFolderUrn);
     if (const Status closed = checkFolder(folder); closed.isError()) {
         status += closed;
+        return {};
+    }
+    if (CloudBrowser::SystemForbiddenChars::check(file.name)) {
+        status.addError(text("NameForbidden",
+                             "A name can't contain line breaks or control characters. Choose another name."));
         return {};
     }
     // A configured design that is converted from a standard design takes over its name, so that name may

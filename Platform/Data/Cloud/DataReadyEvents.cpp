@@ -1,7 +1,7 @@
 #include "Platform/Data/Cloud/DataReadyEvents.h"
 
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
-#include "Platform/Data/Service/LocalService.h"
 
 namespace Ks {
 
@@ -13,8 +13,8 @@ public:
     UploadWatcher() { CloudFileStoreEventSource::get()->subscribe(this); }
     void fileUploaded(CloudFileStoreEvent& upload) override {
         const HString lineage = ToHString(upload.getLineageUri());
-        DataReadyEvent event(lineage,
-                             ToIString(LocalService::get()->item(lineage).value_or(Store::Item()).name));
+        const auto file = CloudBrowser::Browser::get()->getFileById(lineage);
+        DataReadyEvent event(lineage, file ? ToIString(file->record()->name) : IString());
         DataReadyEventSource::get()->fireDataReady(event);
     }
 };

@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/Tickets.h"
+#include "Platform/Data/Cloud/VersionPictures.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -40,11 +41,19 @@ Status whyHidden(const HString& id) {
 }
 
 std::filesystem::path pictureOf(const HString& id) {
-    const bool isVersion = Store::isVersionId(id);
-    if (isVersion && !visibleItem(Store::lineageOfVersion(id)))
+    const auto& store = *CloudService::CloudFileStore::get();
+    if (!Store::isVersionId(id))
+        return store.thumbnail(id);
+    const auto item = visibleItem(Store::lineageOfVersion(id));
+    if (!item)
         return {};
-    const auto stored = isVersion ? service().thumbnail(id) : std::filesystem::path();
-    return stored.empty() ? CloudService::CloudFileStore::get()->thumbnail(id) : stored;
+    std::filesystem::path picture = service().thumbnail(id);
+    if (picture.empty())
+        picture = store.thumbnail(id);
+    // Draws a missing thumbnail, but not for configurations, which get theirs from the configured design.
+    if (picture.empty() && item->extension == "v3d" && item->subType.empty())
+        CloudService::drawMissing(id);
+    return picture;
 }
 
 /// Answers with the thumbnails for {"ids": […]}, which are versions, or designs that wait for their upload.
@@ -140,7 +149,7 @@ Status folderPath(const JSONRef& args, const JSONRef& answer) {
     const auto project = folder ? service().project(folder->projectId) : std::nullopt;
     if (!project || project->archived || service().role(folder->id) == Store::Role::none)
         return {};
-    // Sample projects may belong to another hub.
+    // Folders of other hubs are left out, except those of sample projects.
     if (project->hubId != Browser::get()->currentHubId() &&
         std::ranges::count(samples(), project->id, &Store::Project::id) == 0)
         return {};

@@ -183,8 +183,8 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
         shared->status = work();
         shared->done = true;
     }).detach();
-    // While waiting, the user may open other designs, which must not use the graph of the design that waits
-    // for this download.
+    // While waiting, the user may open other designs. These must not show the versions of components that
+    // were chosen for the design that waits for this download.
     std::optional<ContextRGNodeForDocumentOpen> noVersion;
     if (isForWindow)
         noVersion.emplace(nullptr);
@@ -292,6 +292,11 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     if (const auto project = LocalService::get()->project(item.projectId);
         project && project->archived && !queue.hasSave(item.id))
         return closedPlace(item);
+    file.localPath = cache.place(item.id, isNewest ? 0 : number, file.name, file.extension);
+    // The session has ended, so the cache is closed. This is checked before the working copy is looked up. If
+    // the next session opened the cache in between, the copy would be replaced as if it weren't there.
+    if (file.localPath.is_relative())
+        return interrupted();
     auto working = cache.byId(item.id);
     // The only cached copy may be one that earlier versions of other designs show. It isn't the working copy.
     if (isNewest && working && EarlierVersions::isBesideWorkingCopy(working->localPath))
@@ -301,10 +306,6 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     if (findCached(item, file, working, path))
         return {};
 
-    file.localPath = cache.place(item.id, isNewest ? 0 : number, file.name, file.extension);
-    // The session has ended, so the cache is closed.
-    if (file.localPath.is_relative())
-        return interrupted();
     if (isNewest && working && working->localPath.parent_path() == file.localPath.parent_path()) {
         file.localPath = working->localPath;
         file.keepOffline = working->keepOffline;
@@ -321,7 +322,7 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
                                               const std::function<int(int)>& choose,
                                               eDownloadContentStatus& contentStatusOut) {
     contentStatusOut = contentReady;
-    // Not on the download's own thread, which may still run after a sign-out and would open the cache again.
+    // Opens the cache here, since the download's own thread may still run after a sign-out.
     lastFailure = data_->ensureOpen();
     const auto cached = data_->cache.byId(lineageUrn);
     if (isOffline() || !isSignedIn()) {
@@ -334,7 +335,7 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
     }
     const auto item = LocalService::get()->item(HString(lineageUrn));
     if (!item) {
-        // A new design that waits for its upload exists only here.
+        // A new design that waits for its upload exists only in the cache.
         contentStatusOut = cached ? contentReady : badVersion;
         return cached ? cached->localPath : Path();
     }
@@ -473,139 +474,5 @@ Status CloudFileStore::makeAvailableOffline(std::string_view lineageUrn) {
 }
 
 }  // namespace CloudService
-
-HString downloadStatusToString(eDownloadStatus status) {
-    static const char* const names[] = {
-        "ready",       "latest not yet available", "no content",  "refused",      "rate limited",
-        "bad version", "reference not found",      "cloud error", "already open", "file on disk"};
-    return names[int(status)];
-}
-
-HString VDX::Relationship::attributeValue(std::string_view name) const {
-    if (name == "toDocDisplayName")
-        return reference_.name;
-    if (name == "type")
-        return reference_.kind;
-    return name == unresolvedLinkReasonAndDetailsAttribute() && missing_ ? "not found" : "";
-}
-
-std::shared_ptr<DocumentNode> RelationshipGraph::node(std::string_view urn) const {
-    for (const auto& each : nodes) {
-        if (each->versionUrn == urn || Store::lineageOfVersion(each->versionUrn) == urn)
-            return each;
-    }
-    return nullptr;
-}
-
-std::shared_ptr<RelationshipGraph> ContextRGNodeForDocumentOpen::current_;
-
-/// Downloads the wanted version of a reference. If that fails, the cached version is used. Returns false when
-/// the user has cancelled.
-static bool fetchReference(CloudService::CloudFileStore& store, const HString& urn) {
-    auto content = CloudService::CloudFileStore::contentReady;
-    try {
-        if (Store::isVersionId(urn))
-            store.downloadVersion(urn, content);
-        else
-            store.downloadLatest(urn, content);
-    } catch (const std::runtime_error& error) {
-        appLog(LogType::warning, std::string("The wanted version of a reference: ") + error.what());
-    }
-    return content != CloudService::CloudFileStore::missingReferences;
-}
-
-HString versionAt(const HString& lineageUrn, Store::Time time) {
-    for (const Store::Version& version : LocalService::get()->versions(lineageUrn)) {
-        if (version.created <= time)
-            return version.id;
-    }
-    return lineageUrn;
-}
-
-RelationshipGraphMgr* RelationshipGraphMgr::get() {
-    static auto* instance = new RelationshipGraphMgr;
-    return instance;
-}
-
-std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> RelationshipGraphMgr::create(
-    const HString& urn, const RelationshipGraphParams& params) {
-    using CloudService::CloudFileStore;
-    auto* store = CloudFileStore::get();
-    auto* service = LocalService::get();
-    OperationResponseInfo response;
-    const bool exact = Store::isVersionId(urn);
-    const HString lineage = exact ? Store::lineageOfVersion(urn) : urn;
-
-    CloudFileStore::eDownloadContentStatus content = CloudFileStore::contentReady;
-    std::filesystem::path path;
-    try {
-        path = params.previousVersion ? store->downloadPrevious(lineage, content)
-               : exact                ? store->downloadVersion(urn, content)
-                                      : store->downloadLatest(lineage, content);
-    } catch (const CloudService::RateLimitedException&) {
-        response.downloadStatus = eDownloadStatus::rateLimited;
-    } catch (const CloudService::MissingReferencesException&) {
-        response.downloadStatus = eDownloadStatus::referenceNotFound;
-    }
-    if (path.empty()) {
-        if (response.downloadStatus == eDownloadStatus::ready)
-            response.downloadStatus = eDownloadStatus(content);
-        response.status = CloudService::lastFailure;
-        if (const auto reason = MissingXRefUtil::whyMissing(lineage))
-            response.responseText = ToHString(MissingXRefUtil::missingReasonAndActionUIString(*reason));
-        return {nullptr, response};
-    }
-
-    auto graph = std::make_shared<RelationshipGraph>();
-    const auto add = [&](const CloudService::CloudFile& file) {
-        auto node = std::make_shared<DocumentNode>();
-        node->path = file.localPath;
-        node->versionUrn = file.versionUrn.empty() ? file.lineageUrn : file.versionUrn;
-        node->type = ToIString(file.extension);
-        node->status = eDownloadStatus::rootFileOnDisk;
-        graph->nodes.push_back(std::move(node));
-    };
-    add(*store->fileByPath(path));
-    const auto moment = QDateTime::fromString(QString::fromStdString(params.timeStamp), Qt::ISODateWithMs);
-    const Store::Time time = moment.isValid() ? moment.toMSecsSinceEpoch() : 0;
-    // The newest version of a design shows the newest versions of its components.
-    const bool isOpenedAsLatest =
-        params.openAsLatest && !time && !EarlierVersions::momentOf(graph->getRootNode()->versionUrn);
-    bool isWanted = true;
-    for (std::size_t i = 0; i < graph->nodes.size(); ++i) {
-        const auto node = graph->nodes[i];
-        for (const Store::Reference& reference : service->references(node->versionUrn)) {
-            const auto item = service->item(reference.toItemId);
-            const bool isOvertaken = item && reference.toVersion && reference.toVersion < item->tipVersion;
-            const bool asLatest = params.composition == eComposition::latest ||
-                                  (isOpenedAsLatest && isOvertaken && reference.kind == "XREF");
-            const bool follows = asLatest || reference.toVersion == 0;
-            const HString wanted = !follows ? Store::versionId(reference.toItemId, reference.toVersion)
-                                   : time   ? versionAt(reference.toItemId, time)
-                                            : reference.toItemId;
-            if (isWanted && (time || asLatest))
-                isWanted = fetchReference(*store, wanted);
-            // If the wanted version isn't available, any other version is used.
-            auto target = store->fileById(wanted);
-            if (!target || target->localPath.empty())
-                target = store->fileById(reference.toItemId);
-            // Uses a separate copy, since the next save or download would change the working copy.
-            if (auto apart =
-                    time && target && !target->localPath.empty()
-                        ? store->fileByPath(EarlierVersions::apartFromWorkingCopy(target->localPath, true))
-                        : nullptr)
-                target = std::move(apart);
-            const bool isHere = target && !target->localPath.empty();
-            // A design in the trash is missing for everybody, even if there is a cached copy.
-            const bool isGone = item && MissingXRefUtil::isInTrash(*item);
-            node->links.emplace_back(reference, target && target->isReady() ? target->versionUrn : wanted,
-                                     !isHere || isGone);
-            if (isHere && !graph->node(target->versionUrn))
-                add(*target);
-        }
-    }
-    response.downloadStatus = eDownloadStatus::rootFileOnDisk;
-    return {graph, response};
-}
 
 }  // namespace Ks

@@ -199,6 +199,24 @@ std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followCom
     return then;
 }
 
+/// Makes sure that there is a working copy and that the document can replace it without losing changes.
+Status prepareWorkingCopy(Document& document, const CloudFile& earlier, const CloudFile& working) {
+    Status status = checkCanBecomeLatest(document);
+    // The file is copied first, since `update` stores a record only if its file exists.
+    if (status.isOk() && !(hasFile(working) && CloudFileStore::get()->isCloudFile(working.localPath))) {
+        status += CloudService::copyFile(earlier.localPath, working.localPath);
+        if (status.isOk())
+            status += CloudFileStore::get()->update(working);
+    }
+    // If the working copy has the only copy of a save, this is kept for recovery.
+    if (status.isOk() && toPath(document.path()) != working.localPath &&
+        !CloudFileStore::get()->isLineageQueued(working.lineageUrn))
+        LongWork::run(text("ReplacingLatest", "Preparing the latest version"), [&](Progress&) {
+            status += CloudService::keepUnsent(working, CloudService::replacedByNewer());
+        });
+    return status;
+}
+
 }  // namespace
 
 std::unique_ptr<CloudFile> openVersion(const Document& document) {
@@ -266,20 +284,8 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     const auto earlier = recordOf(document);
     if (!earlier)
         return save();
-    status += checkCanBecomeLatest(document);
     const CloudFile working = workingCopyOf(*earlier);
-    // `update` stores a record only if its file exists.
-    if (status.isOk() && !(hasFile(working) && CloudFileStore::get()->isCloudFile(working.localPath))) {
-        status += CloudService::copyFile(earlier->localPath, working.localPath);
-        if (status.isOk())
-            status += CloudFileStore::get()->update(working);
-    }
-    // The working copy is about to be replaced. It may contain the only copy of a save.
-    if (status.isOk() && toPath(document.path()) != working.localPath &&
-        !CloudFileStore::get()->isLineageQueued(working.lineageUrn))
-        LongWork::run(text("ReplacingLatest", "Preparing the latest version"), [&](Progress&) {
-            status += CloudService::keepUnsent(working, CloudService::replacedByNewer());
-        });
+    status += prepareWorkingCopy(document, *earlier, working);
     if (status.isError())
         return false;
 

@@ -59,6 +59,27 @@ QueueItem queueItemOf(const fs::path& source, const JSONNode& request, const Sto
     return item;
 }
 
+/// Some dialogs pass the file's extension as the type. Only with this id the file belongs to an unpacked
+/// archive.
+bool isOfArchive(const JSONNode& request) {
+    return request["type"].asHString() == ImportType::v3z && request.exists("v3zDocIdentifier");
+}
+
+/// Describes the new item that a file becomes.
+CloudFile newFile(const fs::path& source, const JSONNode& request, const IString& name) {
+    Store::Item item{
+        .id = isOfArchive(request) ? request["v3zDocIdentifier"].asHString() : Store::newLineageId(),
+        .folderId = request["parentFolder"].asHString(),
+        .name = ToHString(Strings::trimmed(request["v3zItemName"].asIString(name)))};
+    item.projectId = service().folder(item.folderId).value_or(Store::Folder()).projectId;
+    CloudFile file;
+    followItem(file, item);
+    file.lineageUrn = item.id;
+    file.extension = extensionOf(source);
+    file.assetType = request["CyclonAssetType"].asHString();
+    return file;
+}
+
 }  // namespace
 
 bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode> request, Status& status,
@@ -100,25 +121,9 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         status.addError(text("ImportFileMissing", "The file can't be read: ") + ToIString(source), "FILE");
         return false;
     }
-    // Some dialogs pass the file's extension as the type. Only with this id the file belongs to an unpacked
-    // archive.
-    const bool isOfArchive = type == ImportType::v3z && arguments.exists("v3zDocIdentifier");
-    CloudFile file;
-    if (existing) {
-        file = describe(*existing);
-    } else {
-        Store::Item item{
-            .id = isOfArchive ? arguments["v3zDocIdentifier"].asHString() : Store::newLineageId(),
-            .folderId = arguments["parentFolder"].asHString(),
-            .name = ToHString(Strings::trimmed(arguments["v3zItemName"].asIString(name)))};
-        item.projectId = service().folder(item.folderId).value_or(Store::Folder()).projectId;
-        followItem(file, item);
-        file.lineageUrn = item.id;
-        file.extension = extensionOf(source);
-        file.assetType = arguments["CyclonAssetType"].asHString();
-    }
+    CloudFile file = existing ? describe(*existing) : newFile(source, arguments, name);
     file.localPath = data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
-    // The cached file may be a copy of an earlier version, which must not be replaced.
+    // Replaces the cached file, unless it is a separate copy of an earlier version.
     if (const auto cached = data_->cache.byId(file.lineageUrn);
         cached && cached->localPath.parent_path() == file.localPath.parent_path()) {
         file.localPath = cached->localPath;
@@ -133,7 +138,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     file.isConfiguredDesign |= version.exists("subType");
     if (refuses(copyFile(source, file.localPath)))
         return false;
-    if (const Path picture = Path(source).replace_extension("png"); isOfArchive && fs::exists(picture, error))
+    if (const Path picture = Path(source).replace_extension("png");
+        isOfArchive(arguments) && fs::exists(picture, error))
         copyFile(picture, Path(file.localPath).replace_extension("png"));
     const IString notes = arguments["versionNotes"].asIString();
     if (refuses(data_->cache.save(file)) ||

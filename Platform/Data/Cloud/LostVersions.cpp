@@ -7,7 +7,6 @@
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
-#include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -186,7 +185,7 @@ HString knownVersion(const HString& versionUrn, const fs::path& work) {
                                                   : versionAt(Store::lineageOfVersion(versionUrn), written);
 }
 
-void keepLostVersions(FileCache& cache, const fs::path& uploads) {
+void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
     dropCopiesOfStored();
     withdrawNotice();
     std::vector<CloudFile> lost = cache.files();
@@ -194,14 +193,11 @@ void keepLostVersions(FileCache& cache, const fs::path& uploads) {
     // If the service doesn't answer, it isn't known whether versions are lost.
     if (lost.empty() || service().localUserId().empty())
         return;
-    std::set<HString> waiting;
-    for (const QueueItem& item : QueuedFiles::find(uploads))
-        waiting.insert(item.lineageUrn);
     // All copies get the same context, so that recovered designs find their components.
     const IString context = ToIString(Store::newId());
     std::set<IString> names;
     for (const CloudFile& cached : lost) {
-        if (isWorkingCopy(cached) && waiting.contains(cached.lineageUrn)) {
+        if (isWorkingCopy(cached) && uploads.hasSave(cached.lineageUrn)) {
             followService(cache, cached);
             continue;
         }

@@ -6,11 +6,12 @@
 namespace Ks::CloudService {
 
 class FileCache;
+class UploadQueue;
 
 /// Called at sign-in, before anything is opened or uploaded. Cached versions that their projects no longer
-/// have become recovery copies, and the cache gets the projects' versions. Files that wait for their upload
-/// in the folder `uploads` stay in the queue.
-void keepLostVersions(FileCache& cache, const std::filesystem::path& uploads);
+/// have become recovery copies, and the cache gets the projects' versions. Saves that wait for their upload
+/// stay in the cache.
+void keepLostVersions(FileCache& cache, const UploadQueue& uploads);
 
 /// Returns the version that the work in a file is based on. This is `versionUrn`, unless the service has lost
 /// that version.

@@ -62,7 +62,7 @@ void giveUpUnsentSave(const fs::path& file) {
     // The file is linked, since that works on a full disk. The save may have failed because of that.
     if (shareFile(before, file).isOk())
         return SharedFiles::get()->separate(before);
-    // If there is no file, the design is downloaded when it is opened again.
+    // Removes the file, so that the design is downloaded when it is opened again.
     fs::remove(file, ignored);
     store->removeFromCache(record->lineageUrn);
 }
@@ -95,8 +95,9 @@ std::vector<std::shared_ptr<JobManager::Job>> cancelledSaves(const HString& line
 
 bool neverArrived(const CloudFile& cached) {
     HString content;
-    if (Store::hashFile(cached.localPath, content).isError())
-        return false;
+    // If the file can't be read, only the mark says whether its last save has arrived.
+    if (std::error_code error; Store::hashFile(cached.localPath, content).isError())
+        return fs::exists(cached.localPath, error) && fs::exists(unsentMark(cached.localPath), error);
     const auto versions = LocalService::get()->versions(cached.lineageUrn);
     return std::ranges::find(versions, content, &Store::Version::content) == versions.end();
 }

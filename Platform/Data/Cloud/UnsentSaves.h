@@ -25,8 +25,8 @@ void giveUpUnsentSave(const std::filesystem::path& file);
 /// list. On the user-interface thread.
 void giveUpWhenClosed(Document& document);
 
-/// Whether the cached file differs from all stored versions of its design. From any thread, like the
-/// following functions.
+/// Whether the cached file has a save that differs from all stored versions of its design. From any thread,
+/// like the following functions.
 bool neverArrived(const CloudFile& cached);
 /// Returns the jobs of a design's cancelled saves. The user can open the design from their rows in the list.
 std::vector<std::shared_ptr<JobManager::Job>> cancelledSaves(const HString& lineageUrn);

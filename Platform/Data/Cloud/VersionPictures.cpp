@@ -1,13 +1,16 @@
 #include "Platform/Data/Cloud/VersionPictures.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/AggregatorEvent.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Documents/AssetAdapter.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -81,6 +84,30 @@ void drawVersion(const Document& design, const HString& versionUrn) {
     if (design.assets() > 0 && design.asset(0)->adapter()->saveThumbnail(ToIString(picture.path()), false) &&
         LocalService::get()->setThumbnail(versionUrn, picture.path()).isOk())
         showInLists(versionUrn);
+}
+
+void drawMissing(const HString& versionUrn) {
+    static std::mutex mutex;
+    static std::set<HString> known;
+    {
+        const std::lock_guard lock(mutex);
+        if (!known.insert(versionUrn).second)
+            return;
+    }
+    const auto draw = [versionUrn] {
+        Status status;
+        const auto design = DesignFile::read(ToIString(LocalService::get()->content(versionUrn)), status);
+        if (design)
+            Application::get()->tasks()->add([design, versionUrn] { drawVersion(*design, versionUrn); },
+                                             "Missing picture");
+    };
+    // A task, since the pictures of imports that have just arrived are drawn by tasks that run before it.
+    Application::get()->tasks()->add(
+        [versionUrn, draw] {
+            if (LocalService::get()->thumbnail(versionUrn).empty())
+                ThreadPool::sharedThreadPool()->push(draw);
+        },
+        "Search for a missing picture");
 }
 
 }  // namespace Ks::CloudService

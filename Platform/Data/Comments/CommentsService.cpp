@@ -245,7 +245,7 @@ void Service::removePicture(const JSONRef& properties) const {
 
 Service::Answer Service::save(const HString& documentUrn, const HString& parentId, const IString& picture,
                               const RequestData& request, const HString& requestToken) {
-    // The design may be closed meanwhile, and its comments forgotten.
+    // If the design was closed meanwhile, its comments are no longer cached and have to be read again.
     const TreeNode::Pointer known = CacheManager::get()->getCache(documentUrn);
     const TreeNode::Pointer former = known ? known : read(documentUrn);
     JSONNode properties = request.properties().duplicate();

@@ -67,7 +67,7 @@ public:
     /// Deletes a comment with all its replies.
     Future erase(const HString& commentId, Status& status);
 
-    // Which designs are in use.
+    // ---- which designs are in use
     void onDocumentSwitched(const Document* document);
     void onCloudFileToBeClosed(const CloudService::CloudFile& file);
     void onCloudFileUploaded(const CloudService::CloudFile& file);

@@ -57,7 +57,7 @@ Status translate(const IString& path, const fs::path& folder) {
     if (!reader.waitForStarted())
         return error("NoCadFiles", "Files of this kind can't be read here: ", path);
     Progress& progress = Progress::current();
-    // The program can only end, and free its data folder, when this work has ended.
+    // Closing the program also stops the reader, since the program can only end when this work has ended.
     const auto isUnwanted = [&progress] {
         return progress.isCancelled() ||
                OperationContext::isOperationActive(OperationContext::eApplicationClosing);

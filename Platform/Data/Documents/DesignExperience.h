@@ -15,7 +15,7 @@ public:
     static StrongRef<DesignExperience> find(Document* document);
 
     EDocumentStructureType getDocumentStructureType() const;
-    /// For a new design. For parts and assemblies it also sets their subtype, which conversions change.
+    /// For a new design. Also sets `DesignSubType` in its settings; later conversions change only that.
     void setDocumentStructureType(EDocumentStructureType type);
     static constexpr int sheetMetal = 1;
     /// The kind of part: 0 standard, 1 sheet metal. 32 and 64 mean that the user has not chosen one; 64 is

@@ -32,7 +32,7 @@ public:
     static void reserveIds(Asset& asset);
     /// Returns null, with the reason in the status, when the file is damaged or not a design.
     static StrongRef<Document> read(const IString& path, Status& status);
-    /// The same as long work. With `toBeShown`, it also prepares what the first picture needs.
+    /// Reads a design as long work. With `toBeShown`, it also prepares what the first picture needs.
     static StrongRef<Document> load(const IString& path, bool toBeShown, Status& status);
     /// Reads many files on all processors, as a part of the running long work. While this object exists,
     /// `load` on this thread returns each of them once without waiting.

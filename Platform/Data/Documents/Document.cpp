@@ -279,8 +279,8 @@ static bool saveMadeInPlace(Document* component, const std::vector<Document*>& h
     return true;
 }
 
-/// Makes the links of these designs follow the newest version of a component. Its next version has no number
-/// yet.
+/// Makes the links of these designs follow the newest version of a component, since the version that is
+/// being saved has no number yet that they could name.
 static void followNewVersion(const Document* component, const std::vector<Document*>& holders) {
     for (const Document* holder : holders) {
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
@@ -290,8 +290,8 @@ static void followNewVersion(const Document* component, const std::vector<Docume
     }
 }
 
-/// Stores which versions of its components the design shows now, for those who open this version later. A
-/// version that is still being uploaded has no number yet.
+/// Stores which versions of its components the design shows now, for those who open this version later. For
+/// a component that is still being uploaded, the link names no version, since it has no number yet.
 static void noteShownVersions(const Document& holder) {
     for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
         const Document* const shown = link->toDocument();

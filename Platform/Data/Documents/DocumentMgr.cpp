@@ -174,7 +174,7 @@ Document* DocumentMgr::create(const IString& templatePath, Status& status) {
         remove(created);
         return nullptr;
     }
-    // Not earlier, since references are also looked for beside the template.
+    // The path is removed only now, since references are also looked for beside the template.
     created->clearPath();
     return announceNew(created);
 }
@@ -210,7 +210,7 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
     DocumentEventSource::get()->fireDocumentHalfOpened(half);
     if (openReferences(*opened, path, status) && opened->isOpen())
         return opened;
-    // The user may have closed it while a damaged reference was fetched again.
+    // `close` fails if the user has already closed the design while a damaged reference was fetched again.
     if (!opened->close()) {
         closeUnusedReferences();
         status += LongWork::cancelled();
@@ -360,7 +360,7 @@ void DocumentMgr::remap(const IString& oldPath, const IString& newPath) {
     }
 }
 
-/// An update without a name changes the data of the design itself.
+/// An update that names no link changes the lineage and the name of the design itself.
 bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IString>& unrepairedNames,
                                        const std::set<UpdateLinkInfo>& updates, bool placedInCache,
                                        const std::optional<HString>& properties) {

@@ -37,8 +37,8 @@ UnsavableReason isDocumentSavable(const Document* document) {
     return UnsavableReason::none;
 }
 
-/// Whether a design that shows a changed component is saved too. Otherwise it would go on referring to the
-/// former version. An outdated design isn't, since saving it would undo the work of others.
+/// Whether a design is saved because it shows a changed component, whose former version its link names. An
+/// outdated design is not saved, since that would undo the work of others.
 static bool isSavedAlong(const Document* holder, const std::vector<Document*>& changed) {
     if (isDocumentSavable(holder) != UnsavableReason::none ||
         (holder->isCloud() && !holder->isCloudTipVersion()))

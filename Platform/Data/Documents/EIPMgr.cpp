@@ -109,7 +109,7 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
     [[maybe_unused]] static const auto* const watch = new NoticeWatch;
     showNotice(document, edited);
 
-    // Saving the edited design changes all designs between it and this one.
+    // Saving the edited design changes all designs between it and this one, so the chain lists them.
     std::vector<PassiveRef<Document>> chain{document};
     for (const auto& entity : path.entities()) {
         const auto* const step = query<Comp::ComponentInstance>(entity.get());
@@ -132,7 +132,7 @@ void EIPMgr::endEditInPlace(Document* document) {
         // The component may have been opened again since the editing began, or changed inside another design.
         if (!edited->document()->contextDocumentForRWOpen())
             edited->document()->contextDocumentForRWOpen(document);
-        // Saving this design will also save the changes of the component.
+        // This design counts as changed, since saving it also saves the changes of the component.
         document->activeAsset()->markSmudge();
     }
     std::erase_if(sessions_, [document](const Session& session) {

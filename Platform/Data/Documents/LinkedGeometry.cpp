@@ -62,14 +62,15 @@ public:
         const double area = side(a, b, c);
         if (area == 0)
             return;
+        constexpr double inside = -1e-9;
         const auto [left, right] = std::minmax({a.x, b.x, c.x});
         const auto [bottom, top] = std::minmax({a.y, b.y, c.y});
-        for (int y = row(std::ceil(bottom)); y <= row(top); ++y) {
-            for (int x = column(std::ceil(left)); x <= column(right); ++x) {
+        for (int y = row(std::ceil(bottom)), lastY = row(top); y <= lastY; ++y) {
+            for (int x = column(std::ceil(left)), lastX = column(right); x <= lastX; ++x) {
                 const DrGePoint3d at{double(x), double(y), 0};
                 const double u = side(b, c, at) / area, v = side(c, a, at) / area, w = 1 - u - v;
                 float& depth = depths_[index(x, y)];
-                if (std::min({u, v, w}) > -1e-9)
+                if (u > inside && v > inside && w > inside)
                     depth = std::max(depth, float(u * a.z + v * b.z + w * c.z));
             }
         }

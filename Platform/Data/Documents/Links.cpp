@@ -56,7 +56,7 @@ IString LinkMgr::getLinkName(const Document* target) {
 std::shared_ptr<LinkInfo> LinkMgr::addLink(Document* target, int linkType) {
     const IString name = getLinkName(target);
     if (auto existing = linkInfo(name)) {
-        // The target of the existing link may have been missing.
+        // If the target was missing until now, the objects that use the link now show it.
         if (!existing->toDocument() && !existing->keepsGeometry() && !EarlierVersions::isPinned(*existing))
             LinkUsers::relink(*existing, target);
         return existing;
@@ -264,7 +264,7 @@ bool OpenDocuments::leadTo(LinkInfo& link) {
     const auto& then = ContextRGNodeForDocumentOpen::current();
     const bool isFixed = then && then->node(ToHString(link.lineageId()));
     for (const auto& open : DocumentMgr::get()->documentsByLineage(link.lineageId(), mayLeadToCopies(link))) {
-        // Skips documents that were opened to look at an earlier version, or for another design.
+        // Skips documents that show an earlier version, or a component of one.
         if (isFixed || EarlierVersions::isEarlierVersion(*open) ||
             EarlierVersions::isBesideWorkingCopy(toPath(open->path())))
             continue;

@@ -179,7 +179,7 @@ private:
         std::map<HString, XMLNode> objects;
     };
 
-    /// Returns an invalid node when the part is missing. The file names its parts by addresses.
+    /// Returns an invalid node when the part is missing. The file may write a blank in the name as "%20".
     XMLNode parse(std::string_view name) const {
         name.remove_prefix(name.starts_with('/') ? 1 : 0);
         const ZipPart* part = package_.getRoot()->getPart(name);
@@ -259,7 +259,7 @@ private:
             points.push_back(cornerAt(place * DrGePoint3d{decimalFrom(vertex["x"].value()),
                                                           decimalFrom(vertex["y"].value()),
                                                           decimalFrom(vertex["z"].value())}));
-        // A mirrored solid would be turned inside out.
+        // Mirroring turns a solid inside out, so the corners of its triangles are taken in reverse order.
         const bool mirrored = place.determinant() < 0;
         for (const XMLNode& triangle : triangles) {
             for (const char* corner : {"v1", mirrored ? "v3" : "v2", mirrored ? "v2" : "v3"}) {
@@ -293,7 +293,7 @@ std::vector<Triangles> textStl(std::string_view content, const IString& path, St
                 isOpen = true;
             } else if (isKeyword(word, "vertex")) {
                 require(isOpen);
-                // The end of the file may have cut off the last number.
+                // A corner in the last line is left out, since its last number may be incomplete.
                 if (!words.isLastLine())
                     solids.back().corners.push_back(words.corner());
             } else if (isKeyword(word, "endloop") || isKeyword(word, "endsolid")) {

@@ -9,8 +9,8 @@
 #include <tbb/task_group.h>
 #include <unistd.h>
 
-#include <deque>
 #include <future>
+#include <map>
 #include <optional>
 
 #include <QtCore/QCryptographicHash>
@@ -48,30 +48,32 @@ public:
     ~Hasher() { tasks_.wait(); }
     Hasher(const Hasher&) = delete;
 
-    /// Starts with the complete blocks in the first `size` bytes.
-    void begin(std::int64_t size) {
+    /// Starts to hash the complete blocks between these positions. Skips those before the last hashed one.
+    void begin(std::int64_t from, std::int64_t to) {
         if (!input_)
             input_.emplace(file_);
-        while (at_ + blockSize <= size)
-            addBlock(blockSize);
+        for (at_ = std::max(at_, (from + blockSize - 1) / blockSize * blockSize); at_ + blockSize <= to;
+             at_ += blockSize)
+            addBlock(at_, blockSize);
     }
     Status finish(HString& hash) {
-        begin(0);
+        begin(0, 0);
         struct stat info {};
         if (!*input_ || ::fstat(input_->handle, &info) != 0)
             return failure(file_, errno);
         if (!S_ISREG(info.st_mode))
             return failure(file_, EISDIR);
-        begin(info.st_size);
+        at_ = 0;
+        begin(0, info.st_size);
         if (at_ < info.st_size)
-            addBlock(info.st_size - at_);
+            addBlock(at_, info.st_size - at_);
         tasks_.wait();
         if (error_)
             return failure(file_, error_);
 
         QCryptographicHash whole(algorithm);
         whole.addData(QByteArray::number(qint64(info.st_size)));
-        for (const QByteArray& block : hashes_)
+        for (const auto& [at, block] : hashes_)
             whole.addData(block);
         hash = whole.result().toHex().toStdString();
         return {};
@@ -81,11 +83,10 @@ private:
     static constexpr std::int64_t blockSize = 4 << 20;
     static constexpr auto algorithm = QCryptographicHash::Blake2b_256;
 
-    void addBlock(std::int64_t size) {
-        tasks_.run([this, at = at_, end = at_ + size, &result = hashes_.emplace_back()] {
-            result = hashOfBlock(at, end);
-        });
-        at_ += size;
+    void addBlock(std::int64_t at, std::int64_t size) {
+        if (const auto [block, isNew] = hashes_.try_emplace(at); isNew)
+            tasks_.run(
+                [this, at, end = at + size, &result = block->second] { result = hashOfBlock(at, end); });
     }
     QByteArray hashOfBlock(std::int64_t at, std::int64_t end) {
         // Small enough for the processor's cache.
@@ -109,8 +110,8 @@ private:
     const fs::path file_;
     std::optional<OpenFile> input_;
     std::int64_t at_ = 0;
-    /// A deque, since its elements don't move when others are added.
-    std::deque<QByteArray> hashes_;
+    /// By the positions of the blocks.
+    std::map<std::int64_t, QByteArray> hashes_;
     std::atomic<int> error_{0};
     tbb::task_group tasks_;
 };
@@ -141,19 +142,18 @@ Named& lastNamed() {
     return instance;
 }
 
-/// The hash of a file, as a future. Unless it is the last file, the hash is computed only with `begin`;
-/// without it, the future is invalid.
-std::shared_future<Hashed> naming(const fs::path& file, bool begin) {
+/// Returns the hash of a file, as a future. If it isn't known from the last call, `hasher` computes it;
+/// without a hasher, the future is invalid then.
+std::shared_future<Hashed> naming(const fs::path& file, std::shared_ptr<Hasher> hasher) {
     auto& [mutex, last, hash] = lastNamed();
     const std::lock_guard lock(mutex);
     const Identity now(file);
-    if (last != now && !begin)
+    if (last != now && !hasher)
         return {};
     if (last != now) {
-        const auto hasher = std::make_shared<Hasher>(file);
-        // Opened here, since a file that was just written will be renamed.
-        hasher->begin(0);
-        hash = std::async(std::launch::async, [hasher] {
+        // Opens the file on this thread, since the caller may rename it soon.
+        hasher->begin(0, 0);
+        hash = std::async(std::launch::async, [hasher = std::move(hasher)] {
             HString name;
             const Status status = hasher->finish(name);
             return Hashed(status, name);
@@ -183,7 +183,7 @@ Status linkOrCopy(const fs::path& source, const fs::path& target, bool share, Ha
     }
     const Status status = FileUtil::copy(source, target, [hasher](std::uint64_t size) {
         if (hasher)
-            hasher->begin(std::int64_t(size));
+            hasher->begin(0, std::int64_t(size));
     });
     if (status.isError()) {
         std::error_code ignored;
@@ -198,12 +198,20 @@ Status hashFile(const fs::path& file, HString& hash) {
     return Hasher(file).finish(hash);
 }
 
-void hashAhead(const fs::path& file) {
-    naming(file, true);
+std::function<void(const fs::path&, std::uint64_t, std::uint64_t)> hashAhead() {
+    return [hasher = std::shared_ptr<Hasher>()](const fs::path& file, std::uint64_t from,
+                                                std::uint64_t to) mutable {
+        if (!hasher)
+            hasher = std::make_shared<Hasher>(file);
+        if (from > 0)
+            hasher->begin(std::int64_t(from), std::int64_t(to));
+        else
+            naming(file, std::move(hasher));
+    };
 }
 
 Status nameOf(const fs::path& file, HString& name) {
-    const auto named = naming(file, true);
+    const auto named = naming(file, std::make_shared<Hasher>(file));
     name = named.get().second;
     return named.get().first;
 }
@@ -242,14 +250,14 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
         return status;
     FileUtil::makePrivate(incoming);
     // The name is computed from the stored copy, since the original may change meanwhile. Large files are
-    // already being flushed then.
+    // flushed at the same time.
     std::error_code ignored;
     constexpr std::uintmax_t large = 4 << 20;
     std::future<int> flushed =
         std::async(fs::file_size(incoming, ignored) > large ? std::launch::async | std::launch::deferred
                                                             : std::launch::deferred,
                    [&] { return flush(incoming); });
-    if (const auto named = naming(incoming, false); named.valid() && named.get().first.isOk())
+    if (const auto named = naming(incoming, nullptr); named.valid() && named.get().first.isOk())
         name = named.get().second;
     else
         status = hasher.finish(name);

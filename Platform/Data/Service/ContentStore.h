@@ -3,6 +3,7 @@
 #include "Platform/Base/Status.h"
 
 #include <filesystem>
+#include <functional>
 #include <set>
 
 namespace Ks::Store {
@@ -40,10 +41,11 @@ private:
 
 /// Computes the hash of a file, under which its content is stored.
 Status hashFile(const std::filesystem::path& file, HString& hash);
-/// Starts to compute the name of a file in the background, so that `nameOf` has it sooner. The file must be
-/// complete, but may still be on its way to the disk. Call it for the file that is added next, under this or
-/// another path.
-void hashAhead(const std::filesystem::path& file);
+/// Returns a function that computes the name of a file in the background while the file is written, so that
+/// `nameOf` has it sooner. The bytes between the two positions must be complete, but may still be on their
+/// way to the disk. The last call is for the whole file. Use it for the file that is added next, under this
+/// or another path.
+std::function<void(const std::filesystem::path& file, std::uint64_t from, std::uint64_t to)> hashAhead();
 /// The same as `hashFile`, but remembers the result for the last file until that changes.
 Status nameOf(const std::filesystem::path& file, HString& name);
 

@@ -82,7 +82,8 @@ void PushNotificationManager::tellProject(const LocalServiceEvent& event) const 
         event.kind == LocalServiceEvent::item && event.action == LocalServiceEvent::changed;
     if (!delivering_ || !(isNewVersion || isChangedItem || event.kind == LocalServiceEvent::reservation))
         return;
-    const auto item = LocalService::get()->item(isNewVersion ? event.placeId : event.id);
+    const auto file = Browser::get()->getFileById(isNewVersion ? event.placeId : event.id, true);
+    const auto item = file ? file->record() : nullptr;
     if (!item || !isSubscribed(item->projectId))
         return;
     const JSONNode element, notification;
@@ -115,16 +116,19 @@ void PushNotificationManager::invited(const HString& invitationId) {
 }
 
 void PushNotificationManager::itemChanged(const LocalServiceEvent& event) const {
-    const auto item = LocalService::get()->item(event.id);
     const bool isOwn = event.userId == LocalService::get()->currentUserId();
+    const auto open = DocumentMgr::get()->documentsByLineage(ToIString(event.id));
+    if (isOwn && open.empty())
+        return;
+    const auto item = LocalService::get()->item(event.id);
     if (!item || !(isOwn || (delivering_ && (isSubscribed(item->id) || isSubscribed(item->projectId)))))
         return;
-    const auto hasOtherName = [&](const Document* open) {
-        return open->documentName() != ToIString(item->name);
+    const auto hasOtherName = [&](const Document* document) {
+        return document->documentName() != ToIString(item->name);
     };
-    if (std::ranges::any_of(DocumentMgr::get()->documentsByLineage(ToIString(item->id)), hasOtherName)) {
-        // While the user's own version is being uploaded, the design keeps its name, since the upload renames
-        // the file.
+    if (std::ranges::any_of(open, hasOtherName)) {
+        // While the user's own version is being uploaded, the design keeps its name. It gets the new one when
+        // the upload has ended.
         const auto cached = CloudService::CloudFileStore::get()->fileById(item->id);
         if (cached && !cached->isUploading())
             Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);

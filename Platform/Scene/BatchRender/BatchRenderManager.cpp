@@ -44,7 +44,7 @@ struct Job {
     HString status() const { return state()["JobStatus"].asHString(); }
     bool isUnfinished() const { return status() == queued || status() == rendering; }
     bool isLocal() const { return !info.exists("StoredVersion"); }
-    /// The service's jobs are shown to everybody who may see the design.
+    /// Whether the user sees the job. The service's jobs are shown to everybody who may see the design.
     bool isOfUser(const HString& user) const {
         return !isLocal() || state()["UserId"].asHString(user) == user;
     }
@@ -87,8 +87,8 @@ void setStatus(Job& job, const char* status, const Status& reason = {}) {
     announce(job);
 }
 
-/// Queues a job of the service again, up to three times, since the job may be the reason why the program
-/// ended.
+/// Queues a job of the service again. After three attempts it fails instead, since the program may have
+/// crashed because of this job.
 void interrupt(Job& job) {
     if (!job.isLocal() && job.state()["Attempts"].asInt() < 3)
         return setStatus(job, queued);
@@ -165,7 +165,7 @@ void BatchRenderManager::Data::load() {
         if (job.isUnfinished())
             interrupt(job);
         else if (job.status() == complete)
-            noteThumbnail(job);  // the data folder may have moved
+            noteThumbnail(job);  // its address changes when the data folder is moved
         jobs.push_back(std::move(job));
     }
     std::ranges::sort(jobs, {}, [](const Job& job) { return job.state()["Created"].asInt64(); });
@@ -215,7 +215,7 @@ void BatchRenderManager::Data::work(Lane& lane) {
 }
 
 void BatchRenderManager::Data::run(const Job& copy) {
-    // The user who made the job may have signed out by now.
+    // Acts as the user who made the job, since another user may be signed in by now.
     const LocalServiceActor maker(copy.state()["UserId"].asHString());
     const Utility::timer clock;
     Utility::timer sinceNews;

@@ -101,7 +101,7 @@ void LivePhoto::advance() {
 
 void LivePhoto::finishStep(const QImage& picture, double seconds) {
     step_.get();
-    abandonStep();  // frees the earlier ones too
+    abandonStep();  // also frees cancelled steps that have ended
     picture_ = picture;
     samples_ = tracer_->samples();
     seconds_ += seconds;

@@ -19,7 +19,7 @@ constexpr int tile = 16;
 struct Studio {
     struct Lamp : Sky::Lamp {
         Axes axes;
-        /// How often it is chosen, and how likely each of its directions is then, per solid angle.
+        /// How often the lamp is chosen, and how likely each direction to it is then, per solid angle.
         float share, likelihood;
     };
 
@@ -105,7 +105,7 @@ private:
 Hit Walker::trace(const Vec& from, const Vec& direction) {
     float toGround = infinity;
     if (const float falls = -direction.dot(shot_.up); shot_.ground && falls > 1e-4f) {
-        // A little below the design, so that the design hides it.
+        // The ground lies a little below the design, so that the design hides it.
         const float height = from.dot(shot_.up) - *shot_.ground + studio_.size * 2e-5f;
         if (height > 0)
             toGround = height / falls;
@@ -198,7 +198,7 @@ Vec Walker::lightFrom(Hit hit, Vec direction, int bounces, Sampler& sampler) {
             if (!(likelihood > 0))
                 break;
             passed = passed * response.passed * (1 / likelihood);
-            // With the smooth normal, a ray may go into the solid, where its light would be lost.
+            // The smooth normal may send a ray into the solid. It is mirrored, or its light would be lost.
             if (direction.dot(hit.flat) < 0)
                 direction = mirrored(direction, hit.flat);
         }
@@ -262,7 +262,7 @@ void Walker::addSample(int x, int y, int sample, Film::Pixel& pixel) {
         else
             light = shot_.sky.top.mix(shot_.sky.bottom, (float(y) + 0.5f) / float(shot_.size.height)) * kept;
     }
-    // Very bright paths are rare and would stay white dots for thousands of samples.
+    // Limits very bright paths, which are rare and would stay white dots for thousands of samples.
     constexpr float brightest = 6;
     if (const float brightness = brightnessOf(light); !(brightness <= brightest))
         light = std::isfinite(brightness) ? light * (brightest / brightness) : Vec();

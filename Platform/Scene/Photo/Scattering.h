@@ -109,7 +109,7 @@ public:
         : axes_(normal),
           eye_(axes_.toLocal(towardsEye)),
           width_(std::max(appearance.roughness * appearance.roughness, 0.004f)) {
-        // Near an outline, the smooth normal may point away from the eye.
+        // Limits the angle, since near an outline the smooth normal may point away from the eye.
         eye_.z = std::max(eye_.z, 0.02f);
         if (appearance.kind == Appearance::diffuse) {
             base_ = appearance.color;

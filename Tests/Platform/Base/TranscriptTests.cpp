@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/ScriptLine.h"
 #include "Tests/Support/TestSupport.h"
 
 namespace {
@@ -55,6 +56,16 @@ TEST(Transcripts, StopAtTheFirstFailureThatMayNotHappenAndNameIt) {
     EXPECT_THAT(Ks::ToHString(status.toString()),
                 testing::HasSubstr("steps.txt:3: no (TranscriptTest.Say fail)"));
     EXPECT_EQ(heard, (std::vector<std::wstring>{L"fail", L"fail"}));
+}
+
+TEST(Transcripts, FailAtOnceWhereAQuoteIsMissingHoweverLongTheyAre) {
+    std::vector<std::wstring> lines(50000, L"TranscriptTest.Say \"my lamp\"");
+    lines[0].pop_back();
+    std::size_t number = 0;
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(Ks::ScriptLine::take(lines, number).command, lines[0]);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
+    EXPECT_EQ(number, 1u);
 }
 
 const Ks::TextCommandFunction runScript("TranscriptTest", "Run", "<file> Runs a script", "",

@@ -19,7 +19,7 @@ std::shared_ptr<const Mesh> triangles(std::uint32_t count) {
     return std::make_shared<const Mesh>(std::move(mesh));
 }
 
-/// Overwrites what earlier calls have left on the stack.
+/// Overwrites what earlier calls have left on the stack, so that code that still uses it fails.
 double overwriteStack(int depth) {
     volatile double room[64];
     for (volatile double& value : room)

@@ -1,13 +1,10 @@
 #pragma once
 
 #include "UI/Client/Layout/Arrangement.h"
+#include "UI/Client/Layout/PanelWindow.h"
 
-#include <QtWidgets/QDockWidget>
-#include <QtWidgets/QFrame>
 #include <QtWidgets/QMainWindow>
 
-class QAbstractButton;
-class QLabel;
 class QVBoxLayout;
 
 namespace Ku {
@@ -26,46 +23,6 @@ class AreaFollower {
 public:
     virtual ~AreaFollower() = default;
     virtual void areaChanged() = 0;
-};
-
-/// A panel with a title, buttons and the area below.
-class PanelWindow : public QDockWidget {
-    Q_OBJECT
-public:
-    PanelWindow(Area* area, QWidget* parent);
-    Area* area() const { return area_; }
-    /// Updates the panel after a change of its area.
-    void follow();
-
-    /// A folded panel only shows its title. If all panels at a side of the window are folded, they become
-    /// strips at the edge.
-    void fold(bool isSideFolded);
-    int titleHeight() const;
-    /// Gives the keyboard focus to the first widget inside the panel that accepts it.
-    void enter();
-    bool isOpen() const { return !isHidden() && !contents_->isHidden(); }
-    bool hasContents() const;
-    /// Whether the panel shares its place with others, with a tab for each. Such a panel isn't folded, since
-    /// there would be an empty box below its tab.
-    bool isTabbed() const;
-
-protected:
-    bool event(QEvent* event) override;
-    void showEvent(QShowEvent* event) override;
-    void keyPressEvent(QKeyEvent* event) override { passOn(event); }
-    void keyReleaseEvent(QKeyEvent* event) override { passOn(event); }
-
-private:
-    void makeContents();
-    /// Passes keys that the panel doesn't use to the main window, even if the panel is a separate window.
-    void passOn(QKeyEvent* event);
-
-    Area* const area_;
-    QWidget* title_;
-    QLabel* text_;
-    QWidget* foldButton_;
-    QAbstractButton* strip_;
-    QFrame* contents_;
 };
 
 /// The widgets of a layout: a bar at the top, panels around the centre, and the bars of the centre.

@@ -8,15 +8,6 @@ namespace Ku {
 
 using namespace Ks::CloudBrowser;
 
-namespace {
-
-/// Some callers get ids in quotes.
-void removeQuotes(Ks::HString& id) {
-    std::erase(id, '"');
-}
-
-}  // namespace
-
 void QTFolderBrowser::getLastFolderPath(std::vector<Ks::HString>& ids) {
     Browser::get()->getcurrentPath(ids, [this](const auto& project) { return fillProjectsFilter(project); });
 }
@@ -35,18 +26,14 @@ std::vector<Ks::HString> QTFolderBrowser::getFolderPath(const Ks::HString& folde
         if (status.isError())
             break;
     }
-    if (ids.empty()) {
+    if (ids.empty())
         Browser::get()->getcurrentPath(ids);
-        std::ranges::for_each(ids, removeQuotes);
-    }
     return ids;
 }
 
 QTFolderBrowser::FolderPath QTFolderBrowser::getFolderHierarchyFromUrn(const std::vector<Ks::HString>& ids) {
     m_datapanelPath.clear();
-    std::vector<Ks::HString> wanted = ids;
-    std::ranges::for_each(wanted, removeQuotes);
-    for (const Ks::HString& id : wanted) {
+    for (const Ks::HString& id : ids) {
         auto folder = Browser::get()->getCachedFolderById(id);
         if (!folder && !m_bOffline)
             Browser::get()->getFolderById(id, folder);
@@ -56,6 +43,7 @@ QTFolderBrowser::FolderPath QTFolderBrowser::getFolderHierarchyFromUrn(const std
 
     // The ids form a path only if they are exactly the parents of the deepest folder.
     if (m_datapanelPath.size() >= 2) {
+        std::vector<Ks::HString> wanted = ids;
         auto folder = m_datapanelPath.back();
         while (folder && !wanted.empty() && folder->id() == wanted.back()) {
             wanted.pop_back();

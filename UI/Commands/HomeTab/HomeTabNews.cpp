@@ -69,6 +69,9 @@ HomeTabNews::HomeTabNews(HomeTabPage& page) : page_(page) {
     Ks::PushSubscriberEventSource::get()->subscribe(this);
     Ks::BrowserNotificationEventSource::get()->subscribe(this);
     Ks::OptionEventSource::get()->subscribe(this);
+    fileTimer_.setSingleShot(true);
+    fileTimer_.setInterval(50);
+    fileTimer_.callOnTimeout([this] { sendFiles(); });
 }
 
 void HomeTabNews::executeJavascriptEvent(const Ks::HString& commandId, const Ks::JSONRef& json) {
@@ -86,13 +89,20 @@ void HomeTabNews::onAggregatorEvent(Ks::CloudBrowser::AggregatorEvent& event) {
 
 void HomeTabNews::onNews(const Ks::JSONNode& package) {
     // The page loads its lists of projects, folders and files itself. It repeats that after these events.
-    static const std::set<Ks::HString> passedOn = {"file_update", "folder_created", "folder_update",
-                                                   "project_updated", "refreshRecentData"};
+    static const std::set<Ks::HString> passedOn = {"folder_created", "folder_update", "project_updated",
+                                                   "refreshRecentData"};
     const Ks::HString name = package["event"].asHString();
     if (name == "file_update" || name == "moveItems")
         page_.refreshRecentData = true;
 
-    if (passedOn.contains(name)) {
+    const Ks::JSONRef data = package["data"];
+    if (name == "file_update") {
+        changedFiles_[data["parentId"].asHString()].insert(data["id"].asHString());
+        sendFilesSoon();
+    } else if (name == "get_versions_for_files") {
+        newVersions_.insert(data["id"].asHString());
+        sendFilesSoon();
+    } else if (passedOn.contains(name)) {
         executeJavascriptEvent("AGG_EVENT", package);
     } else if (name == "project_created" || name == "project_creation_error") {
         package["event"] = "create_project";
@@ -105,10 +115,29 @@ void HomeTabNews::onNews(const Ks::JSONNode& package) {
                        objectWith("canCreateControlledProject", hub->canCreateProjects()));
         else
             page_.send("HubDataChangedEvent", HomeTabUtility::describeCurrentHub());
-    } else if (name == "get_versions_for_files" || name == "new_milestone_created") {
-        const Ks::HString id = package["data"]["id"].asHString();
-        page_.send(name == "new_milestone_created" ? "MilestoneCreated" : "VersionCreated",
-                   fileIn("lineageUrn", id, parentFolderOf(id)));
+    } else if (name == "new_milestone_created") {
+        const Ks::HString id = data["id"].asHString();
+        page_.send("MilestoneCreated", fileIn("lineageUrn", id, parentFolderOf(id)));
+    }
+}
+
+void HomeTabNews::sendFilesSoon() {
+    if (!fileTimer_.isActive())
+        fileTimer_.start();
+}
+
+void HomeTabNews::sendFiles() {
+    std::set<Ks::HString> folders;
+    for (const Ks::HString& lineage : std::exchange(newVersions_, {})) {
+        const Ks::HString folder = parentFolderOf(lineage);
+        if (folder.empty() || folders.insert(folder).second)
+            page_.send("VersionCreated", fileIn("lineageUrn", lineage, folder));
+    }
+    for (const auto& [folder, files] : std::exchange(changedFiles_, {})) {
+        const Ks::JSONNode json = objectWith("parentId", folder);
+        for (const Ks::HString& id : files)
+            json["ids"].push_back(id);
+        SendJavascriptEventTask::sendJSAggEvent(page_.jsObject(), "file_update", json.stringify());
     }
 }
 
@@ -154,8 +183,11 @@ void HomeTabNews::onContentAvailable(const Ks::JSONRef& message) {
             break;
         }
     }
-    if (const Ks::HString lineage = message["wipLineageUrn"].asHString(); !lineage.empty() && !folder.empty())
-        page_.send("VersionCreated", fileIn("lineageUrn", lineage, folder));
+    if (const Ks::HString lineage = message["wipLineageUrn"].asHString();
+        !lineage.empty() && !folder.empty()) {
+        newVersions_.insert(lineage);
+        sendFilesSoon();
+    }
 }
 
 void HomeTabNews::browserNotificationReceived(Ks::BrowserNotificationEvent& event) {

@@ -33,11 +33,20 @@ private:
     void onResponse(const Ks::JSONNode& response);
     void onContentAvailable(const Ks::JSONRef& message);
     void onIntentChanged();
+    /// Thousands of files may arrive during an import, and the page loads the whole list after each message.
+    /// So there is one message for all changes in a folder.
+    void sendFilesSoon();
+    void sendFiles();
     /// Passes a message of the `AggregatorEventSource` to the page, but later, so that the page gets it after
     /// the events that are sent now.
     void executeJavascriptEvent(const Ks::HString& commandId, const Ks::JSONRef& json);
 
     HomeTabPage& page_;
+    /// The ids of changed files, by their folders.
+    std::map<Ks::HString, std::set<Ks::HString>> changedFiles_;
+    /// The lineages that have a new version.
+    std::set<Ks::HString> newVersions_;
+    QTimer fileTimer_;
 };
 
 /// Tells a page about files that are copied, moved, deleted, opened or uploaded in the lists that it shows,

@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/LocalCacheMonitor.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
@@ -261,6 +262,19 @@ TEST_F(CloudFiles, ACancelledUploadNeverArrivesAndLeavesTheFile) {
     EXPECT_FALSE(service.item(store->fileByPath(path)->lineageUrn));
 }
 
+TEST_F(CloudFiles, AnUploadThatIsCancelledWhileItWaitsForTheServiceLeavesNoFile) {
+    service.answers("slow", 700, "upload");
+    save(create(L"Bracket"), "one");
+    const auto upload = store->getAllQueuedFiles().at(0);
+    Tests::waitUntil([&] {
+        return store->getAllQueuedFiles().at(0).state == Ks::CloudService::QueueItem::State::running;
+    });
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(upload.id)));
+    store->stopUploadThreads(std::chrono::seconds(10));
+    service.answers("good");
+    EXPECT_FALSE(std::filesystem::exists(upload.uploadPath));
+}
+
 TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledAreKeptWhenANewerVersionTakesTheirPlace) {
     const auto path = create(L"Lever");
     const HString lineage = store->fileByPath(path)->lineageUrn;
@@ -320,6 +334,13 @@ TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledOutliveTheirCopy) {
     store->stopUploadThreads();
     save(path, "two");
     EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    const std::filesystem::path aside = path.string() + ".aside";
+    std::filesystem::rename(path, aside);
+    std::filesystem::create_directory(path);
+    EXPECT_TRUE(store->removeFromCache(lineage).isError())
+        << "it isn't known whether a file that can't be read has arrived";
+    std::filesystem::remove(path);
+    std::filesystem::rename(aside, path);
     const auto kept = remove();
     ASSERT_EQ(kept.size(), 1u);
     EXPECT_EQ(Ks::FileUtil::readTextFile(Ks::toPath(kept[0].autoSavedFile)), "two");
@@ -535,6 +556,34 @@ TEST_F(CloudFiles, ADownloadLeavesWhatWasSavedMeanwhile) {
     EXPECT_EQ(Ks::FileUtil::readTextFile(path), "mine");
     EXPECT_EQ(stored(lineage).back(), "mine");
     EXPECT_EQ(store->fileByPath(path)->versionNumber, 3);
+}
+
+TEST_F(CloudFiles, ADownloadDuringTheSignInLeavesWhatWaitsForItsUpload) {
+    struct Download : Ks::CloudBrowser::LocalCacheMonitorEventSite {
+        explicit Download(HString design) : lineage(std::move(design)) {
+            Ks::CloudBrowser::LocalCacheMonitorEventSource::get()->subscribe(this);
+        }
+        void cacheScanned(Ks::CloudBrowser::LocalCacheMonitorEvent&) override {
+            auto status = CloudFileStore::contentReady;
+            path = std::async([&] { return CloudFileStore::get()->downloadLatest(lineage, status); }).get();
+        }
+        const HString lineage;
+        std::filesystem::path path;
+    };
+    const auto path = create(L"Crank");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    Tests::run(L"Store.Colleague save Crank");
+    store->stopUploadThreads();
+    save(path, "mine");
+    store->logOut();
+    Download download(lineage);
+    ASSERT_TRUE(store->authenticate());
+    EXPECT_EQ(download.path, path);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(path), "mine");
+    waitForUploads();
+    EXPECT_EQ(stored(lineage).back(), "mine") << "the uploads must continue after the sign-in";
 }
 
 TEST_F(CloudFiles, AnImportThatHadToWaitForAColleagueIsShownAsRunningAfterTheRelease) {

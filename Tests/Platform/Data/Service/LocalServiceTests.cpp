@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
+#include "Platform/Base/Zip.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Service/HubDocuments.h"
@@ -358,6 +359,20 @@ TEST_F(LocalServiceTest, ContentsKeepTheirNamesForEver) {
         EXPECT_EQ(name, "b317d99ee8ba61a5db68e0fa9e7e53be38ca95d22cc5a5179321805c561b5522");
         EXPECT_EQ(FileUtil::readTextFile(contents.path(name)), content + "end");
     }
+}
+
+TEST(ContentNames, AreTheSameWhenTheyAreComputedDuringTheWriting) {
+    const auto file = Tests::newFolder() / "Large.zip";
+    const auto package = ZipPackage::create(file);
+    for (const int megabytes : {9, 0, 5, 13})
+        package->getRoot()->addPart(std::to_string(megabytes), HString(megabytes << 20, char(megabytes)),
+                                    false);
+    Status status;
+    ASSERT_TRUE(package->save(status, Store::hashAhead()));
+    HString name, hash;
+    EXPECT_TRUE(Store::nameOf(file, name).isOk());
+    EXPECT_TRUE(Store::hashFile(file, hash).isOk());
+    EXPECT_EQ(name, hash);
 }
 
 TEST_F(LocalServiceTest, EachTeamHasSamplesOfItsOwn) {

@@ -61,7 +61,7 @@ TEST(CDEComponent, PagesGetTheirConfiguration) {
     Ks::JSONNode brief;
     component.getConfigs(brief, false);
     EXPECT_EQ(brief.size(), 2u);
-    // The installed page with this id.
+    // The component shows the installed page with its id.
     EXPECT_TRUE(component.pageUrl().ends_with(L"/VeltraCDEHostApps/veltra-home-tab/index.html?locale=" +
                                               Ks::BootstrapOptionGroup::get()->userLanguage()))
         << Ks::ToHString(component.pageUrl());

@@ -118,7 +118,6 @@ TEST(CDEWebController, AnswersWhatEveryPageMayAsk) {
     AlertMessage::clearAllAlerts(nullptr);
     EXPECT_NE(log.lines().find("Bearer ****"), std::string::npos);
     EXPECT_EQ(log.lines().find("secret"), std::string::npos);
-    Ks::Test::TestMgr::get()->testing(false);
 }
 
 TEST(CDEWebController, EventsReachThePageFromAnyThreadAndNeverAClosedOne) {

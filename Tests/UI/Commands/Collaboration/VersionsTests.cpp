@@ -229,7 +229,7 @@ TEST_F(Versions, ASaveThatNeverLeftThisComputerIsKeptWhenAnEarlierVersionReplace
 TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     const auto before = bodies(bracket);
     const IString job = saveOnlyHere();
-    // As after a restart.
+    // Forgets which saves weren't sent, as a restart does.
     CloudService::unsentSaves().clear();
     EXPECT_EQ(bodies(open(lineage)), before + 1);
     EXPECT_TRUE(shown()->isDirty())
@@ -339,7 +339,7 @@ TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
     save(shown());
     const auto mark = CloudService::unsentMark(toPath(shown()->path()));
     closeAll();
-    // As after a kill between queueing and the end of the save.
+    // Leaves the mark behind, as a kill between queueing and the end of the save does.
     std::ofstream{mark};
     EXPECT_FALSE(open(lineage)->isDirty());
     EXPECT_FALSE(std::filesystem::exists(mark)) << "the save has arrived";
@@ -566,7 +566,7 @@ TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
     for (const char* command : {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand"}) {
         closeAll();
         open(frame);
-        // A component has to be downloaded, so the download lasts until the click.
+        // The command has to download the colleague's version, which takes until the click closes the design.
         bool isSettled = false;
         Application::get()->tasks()->add([&] { isSettled = true; }, "After the opening");
         waitUntil([&] { return isSettled; });

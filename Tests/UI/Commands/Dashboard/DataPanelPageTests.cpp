@@ -161,7 +161,7 @@ TEST_F(DataPanelPage, ADesignIsNotOfferedForInsertionIntoItselfAPartOrADrawing) 
     showProject();
     const auto isInsertOffered = [&] { return isOffered("Insert into"); };
     const Document* const housing = shown();
-    change(shown());  // else it is closed when the other one opens
+    change(shown());  // an unchanged new design would be closed by the next one
     EXPECT_TRUE(isInsertOffered());
     open(bracket);
     waitUntil([&] { return !isInsertOffered(); });

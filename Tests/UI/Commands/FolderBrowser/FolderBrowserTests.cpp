@@ -282,7 +282,7 @@ TEST_F(FolderBrowserTest, FindsTheLastPlaceAgain) {
     Picker picker;
     Tests::waitUntil([&] { return picker.crumbs() == "Bridge > zeta"; });
     using Ids = std::vector<HString>;
-    Ids whole{"\"" + project.rootFolderId + "\"", zeta.id, inner.id}, broken{project.rootFolderId, inner.id};
+    Ids whole{project.rootFolderId, zeta.id, inner.id}, broken{project.rootFolderId, inner.id};
     EXPECT_EQ(picker.getFolderHierarchyFromUrn(whole).size(), 3u);
     EXPECT_EQ(picker.getFolderHierarchyFromUrn(broken).size(), 1u);
 }

@@ -164,7 +164,7 @@ TEST_F(Guide, opens_for_a_new_user_in_the_design_workspace_and_stays_closed_once
     switchTo(L"VeltraSolidEnvironment");
     ASSERT_TRUE(guide().visible());
 
-    // Two designs can be in different workspaces.
+    // With two designs in different workspaces, the guide follows the active one.
     auto* const first = Ku::SessionMgr::get()->activeDocumentSession();
     switchTo(L"VeltraRenderEnvironment");
     run(L"Document.Create VeltraAssetType");

@@ -160,7 +160,7 @@ TEST_F(HomeTabController, SwitchesTheHubOrSaysThatItDidNot) {
     Tests::PageEvents page(home);
     const HString former = Browser::get()->currentHubId(), other = newHub().id;
     Document* const design = saveNewDesign(L"Hinge");
-    // During an upload, a switch asks another question.
+    // Waits for the upload, since a switch would ask another question during it.
     Tests::waitUntil([] { return !CloudService::CloudFileStore::get()->isUploading(); });
     change(design);
     Tests::run(L"Test.Answer Cancel");

@@ -58,6 +58,11 @@ protected:
         }
         return JSONNode();
     }
+    /// Changes of files are reported a moment later.
+    void forgetEarlierFiles() {
+        while (page->gets("file_update"))
+            page->forget();
+    }
     void show(const HString& folder) {
         page->call("getQueuedFiles", object({{"folderurn", folder}, {"id", folder}}));
     }
@@ -255,7 +260,7 @@ TEST_F(HomeTabMessages, AForeignFileBecomesADesignOrSaysWhyNot) {
 
 TEST_F(HomeTabMessages, AFolderIsMadeAvailableOfflineWithAllBelowIt) {
     EXPECT_FALSE(row(inner.id, "deep")["fileCached"].asBool());
-    page->forget();
+    forgetEarlierFiles();
     page->call("cacheItems", R"({"items": [)" + object({{"id", zeta.id}}) + "]}");
     EXPECT_EQ(page->next("file_update")["parentId"].asHString(), inner.id);
     EXPECT_TRUE(row(inner.id, "deep")["fileCached"].asBool());
@@ -320,6 +325,23 @@ TEST_F(HomeTabMessages, UploadsShowWhileTheyRunAndFailuresAreNoCompletions) {
     service.answers("good");
     EXPECT_EQ(page->next("FileUploadCancelEvent")["parentId"].asHString(), zeta.id);
     EXPECT_FALSE(page->gets("FileUploadCompleteEvent"));
+}
+
+TEST_F(HomeTabMessages, FilesThatArriveTogetherAreReportedOnceForEachFolder) {
+    forgetEarlierFiles();
+    const std::set<HString> arrived{add("one", zeta.id), add("two", zeta.id), add("below", inner.id)};
+    std::set<HString> reported, folders;
+    for (int i = 0; i < 2; ++i) {
+        const JSONRef news = page->next("file_update");
+        folders.insert(news["parentId"].asHString());
+        for (const JSONRef& id : news["ids"].children())
+            reported.insert(id.asHString());
+        page->next("VersionCreated");
+    }
+    EXPECT_EQ(reported, arrived);
+    EXPECT_EQ(folders, (std::set{zeta.id, inner.id}));
+    EXPECT_FALSE(page->gets("file_update"));
+    EXPECT_FALSE(page->gets("VersionCreated"));
 }
 
 TEST_F(HomeTabMessages, AFinishedArchiveLeavesTheOthersListed) {

@@ -1,6 +1,5 @@
 #include "UI/Commands/Canvas/Edit/RenameCommand.h"
 
-#include "Platform/Base/Log.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Data/Documents/Request.h"
 #include "Platform/Scene/NamedViews.h"
@@ -26,10 +25,10 @@ public:
     using Command::Command;
 
 protected:
-    void onExecute(Ks::Status&) override {
-        if (!hasValidAsset())
-            return;
-        auto paths = assetSession()->selectionManager()->selectionSet()->paths();
+    void onExecute(Ks::Status& status) override {
+        std::vector<Ks::ObjectPath> paths;
+        if (hasValidAsset())
+            paths = assetSession()->selectionManager()->selectionSet()->paths();
         std::erase_if(
             paths, [](const Ks::ObjectPath& path) { return ActiveAssetUtils::isObjectPathReadonly(path); });
         // Names of views have their own rules, and their folder can't be renamed.
@@ -39,15 +38,13 @@ protected:
             return Ks::query<Ks::NameView::NamedViews>(path.entities().front().get());
         });
         if (paths.empty())
-            return;
+            return status.addError(
+                localizedString("RenameNothing", "Nothing is selected that can be renamed."));
         std::vector<Ks::IString> names(
             paths.size(), commandContext().argumentAsString(RenameCommandDef::newNameArgument()));
-        Ks::Status status;
         auto* request = Ks::RenameRequest::make(asset(), std::move(paths), std::move(names));
         request->execute(status, commandDefinition()->id());
         request->destroy();
-        if (status.isError())
-            appLog(Ks::LogType::error, L"Rename: " + status.toString());
     }
 
 private:

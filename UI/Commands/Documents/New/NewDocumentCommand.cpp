@@ -13,6 +13,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 #include "UI/Client/Windows/ApplicationBar.h"
@@ -113,7 +114,7 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
     CommandContext& context = commandContext();
     if (context.hasArgument(CommandContext::trackAnalyticsOnlyName())) {
         // The design already exists. The command only runs for its analytics report.
-        context.executionBehavior(4);
+        context.executionBehavior(CommandTranscript::unrecorded);
         return;
     }
     const bool offersKinds = Ks::AssemblyUtility::assemblyExperienceModeEnabled();
@@ -151,7 +152,7 @@ void NewDocumentCmd::makeLater() {
     const auto* const transcripts = Ks::TranscriptMgr::get();
     if (transcripts->recording() && !transcripts->replaying()) {
         // The line of this command is recorded later, after those of the dialog that it opens.
-        commandContext().executionBehavior(4);
+        commandContext().executionBehavior(CommandTranscript::unrecorded);
         DeferredNewDocCmdRecording::setDeferredRecording(fromPlusButton, fromMenu);
     }
     const bool byHand = Ks::AssemblyUtility::assemblyExperienceModeEnabled() && (fromPlusButton || fromMenu);
@@ -179,7 +180,7 @@ Ks::HString NewDocumentCmd::chooseAssetType(bool& selected) {
         // Tests and recordings must not depend on the user's preferences.
         if (!Ks::Test::TestMgr::testing() && !Ks::TranscriptMgr::get()->recording())
             type = Ks::GeneralOptionGroup::get()->getAssetTypeForSelectedDefaultDocument()->name();
-        // The preference may name a kind whose module isn't installed.
+        // The standard kind is also used if the preference names one whose module isn't installed.
         if (!Ks::AssetTypeMgr::get()->assetType(type))
             type = Ks::veltraAssetType;
         context.addArgument(CommandContext::assetTypeArgumentName(), Ks::ToIString(type));

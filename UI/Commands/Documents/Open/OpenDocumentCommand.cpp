@@ -14,6 +14,7 @@
 #include "Platform/Data/Documents/Translator.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -167,8 +168,10 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize();
     if (Ks::Translator* const translator = recognizer.translator(path)) {
-        OpenDocumentUtil::translatorOpen(translator, path, status, false, &context, commandDefinition(),
-                                         false);
+        // A translated file is a new design each time, so recordings need its identifier.
+        if (const Ks::Document* const document = OpenDocumentUtil::translatorOpen(
+                translator, path, status, false, &context, commandDefinition(), false))
+            SessionTranscriptingHelper::noteNewDocument(context, document);
         return;
     }
     OpenDocumentUtil::OpenDocumentParams params(

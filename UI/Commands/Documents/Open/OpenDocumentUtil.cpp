@@ -21,6 +21,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Collaboration.h"
+#include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -29,6 +30,8 @@
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QElapsedTimer>
 
 #include <boost/format.hpp>
 #include <boost/uuid/uuid_io.hpp>
@@ -65,7 +68,7 @@ void refuse(const Ks::Document& document, const Ks::LinkInfo& link, Ks::Status& 
         localizedString("ErrorLoadingLinkInfo",
                         "A required linked document was not found. Source document: %1%, Linked "
                         "document: %2%");
-    // A design that was never on this computer has no path yet.
+    // A design that was never on this computer has no path yet, so its display name is used.
     const Ks::IString target = link.toPath().empty()
                                    ? link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)
                                    : Ks::ToIString(Ks::toPath(link.toPath()).filename());
@@ -183,6 +186,16 @@ void applyNames(const OpenDocumentParams& params) {
         root->userName(params.displayName);
 }
 
+/// Makes the scene that the canvas will show. With thousands of components that takes a while, so the window
+/// is painted before the other steps of opening.
+void makeScene(const Ks::Document& document) {
+    QElapsedTimer clock;
+    clock.start();
+    Ks::Scene::SceneAssetAdapter::of(document.activeAsset());
+    if (clock.elapsed() > 30)
+        Ks::LongWork::InSteps(document.displayName()).goOn();
+}
+
 bool show(const OpenDocumentParams& params, Ks::Status& status) {
     if (!params.activate)
         return true;
@@ -277,7 +290,7 @@ void noteProperties(const OpenDocumentParams& params) {
     auto& tracker = Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::open);
     if (!missingLinks(*params.document).empty())
         tracker.setProperty(params.lineageUrn, "Warning", L"UnresolvedComponentWarning");
-    // Designs from an archive contain the ids of their former versions.
+    // Reports that the design comes from an archive, since it contains the ids of its former versions.
     if (!params.document->getCustomFlag("OldVersionUris").empty())
         tracker.setProperty(params.lineageUrn, "OldVersionUris", L"Found");
 }
@@ -380,6 +393,8 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
         }
         applyNames(params);
     }
+    if (params.activate)
+        makeScene(*params.document);
     if (!show(params, status))
         return nullptr;
     if (!params.declinedRecoveryFile.empty())

@@ -28,7 +28,7 @@ public:
 
 protected:
     void onExecute(Ks::Status& status) override {
-        const Ks::StrongRef<Ks::Document> document = commandDocument(&commandContext());
+        const Ks::StrongRef<Ks::Document> document = commandDocument(commandContext(), status);
         if (!document)
             return;
         const auto* const type = document->documentType();

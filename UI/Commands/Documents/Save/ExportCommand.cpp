@@ -15,10 +15,12 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Documents/CommandDocument.h"
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/FileNotice.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 #include "UI/Commands/Documents/Save/SaveFileRequest.h"
 #include "UI/Commands/Support/Cancelled.h"
+#include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -73,16 +75,23 @@ Ks::IString writableTypes() {
     return recognizer.fileFilter() + L";;" + UsdzFile::filter + L";;" + Archive::filter();
 }
 
-ConfigExport configExportOf(Ks::Document* document) {
+// Arguments of a recorded export, with what the user has chosen in the dialog.
+constexpr const char* typeArgument = "ExportType";
+constexpr const char* configurationArgument = "ActiveConfiguration";
+constexpr const char* standardDesignsArgument = "StandardDesigns";
+
+ConfigExport configExportOf(Ks::Document* document, const CommandContext& context) {
     ConfigExport options;
     options.offerConfiguredDesigns =
         std::ranges::any_of(Ks::Utility::getTopologicallySortedChildren(document),
                             [](const Ks::Document* component) { return component->isConfigMember(); });
-    options.asConfiguredDesigns = options.offerConfiguredDesigns;
+    options.asConfiguredDesigns =
+        options.offerConfiguredDesigns && !context.hasArgument(standardDesignsArgument);
     const auto* const table = document->isConfiguredDesign() ? Ks::ConfigurationTable::of(document) : nullptr;
     if (!table || !table->activeRow())
         return options;
-    options.type = ConfigExport::configuredDesign;
+    options.type = context.hasArgument(configurationArgument) ? ConfigExport::activeConfiguration
+                                                              : ConfigExport::configuredDesign;
     options.isConfiguredDesign = true;
     options.isConfigurableAssembly = options.offerConfiguredDesigns;
     options.activeConfigurationName = table->activeRow()->name();
@@ -150,15 +159,31 @@ Ks::Status exportTo(Ks::Document& document, const SaveQuestion& answer) {
 }
 
 /// Records the export after the dialog was answered. The command itself has usually ended before.
-void record(const SaveQuestion& answer) {
+void record(const Ks::Document& document, const SaveQuestion& answer) {
     Ks::IString line = L"Commands.Start ExportCommand";
+    const auto add = [&line](const Ks::UniqueString* name, const CommandContext::Argument& value) {
+        line +=
+            L" " + Ks::ToIString(name->name()) + L" " + Ks::Strings::quote(CommandTranscript::typed(value));
+    };
+    // While the dialog was open, the user may have gone to another design.
+    if (&document != activeDocument())
+        add(CommandContext::documentSessionArgumentName(), SessionMgr::documentSession(&document));
     if (answer.local.enabled())
-        line += L" path " + Ks::Strings::quote(L"string::" + answer.local.path);
+        add(CommandContext::pathArgumentName(), answer.local.path);
+    if (answer.cloud.enabled()) {
+        add(CyclonNewItemCmdDef::itemName(), answer.cloud.name);
+        add(CyclonNewItemCmdDef::parentFolder(), Ks::ToIString(answer.cloud.folder->id()));
+        add(ArgumentName(typeArgument), answer.cloud.type);
+    }
+    if (answer.configExport.type == ConfigExport::activeConfiguration)
+        add(ArgumentName(configurationArgument), 1);
+    if (answer.configExport.offerConfiguredDesigns && !answer.configExport.asConfiguredDesigns)
+        add(ArgumentName(standardDesignsArgument), 1);
     CommandTranscript::write(line);
 }
 
 void exportDesign(const CommandContext& context, Ks::Status& status) {
-    const Ks::StrongRef<Ks::Document> document = commandDocument(&context);
+    const Ks::StrongRef<Ks::Document> document = commandDocument(context, status);
     if (!document)
         return;
     // Checked before the dialog, so that the user doesn't choose a name and a place in vain.
@@ -176,7 +201,7 @@ void exportDesign(const CommandContext& context, Ks::Status& status) {
             return cancelledByUser();
         const Ks::Status status = exportTo(*document, answer);
         if (status.isOk())
-            record(answer);
+            record(*document, answer);
         return status;
     };
     SaveQuestion& question = request->question;
@@ -185,9 +210,10 @@ void exportDesign(const CommandContext& context, Ks::Status& status) {
     question.filters = hasBodies ? writableTypes() : Archive::filter();
     question.document = document.get();
     question.isExport = true;
-    question.configExport = configExportOf(document.get());
+    question.configExport = configExportOf(document.get(), context);
     question.cloud.intent = question.local.intent = SaveDialogSubdialogIntent::optional;
     question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
+    question.cloud.type = context.argumentAsString(typeArgument);
     question.local.checkedByDefault = true;
     status = SaveFileRequestUI::tryToProcess(request);
 }

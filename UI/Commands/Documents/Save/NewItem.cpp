@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -85,7 +86,7 @@ bool DocumentUtils::createPLMNewItem(const Ks::IString& documentId, const Ks::IS
     }
     if (forceSaveAs)
         context.addArgument(New::isSaveAs(), 1);
-    context.executionBehavior(4);
+    context.executionBehavior(CommandTranscript::unrecorded);
 
     const std::pair<const Ks::UniqueString*, Ks::IString> texts[] = {
         {New::labelArgument(), L"item saved on close"},

@@ -50,6 +50,13 @@ Ks::Document* commandDocument(const CommandContext* context) {
     return session ? session->document() : nullptr;
 }
 
+Ks::Document* commandDocument(const CommandContext& context, Ks::Status& status) {
+    Ks::Document* const document = commandDocument(&context);
+    if (!document)
+        status.addError(localizedString("SheetNoDesign", "No design is open."));
+    return document;
+}
+
 std::filesystem::path designFile(std::filesystem::path file, const Ks::Document& document) {
     const auto* const documents = Ks::DocumentMgr::get();
     const Ks::IString extension = Ks::ToIString(file.extension());
@@ -186,7 +193,7 @@ protected:
 
 void SaveDocumentCmd::onExecute(Ks::Status& status) {
     const CommandContext& context = commandContext();
-    const Ks::StrongRef<Ks::Document> document = commandDocument(&context);
+    const Ks::StrongRef<Ks::Document> document = commandDocument(context, status);
     if (!document)
         return;
     Ks::IString target = context.argumentAsString(CommandContext::pathArgumentName());
@@ -341,7 +348,7 @@ void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
             localizedString("disallowSaveDocumentAsCmd", "Saving to local disk is not supported!!"));
         return;
     }
-    const Ks::StrongRef<Ks::Document> document = commandDocument(&commandContext());
+    const Ks::StrongRef<Ks::Document> document = commandDocument(commandContext(), status);
     Ks::IString path;
     if (!document)
         return;

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
@@ -143,7 +144,7 @@ Ks::Status AggregatorUIHelper::executeBUComputeOnOAL(Ks::Asset* asset) {
     context.assetSession(session.get());
     if (Ks::MissingXRefUtil::buComputeNeeded(asset->document()))
         definitions->executeCommand(L"VeltraComputeUnresolvedCommand", context);
-    context.executionBehavior(4);
+    context.executionBehavior(CommandTranscript::unrecorded);
     context.addArgument("OpenAsLatestBUCompute", 1);
     auto* const compute = definitions->findCommandDefinitionById(L"XRefsBUComputeCmd");
     return compute ? session->commandManager()->executeCommand(compute, context) : Ks::Status();

@@ -113,6 +113,8 @@ public:
 protected:
     void onExecute(Ks::Status& status) override {
         const GraphicsView* const view = SceneUtilities::getActiveAssetGraphicView();
+        if (!view)
+            status.addError(localizedString("CaptureImageNoView", "No design is shown."));
         if (!view || !takeOptions(view->size(), status))
             return CommandTranscript::drop();
         isOn("GetImageDataOnly") ? takeSnapshot(status) : save(status);

@@ -233,7 +233,7 @@ TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
     QDialog wizard;
     wizard.setModal(true);
     Tests::run(L"Commands.Start ReportProblemCmd");
-    // As for My Profile on a computer without a web browser.
+    // Opens a page as My Profile does on a computer without a web browser.
     Ks::LocalSite::show(QUrl("about:blank"), Ks::LocalSite::withoutBrowser);
     const auto isShown = [](const char* name) {
         return std::ranges::any_of(QApplication::topLevelWidgets(), [name](const QWidget* window) {

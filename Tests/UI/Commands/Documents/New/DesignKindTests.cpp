@@ -85,7 +85,7 @@ TEST_F(DesignKinds, the_user_chooses_among_those_that_can_be_made) {
         << "the preselected kind isn't available, so the first one must be used";
     EXPECT_EQ(choose({{L"DynamicButton_3", L"click"}, {L"OkButton", L"click"}}), L"Make3");
     EXPECT_EQ(static_cast<Kind*>(handler->info(3))->chosen, 1);
-    // Without a design and the home tab, nobody can cancel.
+    // Opens a design, since the dialog can't be cancelled when there is neither a design nor the home tab.
     const Tests::Design design;
     Ku::SessionMgr::open(design.document.get());
     EXPECT_EQ(choose({{L"CancelButton", L"click"}}), L"");
@@ -152,7 +152,7 @@ TEST_F(DesignKinds, the_unused_answers_of_a_script_are_not_those_of_the_user) {
     Tests::run(L"Commands.SelectDocumentType 2");
     Tests::run(L"Commands.AcceptDocumentTypeDialog");
     Ku::ScriptedAnswers::get()->automated(false);
-    // Long after a script would have answered.
+    // The user clicks long after a script would have answered.
     QTimer::singleShot(1000, [] {
         if (QWidget* const dialog = QApplication::activeModalWidget())
             dialog->findChild<QAbstractButton*>("OkButton")->click();

@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Shapes.h"
@@ -123,6 +124,47 @@ TEST_F(Export, PutsAFileIntoAProjectAndThenNewVersionsOfIt) {
         });
     }
     EXPECT_TRUE(std::filesystem::is_empty(folder));
+}
+
+TEST_F(Export, IsRecordedWithAllThatItsReplayNeeds) {
+    const Ks::HString place = service.projects(service.hubs().at(0).id).at(0).rootFolderId;
+    Ks::CloudBrowser::Browser::get()->setCurrentFolderPath({place});
+    const Ks::IString obj = Ks::TranslatorFileRecognizer().translator(L"a.obj")->name() + L" (*.obj)";
+    inDialog({{L"comboType", obj},
+              {L"editName", L"My Plate"},
+              {L"checkSaveIn", L"click"},
+              {L"checkLocalSave", L"click"},
+              {L"SaveButton", L"click"}});
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    ASSERT_TRUE(transcripts->startRecording(folder / "steps.txt").isOk());
+    Tests::run(L"KuCommands.ExportCmd");
+    ASSERT_TRUE(transcripts->endRecording().isOk());
+    const auto version = [&] {
+        const auto item = service.itemByName(place, "My Plate", "obj");
+        return item ? item->tipVersion : 0;
+    };
+    Tests::waitUntil([&] { return version() == 1; });
+    Ks::Status status;
+    transcripts->replay(folder / "steps.txt", status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    Tests::waitUntil([&] { return version() == 2; });
+}
+
+TEST_F(Export, OfAnImportedFileIsRepeatedAlthoughAnotherDesignIsShown) {
+    const Ks::IString target = Ks::ToIString(folder / "my wedge.obj");
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    ASSERT_TRUE(transcripts->startRecording(folder / "steps.txt").isOk());
+    Tests::run(L"Document.Open \"" + Ks::ToIString(Tests::sourceFolder() / "Tests/Files/Wedge.stl") + L"\"");
+    Ks::Document* const wedge = shown();
+    Tests::run(L"Document.Create VeltraAssetType");
+    Tests::run(L"KuCommands.ExportCmd " + std::to_wstring(wedge->sessionWideID()) + L" \"" + target + L"\"");
+    ASSERT_TRUE(transcripts->endRecording().isOk());
+    EXPECT_TRUE(std::filesystem::remove(folder / "my wedge.obj"));
+    wedge->close();
+    Ks::Status status;
+    transcripts->replay(folder / "steps.txt", status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_TRUE(std::filesystem::exists(folder / "my wedge.obj"));
 }
 
 TEST_F(Export, SaysWhyNothingCanBeExported) {

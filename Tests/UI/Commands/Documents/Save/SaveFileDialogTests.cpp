@@ -204,7 +204,7 @@ TEST_F(SaveFileDialogTest, AFailingServiceCanBeAskedAgain) {
     panel->show();
     auto* tryAgain = panel->findChild<QPushButton*>("TryAgainButton");
     Tests::waitUntil([&] { return tryAgain->isVisible(); });
-    // The dialog doesn't know whether there are projects.
+    // The dialog must not say that there are no projects, since it doesn't know this.
     EXPECT_FALSE(panel->findChild<QLabel*>("labelInstruction")->isVisible());
     EXPECT_EQ(panel->findChild<QLineEdit*>("editName")->text(), "Bracket");
     ASSERT_TRUE(service.answers("good").isOk());

@@ -176,7 +176,11 @@ TEST_F(DocumentScripts, NameTheArgumentsOfCommandsInPython) {
         "kvn.KuCommands.AssetShellCmd(asset='" +
             first +
             "')\n"
-            "kvn.KuCommands.RenameCommand(name='Nothing is selected')\n"
+            "try:\n"
+            "    kvn.KuCommands.RenameCommand(name='Lamp')\n"
+            "    raise AssertionError\n"
+            "except kvn.CommandError as error:\n"
+            "    assert 'Nothing is selected' in str(error)\n"
             "kvn.Dashboard.ToggleOfflineWorkflows(state='other')\n",
         status);
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());

@@ -1,5 +1,6 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -331,7 +332,14 @@ TEST_F(Archives, ExportOffersAConfiguredDesignWholeOrItsActiveRow) {
     Ku::DialogScript::get()->add(L"configExportType", L"Active Configuration");
     Ku::DialogScript::get()->add(L"comboType", L"Varnholt Veltra Archive Files (*.v3z)");
     click({L"SaveButton"});
+    const Path whole = local / "Hub.v3z", steps = Tests::newFolder() / "steps.txt";
+    TranscriptMgr::get()->startRecording(steps);
     run("KuCommands.ExportCmd");
+    TranscriptMgr::get()->endRecording();
+    // The replay has to make the same file.
+    for (const auto& file : std::vector<Path>{std::filesystem::directory_iterator(local), {}})
+        EXPECT_TRUE(file == whole || std::filesystem::remove(file));
+    run("Transcripting.Replay \"" + steps.string() + "\"");
 
     upload({std::filesystem::directory_iterator(local), {}});
     ASSERT_EQ(names(inbox.id).size(), 2u);

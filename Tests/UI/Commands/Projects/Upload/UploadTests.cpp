@@ -1,5 +1,6 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
@@ -209,6 +210,21 @@ TEST_F(UploadDialog, AReadOnlyDestinationDisablesUpload) {
 }
 
 using Upload = Tests::Uploads;
+
+TEST_F(Upload, GetsItsPictureLaterWhenTheProgramHadEndedBefore) {
+    upload({sample("Wedge.stl")});
+    Store::Version created;
+    ASSERT_TRUE(service
+                    .addVersion({.folderId = inbox.id,
+                                 .name = "Without",
+                                 .extension = "v3d",
+                                 .file = service.content(item("Wedge", inbox.id).tipVersionId())},
+                                created)
+                    .isOk());
+    ASSERT_TRUE(service.thumbnail(created.id).empty());
+    CloudBrowser::Aggregator::get()->openTicket("get_thumbnails", "{\"ids\": [\"" + created.id + "\"]}", {});
+    Tests::waitUntil([&] { return !service.thumbnail(created.id).empty(); });
+}
 
 TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
     const HString bytes("\0\1 two", 6);

@@ -1,0 +1,166 @@
+#include "Platform/Data/Cloud/RelationshipGraph.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Service/LocalService.h"
+
+namespace Ks {
+
+HString downloadStatusToString(eDownloadStatus status) {
+    static const char* const names[] = {
+        "ready",       "latest not yet available", "no content",  "refused",      "rate limited",
+        "bad version", "reference not found",      "cloud error", "already open", "file on disk"};
+    return names[int(status)];
+}
+
+HString VDX::Relationship::attributeValue(std::string_view name) const {
+    if (name == "toDocDisplayName")
+        return reference_.name;
+    if (name == "type")
+        return reference_.kind;
+    return name == unresolvedLinkReasonAndDetailsAttribute() && missing_ ? "not found" : "";
+}
+
+std::shared_ptr<DocumentNode> RelationshipGraph::node(std::string_view urn) const {
+    for (const auto& each : nodes) {
+        if (each->versionUrn == urn || Store::lineageOfVersion(each->versionUrn) == urn)
+            return each;
+    }
+    return nullptr;
+}
+
+std::shared_ptr<RelationshipGraph> ContextRGNodeForDocumentOpen::current_;
+
+HString versionAt(const HString& lineageUrn, Store::Time time) {
+    for (const Store::Version& version : LocalService::get()->versions(lineageUrn)) {
+        if (version.created <= time)
+            return version.id;
+    }
+    return lineageUrn;
+}
+
+namespace {
+
+using CloudService::CloudFile, CloudService::CloudFileStore;
+
+/// Downloads the design itself. If that isn't possible, the path is empty and the response says why.
+std::filesystem::path downloadDesign(const HString& urn, bool previousVersion,
+                                     OperationResponseInfo& response) {
+    auto* store = CloudFileStore::get();
+    const bool exact = Store::isVersionId(urn);
+    const HString lineage = exact ? Store::lineageOfVersion(urn) : urn;
+    CloudFileStore::eDownloadContentStatus content = CloudFileStore::contentReady;
+    std::filesystem::path path;
+    try {
+        path = previousVersion ? store->downloadPrevious(lineage, content)
+               : exact         ? store->downloadVersion(urn, content)
+                               : store->downloadLatest(lineage, content);
+    } catch (const CloudService::RateLimitedException&) {
+        response.downloadStatus = eDownloadStatus::rateLimited;
+    } catch (const CloudService::MissingReferencesException&) {
+        response.downloadStatus = eDownloadStatus::referenceNotFound;
+    }
+    if (!path.empty())
+        return path;
+    if (response.downloadStatus == eDownloadStatus::ready)
+        response.downloadStatus = eDownloadStatus(content);
+    response.status = CloudFileStore::whyNotDownloaded();
+    if (const auto reason = MissingXRefUtil::whyMissing(lineage))
+        response.responseText = ToHString(MissingXRefUtil::missingReasonAndActionUIString(*reason));
+    return {};
+}
+
+/// Downloads the wanted version of a reference. If that fails, the cached version is used. Returns false when
+/// the user has cancelled.
+bool fetchReference(const HString& urn) {
+    auto content = CloudFileStore::contentReady;
+    try {
+        if (Store::isVersionId(urn))
+            CloudFileStore::get()->downloadVersion(urn, content);
+        else
+            CloudFileStore::get()->downloadLatest(urn, content);
+    } catch (const std::runtime_error& error) {
+        appLog(LogType::warning, std::string("The wanted version of a reference: ") + error.what());
+    }
+    return content != CloudFileStore::missingReferences;
+}
+
+/// Whether there is a copy of the file on this computer.
+bool isHere(const std::unique_ptr<CloudFile>& file) {
+    return file && !file->localPath.empty();
+}
+
+/// The file that a reference leads to. If the wanted version isn't available, any other version is used. With
+/// `apart` it is a separate copy, since the next save or download would change the working copy.
+std::unique_ptr<CloudFile> fileOf(const Store::Reference& reference, const HString& wanted, bool apart) {
+    const auto* store = CloudFileStore::get();
+    auto file = store->fileById(wanted);
+    if (!isHere(file))
+        file = store->fileById(reference.toItemId);
+    if (!apart || !isHere(file))
+        return file;
+    auto copy = store->fileByPath(EarlierVersions::apartFromWorkingCopy(file->localPath, true));
+    return copy ? std::move(copy) : std::move(file);
+}
+
+std::shared_ptr<DocumentNode> nodeOf(const CloudFile& file) {
+    auto node = std::make_shared<DocumentNode>();
+    node->path = file.localPath;
+    node->versionUrn = file.versionUrn.empty() ? file.lineageUrn : file.versionUrn;
+    node->type = ToIString(file.extension);
+    node->status = eDownloadStatus::rootFileOnDisk;
+    return node;
+}
+
+}  // namespace
+
+RelationshipGraphMgr* RelationshipGraphMgr::get() {
+    static auto* instance = new RelationshipGraphMgr;
+    return instance;
+}
+
+std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> RelationshipGraphMgr::create(
+    const HString& urn, const RelationshipGraphParams& params) {
+    OperationResponseInfo response;
+    const std::filesystem::path path = downloadDesign(urn, params.previousVersion, response);
+    if (path.empty())
+        return {nullptr, response};
+
+    auto graph = std::make_shared<RelationshipGraph>();
+    graph->nodes.push_back(nodeOf(*CloudFileStore::get()->fileByPath(path)));
+    const auto moment = QDateTime::fromString(QString::fromStdString(params.timeStamp), Qt::ISODateWithMs);
+    const Store::Time time = moment.isValid() ? moment.toMSecsSinceEpoch() : 0;
+    // The newest version of a design shows the newest versions of its components.
+    const bool isOpenedAsLatest =
+        params.openAsLatest && !time && !EarlierVersions::momentOf(graph->getRootNode()->versionUrn);
+    const auto* service = LocalService::get();
+    bool isWanted = true;
+    for (std::size_t i = 0; i < graph->nodes.size(); ++i) {
+        const auto node = graph->nodes[i];
+        for (const Store::Reference& reference : service->references(node->versionUrn)) {
+            const auto item = service->item(reference.toItemId);
+            const bool isOvertaken = item && reference.toVersion && reference.toVersion < item->tipVersion;
+            const bool asLatest = params.composition == eComposition::latest ||
+                                  (isOpenedAsLatest && isOvertaken && reference.kind == "XREF");
+            const bool follows = asLatest || reference.toVersion == 0;
+            const HString wanted = !follows ? Store::versionId(reference.toItemId, reference.toVersion)
+                                   : time   ? versionAt(reference.toItemId, time)
+                                            : reference.toItemId;
+            if (isWanted && (time || asLatest))
+                isWanted = fetchReference(wanted);
+            const auto target = fileOf(reference, wanted, time != 0);
+            // A design in the trash is missing for everybody, even if there is a cached copy.
+            const bool isGone = item && MissingXRefUtil::isInTrash(*item);
+            node->links.emplace_back(reference, target && target->isReady() ? target->versionUrn : wanted,
+                                     !isHere(target) || isGone);
+            if (isHere(target) && !graph->node(target->versionUrn))
+                graph->nodes.push_back(nodeOf(*target));
+        }
+    }
+    response.downloadStatus = eDownloadStatus::rootFileOnDisk;
+    return {graph, response};
+}
+
+}  // namespace Ks
