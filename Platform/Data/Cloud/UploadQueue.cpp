@@ -555,6 +555,9 @@ void UploadQueue::run(bool imports) {
         HString versionUrn;
         const LocalServiceActor actor(userId);
         Status status = LocalService::get()->answer("upload");
+        // From here on, the save can't be cancelled. Otherwise its removed file would be restored.
+        if (status.isOk() && !imports)
+            status = handOver(item);
         if (status.isOk() && !imports)
             status = QueuedFiles::mend(item);
         if (status.isOk() && !imports) {
@@ -670,9 +673,6 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
 
 Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& versionUrn) {
     auto* service = LocalService::get();
-    if (Status status = handOver(item); status.isError())
-        return status;
-
     const JSONNode& arguments = item.arguments;
     const auto known = service->item(item.lineageUrn);
     Store::NewVersion version = versionOf(item);

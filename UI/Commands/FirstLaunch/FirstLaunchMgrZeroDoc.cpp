@@ -169,7 +169,7 @@ void FirstLaunchMgr::relaunchHome(bool resetHome, bool relaunchZeroDoc) {
 // ---- the notice
 
 void FirstLaunchMgr::documentClosing(Ks::DocumentEvent& event) {
-    // References have no session, nor has a design whose opening was cancelled.
+    // Ignores references and a design whose opening was cancelled, which have no session.
     if (launching_ || isSigningOut() || !SessionMgr::documentSession(event.document()) ||
         !FirstLaunchUtils::isAttended() || !Options::get()->notifyFirstTimeZeroDoc())
         return;

@@ -384,7 +384,7 @@ public:
 
 private:
     void run() override {
-        // No introduction is shown over the home tab.
+        // The test needs a design, since no introduction is shown over the home tab.
         if (expected_ && Commands::HomeTabSelectionUtility::isHomeTabShown())
             return Warning("Open a design to run this test.");
         const auto triggered = restoreLater(Options::get()->triggeredWorkspaceList);

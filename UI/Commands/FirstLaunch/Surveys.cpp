@@ -227,7 +227,7 @@ private:
     }
 
     void attempt() {
-        // A new user has no opinion yet.
+        // A new user isn't asked, since he has no opinion yet.
         if (!showRequested_ && (wasSeen() || UIApplication::firstLaunch() || !FirstLaunchUtils::isAttended()))
             return;
         if (!canShowSurveyNotification())
@@ -375,7 +375,7 @@ bool isExitSurveyDue() {
 void showNPSSurveyIfNeeded() {
     if (!std::exchange(overrideShow, false) && !isExitSurveyDue())
         return;
-    // All designs are closed. During an exit, no new one is created for the empty window.
+    // All designs are closed. This prevents that a new one is created for the empty window.
     const Ks::OperationContextSetter leaving(Ks::OperationContext::eApplicationExit, L"Survey");
     if (!FeedbackSurveyController::get()->showSurvey(FeedbackSurveyController::address(L"survey", "nps"),
                                                      true))

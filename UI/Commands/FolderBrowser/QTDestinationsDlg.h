@@ -30,7 +30,7 @@ public:
                                                      const DocumentCategory& category = {});
     ~QTDestinationsDlg() override;
 
-    // Settings, for use before the dialog is shown.
+    // ---- settings, for use before the dialog is shown
     /// The items to copy or move, as a JSON list.
     void setItems(const Ks::HString& json) { m_items = json; }
     /// The extensions of the files that are listed, for example "png;jpg", or "*" for all files. Without a
@@ -49,7 +49,7 @@ public:
     void enableIncludeDrawingsCheckBoxIcon(bool value) { m_showIncludeDrawingsIcon = value; }
     void setCheckboxTooltipText(const Ks::IString& text);
 
-    // The user's choice.
+    // ---- the user's choice
     const Files& getFiles() const { return m_files; }
     /// Whether the user wants to choose a file of this computer instead.
     bool callForLocalOpen() const { return m_callForLocalOpen; }
@@ -80,7 +80,7 @@ protected:
                       DocumentCategory category);
     virtual bool wantToShowNewProjectBtn() const { return m_wantToAddProjectAndFolder; }
 
-    // The content of the lists.
+    // ---- the content of the lists
     bool canAddGroup(const std::shared_ptr<Group>& project) const override;
     bool canAddDocument(std::shared_ptr<File> file) override;
     void initializeAfterContentError() override;
@@ -89,7 +89,7 @@ protected:
     void onSetOffline(bool offline) override;
     void getLastFolderPath(std::vector<Ks::HString>& ids) override;
 
-    // The selection.
+    // ---- the selection
     bool shouldEnableActionButton() const override;
     void onFileSelected(const Files& files) override;
     bool initializeProjectList(bool firstRun, bool fromCache) override;

@@ -70,7 +70,7 @@ void QTFolderBrowser::setTitle(QString title) {
     adjustSize();
 }
 
-// Online and offline.
+// ---- online and offline
 
 void QTFolderBrowser::onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) {
     QMetaObject::invokeMethod(
@@ -116,7 +116,7 @@ void QTFolderBrowser::serviceChanged(Ks::LocalServiceEvent& event) {
     }));
 }
 
-// Buttons.
+// ---- buttons
 
 static std::int64_t clock() {
     return std::chrono::duration_cast<std::chrono::milliseconds>(

@@ -75,7 +75,7 @@ public:
     void serviceChanged(Ks::LocalServiceEvent& event) override;
 
 protected:
-    // Building the dialog.
+    // ---- building the dialog
     /// Builds the title and the button that closes the dialog.
     QLayout* buildTitle();
     QPushButton* addButton(QHBoxLayout* row, const char* objectName, const Ks::IString& text);
@@ -88,7 +88,7 @@ protected:
     static void withTheme(const QObject* owner, const std::function<void()>& dress);
     static QPixmap picture(const Ks::ImageSetResource* images);
 
-    // Loading and showing the content.
+    // ---- loading and showing the content
     /// Lists the hub's projects. At the first run, also opens the last place. Returns false if there is no
     /// hub.
     virtual bool initializeProjectList(bool firstRun, bool fromCache);
@@ -104,7 +104,7 @@ protected:
     bool isLoading() const { return !m_loadingFolderId.empty(); }
     bool hasContentError() const { return m_bContentError; }
 
-    // Navigation.
+    // ---- navigation
     virtual bool setPath(FolderPath path);
     /// Like `setPath`, but also selects the project of the path.
     bool openPath(const FolderPath& path);
@@ -118,7 +118,7 @@ protected:
     void updateBreadcrumbs();
     void on_breadcrumb_pathItemClicked(int index);
 
-    // The last place.
+    // ---- the last place
     FolderPath getCurrentDatapanelPath();
     /// Returns the folders with these ids, which begin with the root folder. If the ids form no path, returns
     /// only the first folder.
@@ -126,7 +126,7 @@ protected:
     std::vector<Ks::HString> getFolderPath(const Ks::HString& folderId) const;
     virtual void getLastFolderPath(std::vector<Ks::HString>& ids);
 
-    // The folder table.
+    // ---- the folder table
     bool folderSelectionHandled(const QItemSelection& selected);
     /// Returns the first selected cell if only one row is selected, or else null.
     QTableWidgetItem* selectedItem() const;
@@ -137,7 +137,7 @@ protected:
     static QString relativeTime(std::uint64_t timeUTC);
     static Ks::HString repairString(const Ks::HString& text);
 
-    // Buttons.
+    // ---- buttons
     /// Whether a click should be ignored, because the user has just been typing a name.
     bool ignoreEvents() const;
     bool justCreatingProjectOrFolder() const;
@@ -147,13 +147,13 @@ protected:
     void updateNewFolderButtonState();
     void updateNewProjectButtonState();
 
-    // Decisions of derived dialogs.
+    // ---- decisions of derived dialogs
     virtual bool canAddGroup(const std::shared_ptr<Group>&) const { return true; }
     virtual bool canAddDocument(std::shared_ptr<File>) { return true; }
     virtual bool shouldEnableActionButton() const { return true; }
     virtual void saveUISize() {}
 
-    // Events for derived dialogs.
+    // ---- events for derived dialogs
     virtual void onFilledFolderContent(const FileColl& files, const FolderColl& folders);
     virtual void onFolderSelected(std::shared_ptr<Folder>) {}
     virtual void onFileSelected(const Files&) {}
@@ -212,7 +212,7 @@ private:
     QLayout* setupProjectTree(const QString& heading, QPushButton* refresh);
     QLayout* setupFolderTable();
 
-    // Loading.
+    // ---- loading
     void fillDataFromAsync();
     void fillFolderContentFromAsync(const Ks::HString& id);
     /// Adds a row for each file, with the user who has changed it last.
@@ -227,7 +227,7 @@ private:
     void checkOffline();
     void setOffline(bool bOffline);
 
-    // Creating.
+    // ---- creating
     bool isPendingCreateFolder(int row) const;
     bool isPendingCreateProject(int row) const;
     bool justCreatingFolder() const { return isPendingCreateFolder(m_newFolder.row()); }
@@ -242,7 +242,7 @@ private:
     void blockActionButtons(bool block);
     void showFolderCreationFailed(const Ks::Status& status);
 
-    // Navigation.
+    // ---- navigation
     void slotTreeClick(const QModelIndex& index);
     /// Opens a project, a sample or this computer. Returns false if nothing else is shown afterwards.
     bool changeSelection(Ks::HString id);
@@ -253,7 +253,7 @@ private:
     /// Opens the folder that the row shows.
     bool switchToFolder(int row);
 
-    // The folder table.
+    // ---- the folder table
     void removeFolderRows();
     /// Adds a row, or updates the row with this id, and returns its index. `folderId` is empty for files.
     int insertItem(const QString& id, const QString& name, std::uint64_t time, const QString& folderId,
@@ -275,7 +275,7 @@ private:
     bool m_isClosed = false;
     bool m_bOffline = false;
 
-    // The open place.
+    // ---- the open place
     Ks::HString m_activeProjectId;
     FolderPath m_path;
     bool m_bSamplesSelected = false;
@@ -283,7 +283,7 @@ private:
     std::vector<Ks::IString> m_localPath;
     FolderPath m_datapanelPath;
 
-    // The content of the open place.
+    // ---- the content of the open place
     /// The folder whose content is being loaded.
     Ks::HString m_loadingFolderId;
     bool m_bContentError = false;
@@ -295,7 +295,7 @@ private:
     /// The name cells by the ids of their rows. If this is empty, it is filled when needed.
     mutable QHash<QString, QTableWidgetItem*> m_rowsById;
 
-    // New folders and projects.
+    // ---- new folders and projects
     /// The row of the last new folder. Invalid after the user has opened another folder.
     QPersistentModelIndex m_newFolder;
     /// When the last name was entered, in milliseconds of the steady clock.

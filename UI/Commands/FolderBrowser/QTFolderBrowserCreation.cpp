@@ -75,7 +75,7 @@ void QTFolderBrowser::showFolderCreationFailed(const Ks::Status& status) {
         status);
 }
 
-// Folders.
+// ---- folders
 
 void QTFolderBrowser::on_NewFolderButton_clicked() {
     if (!m_folderTable || isShowingMessage() || justCreatingProjectOrFolder() || !getFolder())
@@ -137,7 +137,7 @@ void QTFolderBrowser::folderCreated(const QPersistentModelIndex& place, const Ks
         onFolderSelected(folder);
 }
 
-// Projects.
+// ---- projects
 
 void QTFolderBrowser::on_NewProjectButton_clicked() {
     if (!m_projectsItem || !m_projectTree || justCreatingProjectOrFolder())
@@ -189,8 +189,8 @@ void QTFolderBrowser::projectCreated(const Ks::Status& status, const std::shared
     }
     item->setData(QString::fromStdString(project->id()), folderNodeIdRole());
     updateSaveButtonState();
-    // Selecting the project below needs it in this list. The service's own list, which will contain it too,
-    // may arrive later.
+    // Adds the project to the list, so that it can be opened at once. The service's own list, which will
+    // contain it too, may arrive later.
     std::vector<std::shared_ptr<Group>> known(m_projects.begin(), m_projects.end());
     known.push_back(project);
     m_projects = GroupColl(std::move(known));
@@ -200,7 +200,7 @@ void QTFolderBrowser::projectCreated(const Ks::Status& status, const std::shared
     slotTreeClick(item->index());
 }
 
-// Texts.
+// ---- texts
 
 /// Removes the escape characters from names that were stored as quoted texts.
 Ks::HString QTFolderBrowser::repairString(const Ks::HString& text) {

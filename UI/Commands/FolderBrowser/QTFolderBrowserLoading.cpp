@@ -20,7 +20,7 @@ namespace Ku {
 using namespace Ks::CloudBrowser;
 using Commands::localizedQString;
 
-// Projects.
+// ---- projects
 
 bool QTFolderBrowser::initializeProjectList(bool firstRun, bool fromCache) {
     const auto hub = Browser::get()->currentTenant();
@@ -113,7 +113,7 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
     selectActiveProjectInTable(true);
 }
 
-// Folders.
+// ---- folders
 
 bool QTFolderBrowser::updateFolder() {
     const auto folder = m_bSamplesSelected || getProject() ? getFolder() : nullptr;
@@ -138,7 +138,7 @@ bool QTFolderBrowser::updateFolder() {
 
     folder->content(whenOpen(
         [this, id = folder->id()](const Ks::Status& status, const FileColl&, const FolderColl&, bool) {
-            // The user may have opened another folder meanwhile.
+            // Ignores the answer if the user has opened another folder meanwhile.
             if (id != m_loadingFolderId)
                 return;
             if (status.isError())
@@ -290,7 +290,7 @@ void QTFolderBrowser::tryAgain() {
         initializeAfterContentError();
 }
 
-// This computer.
+// ---- this computer
 
 void QTFolderBrowser::openLocalFolder(const Ks::IString& path, std::size_t depth) {
     namespace fs = std::filesystem;

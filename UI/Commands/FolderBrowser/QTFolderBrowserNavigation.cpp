@@ -50,7 +50,7 @@ protected:
 
 }  // namespace
 
-// The path selector.
+// ---- the path selector
 
 void QTFolderBrowser::setupPathSelector(QWidget* container, const QString& heading, QPushButton* refresh) {
     auto* row = new QHBoxLayout(container);
@@ -202,7 +202,7 @@ void QTFolderBrowser::connectEvents() {
     connect(m_projectTree, &QTreeView::clicked, this, &QTFolderBrowser::slotTreeClick);
 }
 
-// Projects.
+// ---- projects
 
 void QTFolderBrowser::slotTreeClick(const QModelIndex& index) {
     m_bSamplesSelected = false;
@@ -289,7 +289,7 @@ void QTFolderBrowser::setActiveProjectId(const Ks::HString& id) {
     updateNewFolderButtonState();
 }
 
-// Folders.
+// ---- folders
 
 std::shared_ptr<QTFolderBrowser::Folder> QTFolderBrowser::getFolder() const {
     return m_path.empty() ? nullptr : m_path.back();
@@ -344,7 +344,7 @@ bool QTFolderBrowser::switchToFolder(int row) {
     return setPath(std::move(path));
 }
 
-// Breadcrumbs.
+// ---- breadcrumbs
 
 void QTFolderBrowser::updateBreadcrumbs() {
     if (!m_breadcrumbBar)

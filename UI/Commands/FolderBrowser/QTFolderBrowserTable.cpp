@@ -69,7 +69,7 @@ void showTime(QTableWidgetItem& cell, std::uint64_t time) {
 
 }  // namespace
 
-// Rows.
+// ---- rows
 
 int QTFolderBrowser::insertItem(const QString& id, const QString& name, std::uint64_t time,
                                 const QString& folderId, const QIcon& icon) {
@@ -151,7 +151,7 @@ void QTFolderBrowser::updateFolderTableLabels() {
     header->setResizeContentsPrecision(30);  // rows; all times have about the same length
 }
 
-// Times and people.
+// ---- times and people
 
 QString QTFolderBrowser::relativeTime(std::uint64_t timeUTC) {
     if (timeUTC == 0)
@@ -193,7 +193,7 @@ void QTFolderBrowser::fillUserName(const QString& name, int row, std::uint64_t t
         m_folderTable->item(row, column)->setToolTip(tooltip);
 }
 
-// Kinds of files.
+// ---- kinds of files
 
 Ks::IString QTFolderBrowser::iconPathForFile(const File& file) {
     using Image = Ks::ImageResource* (*)();
@@ -226,7 +226,7 @@ Ks::IString QTFolderBrowser::iconPathForFile(const File& file) {
     return Ks::ToIString(image()->localPath());
 }
 
-// Texts and pictures on widgets.
+// ---- texts and pictures on widgets
 
 QIcon QTFolderBrowser::folderIcon() {
     const QString path = QString::fromStdString(Resources::FolderImage()->localPath().string());

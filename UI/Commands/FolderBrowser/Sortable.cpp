@@ -18,7 +18,7 @@ const QTSortableItem::Key& QTSortableItem::key() const {
 
 bool QTSortableItem::operator<(const QTableWidgetItem& other) const {
     const Key &own = key(), &others = static_cast<const QTSortableItem&>(other).key();
-    // When the table sorts in descending order, it swaps the arguments.
+    // Lists folders first in both orders. For the descending order, the table swaps the arguments.
     if (own.isFolder != others.isFolder)
         return own.isFolder == sortable_->isSortAscending();
     return sortable_->getSortColumn() == 1 ? own.time < others.time : own.name < others.name;

@@ -163,7 +163,7 @@ const Topic* Manual::topicAt(const QUrl& address) const {
     static const QRegularExpression language("^/view/\\w+/[\\w-]+|_[A-Z]{3}$");
     const QStringList steps = address.path().remove(language).split('/', Qt::SkipEmptyParts);
     for (auto step = steps.rbegin(); step != steps.rend(); ++step) {
-        // The start page of the store is also called "Index".
+        // The address of the app store also ends with "Index", but doesn't mean the manual's start page.
         if (const Topic* topic = find(*step); topic && (topic->id != "index" || steps.size() == 1))
             return topic;
     }

@@ -37,7 +37,7 @@ void dress(const QTextBlock& block) {
         QTextCharFormat look = range.format;
         if (look.isAnchor())
             look.setForeground(theme.color("accent"));
-        // Search results link to the section.
+        // Makes the heading a target, since search results link to its section.
         if (heading == 2) {
             look.setAnchor(true);
             look.setAnchorNames({block.text()});

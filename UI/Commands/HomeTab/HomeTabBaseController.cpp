@@ -158,7 +158,7 @@ void HomeTabBaseController::hubReady(Ks::CloudFileStoreEvent&) {
 }
 
 void HomeTabBaseController::hubSwitched(Ks::CloudFileStoreEvent&) {
-    // The hub may have been switched outside the home tab. Recent files are only sent for the recorded hub.
+    // Records the hub, since the page gets recent files only for the recorded one.
     pages().front()->recordCurrentHub();
     for (HomeTabPage* page : pages())
         page->scopeSwitched();

@@ -127,7 +127,7 @@ RightPanel::RightPanel(LeftPanel& side)
     });
     on("modalOpened", [this] {
         side_.sendEventToCDEApp("modalOpened", "true");
-        // The side panel may have opened the dialog and would keep the keyboard focus.
+        // Takes the keyboard focus from the side panel, which may have opened the dialog.
         focusWebBrowser();
     });
     on("modalClosed", [this] { side_.sendEventToCDEApp("modalOpened", "false"); });

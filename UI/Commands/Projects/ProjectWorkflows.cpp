@@ -18,7 +18,7 @@ namespace {
 
 /// Empty if the document is in no project.
 Ks::HString projectOf(const Ks::Document& document) {
-    // The file may have been moved since the document was opened.
+    // Prefers the present project of the file, which may have been moved since the document was opened.
     const auto file = Browser::get()->getFileById(Ks::ToHString(document.lineageUrl()));
     return file ? file->projectId() : Ks::ToHString(document.projectId());
 }
@@ -47,7 +47,7 @@ bool confirm(const Ks::JSONRef& request) {
     QTConfirmationDialog dialog(request["leave"].asBool(), openDocuments,
                                 project ? Ks::ToIString(project->name()) : request["projectName"].asIString(),
                                 request["projectType"].asIString(), Utility::UI::topLevelWidget());
-    // The user may have opened a design while the question was shown.
+    // Counts again, since the user may have opened a design while the question was shown.
     return DialogScript::get()->run(dialog) == QDialog::Accepted && openDocuments == 0 &&
            countOpenDocuments(projectId) == 0;
 }

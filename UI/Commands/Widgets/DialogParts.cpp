@@ -93,7 +93,7 @@ int replay(QDialog& dialog, const std::function<bool()>& isReady, const std::fun
         giveUp.start(5'000);
     });
     giveUp.callOnTimeout([&] {
-        // The click may have closed the dialog and started long work.
+        // The click may have closed the dialog. `exec` then still waits for long work that the click started.
         if (dialog.isVisible())
             dialog.reject();
     });

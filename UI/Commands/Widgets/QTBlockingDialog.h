@@ -20,7 +20,7 @@ public:
 
     /// The message is rich text, so names have to be escaped with Strings::sanitizeName.
     QTBlockingDialog(QWidget* parent, const Ks::IString& title, const Ks::IString& message, int variant);
-    /// Returns 1 if the user has pressed that button, else 0.
+    /// Returns 1 if the user has pressed the button for the solution, else 0.
     int ask();
 
 private:

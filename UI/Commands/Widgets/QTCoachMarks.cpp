@@ -296,7 +296,7 @@ bool QTCoachMarkContainer::eventFilter(QObject* watched, QEvent* event) {
         const auto* moved = static_cast<QMoveEvent*>(event);
         move(pos() + moved->pos() - moved->oldPos());
     } else if (event->type() == QEvent::Resize && isVisible()) {
-        // The targets of the hints have moved.
+        // Ends the tour, since the targets of its hints have moved.
         reject();
     }
     return QDialog::eventFilter(watched, event);

@@ -62,7 +62,7 @@ QString archiveMessage(QTConfirmationDialog::ProjectKind kind) {
             "</body></html>");
     if (const auto end = message.indexOf("</ul>");
         end >= 0 && kind == QTConfirmationDialog::controlledProject) {
-        // Pure red is hard to read in the dark theme.
+        // Uses the theme's colour for errors, since pure red is hard to read in the dark theme.
         const QString item =
             QTStyleSheetMgr::compile(R"(<li style="color:designToken(error); font-style:italic;">%1</li>)");
         message.insert(end, item.arg(localizedQString(

@@ -50,7 +50,7 @@ void QTCustomToolTip::showAt(const QPoint& anchor, int side, float ratio, int de
         corner_ = QRect(point(first ? margin : length + margin, margin),
                         point(margin + length / 2, margin + (across ? size_.height() : size_.width()) / 2))
                       .normalized();
-    // Without a compositor, translucent parts would be black.
+    // Cuts off the space around the bubble, which would be black without a compositor.
     QPainterPathStroker edge;
     edge.setWidth(4);
     const QPainterPath shape = bubble();

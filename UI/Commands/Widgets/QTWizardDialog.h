@@ -32,7 +32,7 @@ public:
     void nextPage() { setCurrentPage(current_ + 1); }
     void previousPage() { setCurrentPage(current_ - 1); }
 
-    // These only have an effect for the current page. The close button in the header has the state of Cancel.
+    // These do nothing unless `page` is the current page. The header's close button has the state of Cancel.
     void setButtonEnabled(WizardButtons button, bool enabled, const QTWizardPage* page);
     void setButtonText(WizardButtons button, const QString& text, const QTWizardPage* page);
     void setButtonVisible(WizardButtons button, bool visible, const QTWizardPage* page);

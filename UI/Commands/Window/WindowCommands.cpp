@@ -91,7 +91,7 @@ public:
 
 private:
     void resized() override {
-        // The window manager can also end the full screen.
+        // Shows the tabs again if the window manager has ended the full screen.
         if (window() && !window()->fullScreen() && !UIBaseOptionGroup::get()->wantToShowApplicationBar())
             showFullScreen(false);
         invalidate();

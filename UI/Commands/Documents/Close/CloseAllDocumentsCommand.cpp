@@ -85,7 +85,7 @@ bool CloseAllDocumentsCmd::CloseAllDocuments(bool keepLocalDocuments) {
 
     Ks::StrongRef<Ks::Document> kept;
     for (const auto& document : open) {
-        // Closing a document may have closed others.
+        // Skips documents that were closed together with an earlier one.
         if (!documents->isValid(document.get()) || !SessionMgr::documentSession(document.get()))
             continue;
         const bool isLocal = document->lineageUrl().empty() && !document->isCloud();

@@ -60,7 +60,7 @@ bool DocumentUtilities::closeDocumentsWithUserActionIfNeeded(const std::set<Ks::
     std::set<Ks::Document*> open = documents;
     while (!open.empty()) {
         Ks::Document* const next = takeNext(open);
-        // Closing another document may have closed it.
+        // Skips a document that was closed together with an earlier one.
         if (!Ks::DocumentMgr::get()->isValid(next))
             continue;
         // The document has this mark only while it is being closed. Otherwise the mark could get into its

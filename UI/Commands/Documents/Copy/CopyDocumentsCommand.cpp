@@ -133,7 +133,7 @@ private:
                     Ks::waitFor([&] { return progress.isCancelled() || !areOnTheirWay(); }, 10'000);
                 }))
             return false;
-        // The versions that the page has passed may be outdated by these uploads.
+        // Makes `completeItems` use the newest versions, which may come from these uploads.
         for (const Ks::JSONRef& item : items_.children())
             item["versionUrn"] = "";
         return true;

@@ -20,7 +20,7 @@ void reportCopyMove(const Ks::Status& status);
 void recordCopy(const Ks::HString& folderId, const Ks::IString& answerLine);
 QString drawingLimitText();
 
-// Samples.
+// ---- samples
 void showSampleCopyUnsupportedMessage(const Ks::HString& designName);
 void showSampleCopyServiceDownMessage();
 /// Returns true only when the user has chosen Continue.

@@ -28,7 +28,7 @@ private:
         if (told_.erase(idOf(event.document())))
             Ks::NotificationStore::get()->deleteNotification(idOf(event.document()));
     }
-    /// Checks all notices again, since the user may have updated a component or undone its update. This also
+    /// Checks all notices again, since the user may have updated a component or undone its update, which also
     /// changes the other open assemblies that show the component.
     void entitiesChanged(Ks::EntitiesChangedEvent&) override {
         if (!told_.empty())

@@ -20,7 +20,7 @@ public:
 protected:
     void onExecute(Ks::Status&) override {
         const Ks::Document* const design = asset()->document();
-        // Components that show another design would be empty without their link.
+        // Removes components that show another design, since they would be empty without their link.
         for (int i = 0; i < design->assets(); ++i) {
             const auto entities = design->asset(i)->entities();
             for (const auto& [id, entity] : entities) {

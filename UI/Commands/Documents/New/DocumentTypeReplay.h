@@ -10,7 +10,7 @@ class BaseRightPanelWidget;
 class QTDocumentTypeSelectorDialog;
 
 /// Records what the user does in the dialog for the kind of design. These lines come before the one that
-/// opens the dialog, so that a replay already has the answers then.
+/// opens the dialog, so that a replay already has the answers when the dialog opens.
 namespace DocumentTypeRecording {
 /// `chosenId` is -1 when the user has cancelled.
 void recordDialogInteraction(int chosenId, const BaseRightPanelWidget* panel);

@@ -21,8 +21,8 @@ void showPartAssemblyGuideIfNeeded() {
     auto& wanted = Ks::GeneralOptionGroup::get()->notifyPartAssemblyWorkflow;
     if (!wanted())
         return;
-    // The guide is offered only once. If a script opens the dialog at that time, the user never sees the
-    // guide.
+    // The guide is offered only when the dialog opens for the first time. If a script opens it then, the user
+    // never sees the guide.
     wanted(false);
     QWidget* const window = Utility::UI::topLevelWidget();
     if (!window || !FirstLaunchUtils::isAttended())
@@ -51,7 +51,7 @@ int DocumentTypeSelectorDialog::show(const Infos& infos) {
     const auto dialog = makeDialog(infos);
     if (!dialog)
         return -1;
-    // What a script has prepared and not used isn't meant for the user's dialog.
+    // Removes answers that a script has prepared but not used, since this dialog is for the user.
     if (!transcripts->replaying() && !ScriptedAnswers::get()->automated())
         DocumentTypeReplay::clear();
     DocumentTypeReplay::setupDialogReplayTimer(dialog);

@@ -180,7 +180,7 @@ Ks::HString NewDocumentCmd::chooseAssetType(bool& selected) {
         // Tests and recordings must not depend on the user's preferences.
         if (!Ks::Test::TestMgr::testing() && !Ks::TranscriptMgr::get()->recording())
             type = Ks::GeneralOptionGroup::get()->getAssetTypeForSelectedDefaultDocument()->name();
-        // The preference may name a kind whose module isn't installed.
+        // The standard kind is also used if the preference names one whose module isn't installed.
         if (!Ks::AssetTypeMgr::get()->assetType(type))
             type = Ks::veltraAssetType;
         context.addArgument(CommandContext::assetTypeArgumentName(), Ks::ToIString(type));

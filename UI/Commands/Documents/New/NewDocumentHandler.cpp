@@ -95,7 +95,7 @@ void NewDocumentHandler::showNonModalPromptIfNeeded() {
 bool NewDocumentHandler::applyToNewDesign(BaseDocumentCreationInfo* kind, const Ks::IString& assetType) {
     AssetSession* const session = SessionMgr::get()->currentAssetSession();
     const Ks::Document* const document = session ? session->asset()->document() : nullptr;
-    // The current design may be another one, if a link has opened it while the dialog was shown.
+    // A design that a link has opened while the dialog was shown is not new, and must not be converted.
     const bool isFresh = document && Ks::DocumentMgr::get()->isValid(document) && !document->isOnDisk() &&
                          !document->isDirty();
     const bool adapted =

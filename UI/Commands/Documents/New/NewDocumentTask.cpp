@@ -46,9 +46,9 @@ bool isZeroDocState() {
     return true;
 }
 
-/// The command isn't recorded, since a replay creates the design by itself: at the start, after the last
-/// design was closed, or with the recorded line of New. The script only needs an id for the design. But if
-/// the line of New is still pending, because no dialog was shown, this command is recorded instead of it.
+/// The command that creates the design isn't recorded, since a replay creates it by itself: at the start,
+/// after the last design was closed, or with the recorded line of New. Scripts only need an id for it. But if
+/// the line of New is still pending, because no dialog was shown, this command is recorded instead.
 void prepareRecording(CommandContext& context) {
     if (DeferredNewDocCmdRecording::hasDeferredRecording())
         return DeferredNewDocCmdRecording::clearDeferredRecording();

@@ -100,8 +100,8 @@ bool CyclonOpenAttachmentCmdDef::canAddToContextMenu() const {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
     const auto* instance = selectedComponentInstance(selection);
     const auto* target = instance && instance->isXDocumentRef() ? instance->targetComponent() : nullptr;
-    // A file of another CAD system is not a design, and a component that was created in place has no file
-    // until it is saved.
+    // Not offered for a file of another CAD system, which is no design, and for a component that was created
+    // in place, which has no file until it is saved.
     if (!target || instance->linkInfo()->nonVeltraCADFile() || !target->asset()->document()->isOnDisk() ||
         Ks::DesignStates::get()->of(*instance).isMissing())
         return false;
@@ -109,7 +109,7 @@ bool CyclonOpenAttachmentCmdDef::canAddToContextMenu() const {
     OpenAttachmentEventSource::get()->fireOpenAttachmentAllowEvent(event);
     if (!event.allow())
         return false;
-    // A component that is being edited in place is already open for editing.
+    // Not offered for a component that is being edited in place, since it is already open for editing.
     const auto* const session = SessionMgr::get(-1, true)->activeAssetSession();
     const Ks::Document* const document = session && session->asset() ? session->asset()->document() : nullptr;
     return !document || !Ks::EIPMgr::get()->isEdited(document, selection->paths().front());

@@ -68,7 +68,7 @@ void refuse(const Ks::Document& document, const Ks::LinkInfo& link, Ks::Status& 
         localizedString("ErrorLoadingLinkInfo",
                         "A required linked document was not found. Source document: %1%, Linked "
                         "document: %2%");
-    // A design that was never on this computer has no path yet.
+    // A design that was never on this computer has no path yet, so its display name is used.
     const Ks::IString target = link.toPath().empty()
                                    ? link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)
                                    : Ks::ToIString(Ks::toPath(link.toPath()).filename());
@@ -290,7 +290,7 @@ void noteProperties(const OpenDocumentParams& params) {
     auto& tracker = Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::open);
     if (!missingLinks(*params.document).empty())
         tracker.setProperty(params.lineageUrn, "Warning", L"UnresolvedComponentWarning");
-    // Designs from an archive contain the ids of their former versions.
+    // Reports that the design comes from an archive, since it contains the ids of its former versions.
     if (!params.document->getCustomFlag("OldVersionUris").empty())
         tracker.setProperty(params.lineageUrn, "OldVersionUris", L"Found");
 }

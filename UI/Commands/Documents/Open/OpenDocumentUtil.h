@@ -37,7 +37,7 @@ struct OpenDocumentParams {
     std::shared_ptr<Ks::NWReqInfo> requestInfo;
     Ks::IString lineageUrn;
 
-    // The results.
+    // ---- results
     bool openedFromRecovery = false;
     /// The recovery copy that the user doesn't want. It is deleted after the design itself was opened.
     Ks::IString declinedRecoveryFile;

@@ -96,7 +96,7 @@ void RecentDocumentsCmdDef::refresh() {
     for (const RecentDocument* document : recent) {
         const std::filesystem::path path = Ks::toPath(document->path());
         const auto* const type = Ks::DocumentMgr::get()->documentType(Ks::ToIString(path.extension()));
-        // Files of projects may have been renamed since.
+        // Shows the present name of a file in a project, since it may have been renamed.
         const auto file = cachedFile(document->path());
         const Ks::IString name = file ? file->name : document->displayName();
         items.push_back(std::make_unique<Info>(document->path(),

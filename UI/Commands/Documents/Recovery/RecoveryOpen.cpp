@@ -190,7 +190,7 @@ bool isUsable(const Ks::IString& path) {
 /// the design's file is missing in the cache. For a file outside the projects it is the path, since the file
 /// can have the lineage of the design that it was exported from.
 Ks::IString designOf(const Ks::AutoSavedFileInfo& copy) {
-    // An earlier version has its own file, and can be open beside the newest one.
+    // An earlier version counts as a design of its own, since it can be open beside the newest one.
     if (Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(copy.oriSourceFile)))
         return copy.oriSourceFile;
     if (isUsable(copy.oriSourceFile) && !isInCache(copy.oriSourceFile))
@@ -226,7 +226,7 @@ Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
 bool mayReplace(Ks::Document* open) {
     if (open->openedForReference() && !open->isDirty())
         return true;
-    // A component has no tab, and closing it would not ask about its changes.
+    // Keeps a changed component open, since closing it would discard its changes without a question.
     if (open->openedForReference()) {
         Ku::MessageBox::warning(localizedString("RecoveryConflictsWithComponent",
                                                 "<b>%1%</b> has unsaved changes as a component of an open "
@@ -268,7 +268,7 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
     }
     if (!session.goesOn(status))
         return nullptr;
-    // The document can still be open as a component of other designs, even after the user has closed it.
+    // Closes the document if it is still open as a component of other designs, which will show the copy.
     const Ks::StrongRef<Ks::Document> shownByOthers = documents->document(params.filePath);
     if (shownByOthers)
         shownByOthers->close();

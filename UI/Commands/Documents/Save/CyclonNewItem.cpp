@@ -239,7 +239,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
         itemName = L"Untitled";
     const Ks::IString parentFolder = context.argumentAsString(Args::parentFolder());
     Ks::HString projectId = Ks::ToHString(context.argumentAsString(Args::projectId()));
-    // A script can leave out both the project and the folder.
+    // Chooses a project if a script has left out both the project and the folder.
     if (projectId.empty() && parentFolder.empty())
         projectId = Ks::CloudBrowser::projectForNewFiles();
     localPath = store->createItem(documentType, itemName, Ks::ToHString(parentFolder), projectId,

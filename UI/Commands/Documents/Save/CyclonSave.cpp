@@ -337,7 +337,7 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
             "Panel.");
         return refuse(message, message);
     }
-    // Users without access to the other team could not open the new design.
+    // Refused, since users without access to the other team could not open the new design.
     if (!referencesInOtherTeams(document).empty())
         return refuse(
             localizedString("SaveAsDisabledCTXText",

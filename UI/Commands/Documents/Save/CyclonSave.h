@@ -16,8 +16,8 @@ protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 
 private:
-    /// Whether the save needs the list of projects. The next version of a design that is already in a project
-    /// doesn't need it online. The project may even belong to another team.
+    /// Whether the save needs the list of projects. Online, the next version of a design that is already in a
+    /// project can be saved without this list, even if the project belongs to another team.
     bool needsProjects(const CommandContext* context) const;
     /// Decides whether to refuse the save. `message` is empty when the user has seen the reason before.
     void doOnCreateCommandCommon(bool& refuse, Ks::IString& message);

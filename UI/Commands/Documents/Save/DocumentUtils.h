@@ -57,7 +57,7 @@ public:
     /// Updates the names of a saved design's links, which depend on the documents that they lead to.
     static void updateLinks(Ks::Document* document);
 
-    // Closing.
+    // ---- closing
     /// Asks the user whether to save a design with unsaved changes, and saves it if he wants. Returns
     /// `keepOpen` when the design must not be closed.
     static OpCode handleUnsavedDoc(Ks::Document* document, DocumentName name = {});
@@ -67,7 +67,7 @@ public:
     /// Activates the tab of a design, and the window that contains it.
     static bool activateDocument(Ks::Document* document);
 
-    // New items of a project.
+    // ---- new items of a project
     /// Runs the command that creates an item for a design. `saveOptions` are texts such as "milestone:Release
     /// 1".
     static bool createPLMNewItem(const Ks::IString& documentId, const Ks::IString& documentPointer,
@@ -88,14 +88,14 @@ public:
                                         const Ks::IString& name);
     static void sendThumbnailToSidePanel(const Ks::IString& documentPath, const Ks::IString& thumbnail);
 
-    // Cached files.
+    // ---- cached files
     /// Doesn't change `projectId` when the file belongs to no project.
     static void getProjectID(const Ks::IString& path, Ks::IString& projectId);
 
-    // Checks before a save. They tell the user why the design can't be saved.
+    /// Returns false, after telling the user why, when the design can't be saved now.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
 
-    // Versions.
+    // ---- versions
     struct HistoricVersionInfo {
         bool isHistoric = false;
         Ks::HString versionUrn, tipVersionUrn, lineageUrn;
@@ -107,7 +107,7 @@ public:
     /// Whether the document is a configured design with configurations in the cloud.
     static bool isConfiguredDesign(const Ks::Document* document, bool checkSwitch);
 
-    // The drawings of a design.
+    // ---- the drawings of a design
     struct DrawingCounts {
         int drawingCount = 0, validDrawingCount = 0, outOfDateDrawingCount = 0, restrictedDrawingCount = 0;
         /// Whether the drawings could be counted.
@@ -125,7 +125,7 @@ public:
     static ConfigDesignCounts getConfigMemberDrawingCounts(const Ks::Document* document,
                                                            const Ks::IString& member, bool checkSwitch);
 
-    // The part number that the hub stores for a component.
+    // ---- the part number that the hub stores for a component
     static bool isEnableSPN(const Ks::Document* document);
     static std::optional<Ks::IString> getSharedPartNumber(const Ks::Document* document, bool atTip);
     static std::optional<Ks::IString> getSharedPartNumber(const Ks::ObjectPath& component, bool atTip);

@@ -169,7 +169,7 @@ void QTSaveFileOptions::connectEvents() {
     }
 }
 
-// The places to save to.
+// ---- the places to save to
 
 bool QTSaveFileOptions::isCloudSaveChosen() const {
     return isChosen(m_question.cloud, m_checkSaveIn);
@@ -257,7 +257,7 @@ void QTSaveFileOptions::on_labelLocalSavePath_textChanged() {
     on_editName_textChanged();
 }
 
-// The name.
+// ---- the name
 
 void QTSaveFileOptions::proposeName(const Ks::IString& name) {
     const QString own = shortened(Ks::toQString(name), m_question.local.intent != Intent::notOffered);
@@ -365,7 +365,7 @@ QString QTSaveFileOptions::getPartNumber() const {
                                                                             : QString();
 }
 
-// The file type.
+// ---- the file type
 
 QString QTSaveFileOptions::extensionOf(const QString& fileType) {
     const qsizetype dot = fileType.lastIndexOf('.'), end = fileType.lastIndexOf(')');
@@ -469,7 +469,7 @@ void QTSaveFileOptions::hideFileFilterStatus() {
     fitHeight();
 }
 
-// The buttons.
+// ---- the buttons
 
 bool QTSaveFileOptions::shouldEnableActionButton() const {
     const bool cloud = isCloudSaveChosen();

@@ -86,7 +86,7 @@ protected Q_SLOTS:
 private:
     explicit QTSaveFileOptions(SaveQuestion& question);
 
-    // The parts of the dialog, from top to bottom.
+    // ---- the parts of the dialog, from top to bottom
     void build();
     void beginSection();
     void buildConfigExport();

@@ -338,7 +338,7 @@ void QTSaveFileOptions::buildButtons() {
     m_mainLayout->addLayout(row);
 }
 
-// The size.
+// ---- the size
 
 void QTSaveFileOptions::saveUISize() {
     const QRect place = geometry();

@@ -104,7 +104,7 @@ void QTSaveFileOptions::on_ExpandButton_clicked() {
         initializeProjectList(true, false);
 }
 
-// Notes about the chosen place.
+// ---- notes about the chosen place
 
 void QTSaveFileOptions::onProjectSelected(std::shared_ptr<Group> project, const int& projectCount) {
     showHint(m_labelInstruction,

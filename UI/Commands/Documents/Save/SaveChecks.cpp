@@ -156,7 +156,7 @@ bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Statu
 }
 
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
-    // An earlier version that the user has opened isn't savable. Save As Latest checks it in another way.
+    // Doesn't contain an earlier version that the user has opened, unless it is saved with Save As Latest.
     const auto savable = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), asLatest);
     if (savable.empty() || savable.back() != document)
         return true;

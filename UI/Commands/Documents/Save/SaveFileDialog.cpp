@@ -130,7 +130,7 @@ int completeScriptedTarget(SaveQuestion& question) {
     if (!cloud.accepted || !cloud.chosen)
         return question.local.accepted ? SaveFileDialog::confirmed : SaveFileDialog::notPossible;
     if (cloud.folder) {
-        // The script may also have given the type.
+        // Takes the type from the dialog, unless the script has given it too.
         if (cloud.type.empty())
             takeType(question, *QTSaveFileOptions::create(question));
         else

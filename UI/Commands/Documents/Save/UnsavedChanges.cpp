@@ -254,12 +254,12 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
 
     Ks::Utility::UnsavableDocuments unsavable;
     const auto savable = Ks::Utility::getSavableDocuments(document, unsavable);
-    // Components with a tab of their own stay open, with their changes.
+    // Leaves out components with a tab of their own, since they stay open, with their changes.
     std::erase_if(unsavable, [document](const auto& each) {
         return each.first != document && !each.first->openedForReference();
     });
-    // Further components can become read-only until the design is saved. The user hasn't agreed to lose their
-    // changes.
+    // Keeps the design open if further components have become read-only during the save, since the user
+    // hasn't agreed to lose their changes.
     const auto unlessMoreIsLeftOut = [&](OpCode result) {
         const bool isMore = result == OpCode::done && !checkNothingElseLeftOut(document, unsavable);
         return isMore ? OpCode::keepOpen : result;

@@ -61,7 +61,7 @@ Result closeAll(const Parameters&) {
         return {0, L"No documents to close."};
     Result result;
     for (const auto& document : open) {
-        // Closing a document may have closed others.
+        // Skips documents that were closed together with an earlier one.
         if (!Ks::DocumentMgr::get()->isValid(document.get()))
             continue;
         if (closesDirectly(document.get()))

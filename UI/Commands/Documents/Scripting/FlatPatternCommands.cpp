@@ -39,8 +39,8 @@ std::vector<Ks::ZipFolder*> damagedPatterns(const Ks::ZipFolder& root) {
     return damaged;
 }
 
-/// Whether any design is open, except for a new and unchanged one. Open designs would not notice that their
-/// files are changed.
+/// Whether any design is open, except for a new and unchanged one. If so, the command refuses to run, since
+/// open designs would not notice that their files are changed.
 bool isAnythingOpen() {
     const auto sessions = SessionMgr::documentSessions();
     const Ks::Document* only = sessions.size() == 1 ? sessions.front()->document() : nullptr;

@@ -74,7 +74,7 @@ VeltraGuideController::~VeltraGuideController() {
     Ks::VDPWrapper::get()->registerInsightCallback({});
 }
 
-// The web control
+// ---- the web control
 
 bool VeltraGuideController::canCreateWebControl(Area*, const Ks::UniqueString* name) const {
     return name->name() == "VeltraGuide";
@@ -83,7 +83,7 @@ bool VeltraGuideController::canCreateWebControl(Area*, const Ks::UniqueString* n
 WebControl* VeltraGuideController::createWebControl(Area*, QWidget* parent) {
     if (m_closing || !isEnabled() || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return nullptr;
-    // Resetting the layout deletes the widget of the control.
+    // Drops a control whose widget was deleted, which happens when the layout is reset.
     if (webControl && !webControl->getQWidget())
         dropWebControl();
     if (!webControl) {
@@ -138,7 +138,7 @@ void VeltraGuideController::applicationClosing(ApplicationEvent&) {
     dropWebControl();
 }
 
-// Addresses and loading
+// ---- addresses and loading
 
 Ks::IString VeltraGuideController::configuredGuideUrl() {
     const Ks::IString configured = Ks::ApplicationOptions::tryGet(L"veltraGuideUrl");
@@ -249,7 +249,7 @@ void VeltraGuideController::watchAvailability() {
     m_access.start();
 }
 
-// When the panel is shown
+// ---- when the panel is shown
 
 Area* VeltraGuideController::palette() {
     std::vector<Area*> areas;
@@ -326,7 +326,7 @@ bool VeltraGuideController::toggleAccordingToFeatureFlag(bool adjust) {
     }
     const bool belongsHere = isEnabled() && isDesignWorkspace();
     const bool show = belongsHere && options().showGuidePanel();
-    // The layout may still have the state of another user.
+    // Hides the panel if the layout still shows it from the session of another user.
     if (show || palette()->visible())
         visible(show);
     if (!belongsHere)
@@ -376,7 +376,7 @@ void VeltraGuideController::userLoggedOut(Ks::Event&) {
     m_pendingJsEvents.clear();
 }
 
-// Folding, and the hint after closing
+// ---- folding, and the hint after closing
 
 bool VeltraGuideController::eventFilter(QObject*, QEvent* event) {
     if (event->type() == QEvent::Show || event->type() == QEvent::Hide)
@@ -385,7 +385,7 @@ bool VeltraGuideController::eventFilter(QObject*, QEvent* event) {
 }
 
 void VeltraGuideController::checkPlacement() {
-    // The service may have become available while the home tab was active.
+    // Checks the service again, since it may have become available while the home tab was active.
     watchAvailability();
     const Area* const panel = palette();
     if (!panel || std::exchange(m_iconified, panel->collapsed()) == panel->collapsed())

@@ -44,7 +44,7 @@ public:
 
     static VeltraGuideController* get();
 
-    // The panel.
+    // ---- the panel
     bool visible() const;
     void visible(bool show);
     void setVeltraGuideVisibility(bool show);
@@ -59,7 +59,7 @@ public:
     void hideFirstCloseNotification();
     bool firstCloseNotificationVisible() const;
 
-    // Addresses of the page.
+    // ---- addresses of the page
     Ks::IString guideUrl() const;
     Ks::IString onlineUrlParams() const;
     static Ks::IString configuredGuideUrl();
@@ -72,7 +72,7 @@ public:
     void showDevTools();
     Availability m_availability = Availability::undetermined;
 
-    // The page.
+    // ---- the page
     WebBrowser* webBrowser() const override { return getWebBrowser(); }
     bool isAvailable() const override { return visible(); }
     bool isReady() const override { return m_pageReady; }
@@ -81,7 +81,7 @@ public:
     /// Stores an event until the guide's page is ready to receive it.
     void saveJsEvent(const Ks::HString& name, const Ks::HString& payload);
 
-    // Insights.
+    // ---- insights
     /// Receives records from the service. Returns 0 if they contained tips, 1 if they contained only ids, and
     /// -1 if they can't be read.
     static int insightCallbackFuntion(const char* text);

@@ -105,7 +105,7 @@ void report(const JSONNode& event) {
 
 bool VeltraGuideController::handle(const HString& message, const HString& arguments, HString& answer,
                                    JavaScriptObject* page) {
-    // The page of the survey uses the same script object and also sends this message.
+    // Ignores this message from the page of the survey, whose script object has the same name.
     if (message == "initialized") {
         if (getWebBrowser() && page == getWebBrowser()->jsObject())
             pageInitialized();
@@ -143,12 +143,12 @@ void VeltraGuideController::addMessages() {
         const auto data = m_surveyDataById.extract(arguments["insightId"].asHString());
         return data ? data.mapped() : HString();
     });
-    // A folded panel shows a mark when there are new tips.
     on("foldGuide", [] {
         if (Area* const panel = palette())
             panel->collapsed(true);
     });
     on("insightFeedbackClose", [] { FeedbackSurvey::get()->closeSurvey(); });
+    // Marks the folded panel while there are new tips.
     on("newInsight", [this] { showIconifiedNotification(true); });
     on("resetNewInsight", [this] { showIconifiedNotification(false); });
     on("loadData",
@@ -262,7 +262,7 @@ void VeltraGuideController::onPulsaroNotificationEvent(Ks::PulsaroEvent& event) 
         saveJsEvent("refreshBearerToken", token);
 }
 
-// Insights
+// ---- insights
 
 int VeltraGuideController::insightCallbackFuntion(const char* text) {
     const HString& sessionId = Ks::VDPWrapper::get()->sessionId();
@@ -333,7 +333,7 @@ void VeltraGuideController::showNewInsightsNotification(int count) {
     analyticsEvent("GuideNewInsightNotificationDisplayed");
 }
 
-// Reports
+// ---- reports
 
 std::pair<bool, bool> VeltraGuideController::isGuideVisibleForUser() const {
     const QWidget* const window = Utility::UI::topLevelWidget();

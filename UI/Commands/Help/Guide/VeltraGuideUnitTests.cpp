@@ -143,7 +143,7 @@ void feedbackSurvey(GuideTest& test) {
     test.Assert(survey.surveyContainer()->isVisible(), "survey.surveyContainer()->isVisible()==true");
     survey.closeSurvey();
     test.Assert(!survey.surveyContainer()->isVisible(), "survey.surveyContainer()->isVisible()==false");
-    // Otherwise the next survey would have this title.
+    // Deletes the dialog, so that the next survey doesn't have this title.
     survey.destroyDialog();
 }
 

@@ -104,7 +104,7 @@ Ks::HString getNewDocumentTypes() {
         const Ks::JSONRef options = types["newFileOptions"];
         for (std::size_t i = 0; i < std::size(choices); ++i) {
             const Ks::JSONNode& choice = choices[(first + i) % std::size(choices)];
-            // The module for this type may not be installed.
+            // Leaves out a type whose module isn't installed.
             if (Ks::AssetTypeMgr::get()->assetType(choice["document"]["assetType"].asHString()))
                 options[options.exists("defaultFileType") ? "otherFiletypes" : "defaultFileType"].push_back(
                     choice);

@@ -232,7 +232,7 @@ void QTJobManagerDlg::enabledToClose(bool enabled) {
 
 void QTJobManagerDlg::hideEvent(QHideEvent* event) {
     QTFrameWindow::hideEvent(event);
-    // The system sends this event when the window is only minimized together with the main window.
+    // The window isn't closed if the system has only minimized it together with the main window.
     if (event->spontaneous())
         return;
     transferTimer_.stop();

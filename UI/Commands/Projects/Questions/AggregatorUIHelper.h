@@ -25,7 +25,7 @@ public:
     void showSpinnerOnFileOrFolder(bool show, Ks::HString itemId) override;
     Ks::Status executeBUComputeOnOAL(Ks::Asset* asset) override;
 
-    // Choosing folders and files.
+    // ---- choosing folders and files
     bool showCopyMoveDialog(const Ks::IString& title, bool isMove, const Ks::HString& itemsJson,
                             const Ks::HString& folderUrn) override;
     Files selectFiles(const Ks::IString& title, const Ks::HString& filter, const Ks::HString& folderUrn,
@@ -58,7 +58,7 @@ public:
         return selectFile(title, filter, folderUrn, requestKind);
     }
 
-    // Questions and messages.
+    // ---- questions and messages
     bool confirmDelete(const Ks::HString& itemsJson, bool confirmed) override;
     bool confirmMoveToTrash(int referenceState, const Files& files, const Folders& folders) override;
     bool confirmManyformRecompute(const std::set<Ks::IString>& assemblyNames, bool& learnMore) override;
@@ -69,7 +69,7 @@ public:
     bool showUploadPermissionDeniedDialog(const Ks::WIPFileMetaData& document) override;
     void showFileSharingNotAllowedDialog() override;
 
-    // Messages about references that can't be opened.
+    // ---- messages about references that can't be opened
     bool showAccessBlockedDialog(int commandKind, const Ks::IString& item, const Ks::HString& fileId,
                                  int referenceCount, const std::vector<Ks::HString>& referenceIds,
                                  const std::vector<Ks::HString>& knownIds,

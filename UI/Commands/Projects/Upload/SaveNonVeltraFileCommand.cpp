@@ -47,7 +47,7 @@ bool askForPlace(CloudPlace& place, const std::filesystem::path& file, const ISt
 void saveFile(const CommandContext& context, Ks::Status& status) {
     const auto cancel = [&status] {
         status += cancelledByUser();
-        // A replay would save without a question.
+        // Not recorded, since a replay would save the file without a question.
         CommandTranscript::drop();
     };
     if (!Ks::CloudBrowser::Browser::get()->isOnline())

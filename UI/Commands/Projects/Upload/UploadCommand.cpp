@@ -264,7 +264,8 @@ void UploadCmd::upload() {
 }
 
 void UploadCmd::dispatch() {
-    // Not during a replay: it waits for each file, which needs events that are delayed during long work.
+    // Shows one progress for all files, but not in a replay: that waits for each file, and needs events for
+    // this, which are delayed during long work.
     std::optional<Ks::LongWork::Series> series;
     if (!isReplaying())
         series.emplace(localizedString("UploadFileOptionsTitle", "Upload"));

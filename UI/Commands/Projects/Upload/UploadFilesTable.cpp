@@ -166,11 +166,11 @@ void UploadFilesTable::scrollContentsBy(int dx, int dy) {
     addVisibleButtons();
 }
 
-/// Buttons for a thousand rows at once would keep the window waiting.
+/// Adds the buttons of the visible rows only, since those of a thousand rows would keep the window waiting.
 void UploadFilesTable::addVisibleButtons() {
     const int end = rowAt(viewport()->height() - 1);
     for (int row = std::max(0, rowAt(0)); row <= (end < 0 ? rowCount() - 1 : end); ++row) {
-        // A new row has no items at first.
+        // Skips a new row that has no items yet.
         if (item(row, sizeColumn) && !cellWidget(row, removeColumn))
             addRemoveButton(row);
     }

@@ -76,7 +76,7 @@ QtInCanvasRenderController::QtInCanvasRenderController(GraphicsCanvas* canvas, A
 }
 
 QtInCanvasRenderController::~QtInCanvasRenderController() {
-    // The canvas may be destroyed first, when the window's layout changes.
+    // Not ended yet if the canvas destroys these controls, for example when the window's layout changes.
     if (activeController == this)
         end();
 }

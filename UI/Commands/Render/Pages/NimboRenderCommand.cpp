@@ -14,7 +14,7 @@ using Ks::BatchRender::BatchRenderManager;
 
 bool isWritable(const CommandContext& context) {
     const Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
-    // Cached files are always read-only, because they are never changed in place.
+    // The cached file of a design in a project is always read-only, even if the user can change the design.
     return !document || document->isCloud() || !document->isReadOnlyOnDisk();
 }
 

@@ -203,7 +203,7 @@ bool cameraToJson(const Ks::Scene::Camera& camera, const Ks::JSONRef& json) {
 }
 
 Ks::TextCommandResult saveSPDFile(const std::filesystem::path& file) {
-    // A script may have activated a design that isn't shown.
+    // The text command writes the current document, which a script may have changed to a hidden design.
     Ks::DocumentMgr::get()->currentDocument(ActiveAssetUtils::getActiveDocument());
     return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
         L"VeltraTranslator.SaveSPDFile " + Ks::Strings::quote(Ks::ToIString(file)) + L" 13");

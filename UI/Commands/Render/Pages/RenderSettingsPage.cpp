@@ -136,7 +136,7 @@ Ks::HString buildDesignContext(bool saveFirst, QPointer<QDialog> dialog) {
     design["urn"] = file.versionUrn;
     fillStorage(design);
     design["context"] = "";
-    // The stored version shows the configuration that was active when the design was saved.
+    // The stored version shows this configuration, since it was active when the design was saved.
     if (const auto* const table = Ks::ConfigurationTable::of(document.get()); table && table->activeRow())
         design["designConfigId"] = std::to_string(table->activeRow()->id());
     design["views"].makeEmptyArray();
@@ -195,7 +195,7 @@ void implNimboRenderCmdDef::commandPreBegin(CommandEvent& event) {
 
 void implNimboRenderCmdDef::sessionPostActivateForAsset(SessionEvent& event) {
     RenderDialogPage::sessionPostActivateForAsset(event);
-    // The page still offers the named views and other data of the previous design.
+    // Reloads the page, since it still offers the named views and other data of the previous design.
     if (browser())
         browser()->reload();
 }

@@ -79,7 +79,7 @@ public:
 
 private:
     void visit(const Component& component, const Ks::ObjectPath& path) {
-        // Designs may contain each other, which would cause an endless recursion.
+        // Stops at a component that contains itself. Without this, the recursion would be endless.
         if (!open_.insert(&component).second)
             return;
         for (Ks::Comp::ComponentInstance* instance : component.instances()) {

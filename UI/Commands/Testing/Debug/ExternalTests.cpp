@@ -101,7 +101,7 @@ Ks::TextCommandResult runLibraryTest() {
     libraries << environment.value("LD_LIBRARY_PATH").split(':', Qt::SkipEmptyParts);
     environment.insert("LD_LIBRARY_PATH", libraries.join(':'));
 
-    // Otherwise the message could refer to the results of an earlier run.
+    // Deletes the results of an earlier run, so that the message can't refer to them.
     QFile::remove(results);
     QProcess process;
     process.setProcessEnvironment(environment);

@@ -270,7 +270,7 @@ private:
 
     bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
                 JavaScriptObject* sender) override {
-        // Several demos with the same identifier may be open.
+        // The message may come from another open demo, since all have the same identifier.
         if (sender != page())
             return false;
         if (message == "JSQuery") {

@@ -65,7 +65,7 @@ Ks::TextCommandResult replay(const Ks::IString& path) {
     Ks::Status status;
     TranscriptMgr::get()->replay(Ks::toPath(path), status,
                                  isPython ? TranscriptMgr::ePython : TranscriptMgr::eText);
-    // Some commands apply only during a replay.
+    // Updates the toolbars, since some commands apply only during a replay.
     CommandDefinitionMgr::get()->invalidate();
     return {status.exitCode(), status.isError()     ? L"Fail: " + status.toString()
                                : status.isWarning() ? L"Warning: " + status.toString()

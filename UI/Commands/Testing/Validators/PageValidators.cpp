@@ -259,8 +259,8 @@ public:
 private:
     bool record(const XMLNode& root, Status&) override {
         collectHtml();
-        // The number of visible rows depends on the window's size. The page's outline always contains the
-        // same rows.
+        // Uses the page's outline, which always contains the same rows. The number of visible rows depends on
+        // the window's size.
         static const QRegularExpression outline(R"(<(div) class="outline">([^<>]+?)</(div)>)");
         root["cdeId"] = cdeId();
         generateHistoryResult(CDEDataCollector::get()->getParsedLoadedHtmlContents(cdeId(), &outline), root);

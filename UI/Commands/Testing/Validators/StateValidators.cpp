@@ -177,7 +177,7 @@ private:
     bool record(const XMLNode& root, Status& status) override {
         const fs::path cache = Ks::CloudService::CloudFileStore::get()->cacheDirectory();
         try {
-            // The folder is created with the first file.
+            // The cache is empty, since its folder is created with the first file.
             if (!fs::exists(cache))
                 return true;
             for (const fs::directory_entry& entry : fs::recursive_directory_iterator(cache)) {

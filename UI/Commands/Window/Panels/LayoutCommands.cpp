@@ -21,7 +21,7 @@ void showSingleView(const Ks::Asset* asset) {
         return;
     SplitViewUtil::get()->showSingleViewPort();
     settings->diplayViewPorts({});
-    // The next design whose canvas is split gets viewports of the same sizes.
+    // Stores the sizes of the viewports for the next design whose canvas is split.
     const Ks::JSONNode sizes("[]");
     for (const double part : settings->SplitViewPortdim())
         sizes.push_back(part);

@@ -111,7 +111,7 @@ void showCommandDialog(bool show) {
         command->getCmdUIData()->showCmdDialog(show);
 }
 
-/// The canvases paint the performance themselves.
+/// Repaints the canvases, since they show the performance themselves and not in a panel.
 void showPerformance(bool show) {
     Ks::Analytics::trackEvent(
         Ks::Analytics::Report(show ? L"ShowPerformanceOverlay" : L"HidePerformanceOverlay", {}, L"UI",
@@ -175,7 +175,7 @@ CommandDeclaration switchPanel(const Panel& panel, bool show) {
                 },
             .run =
                 [&panel, show](const CommandContext& context, Ks::Status& status) {
-                    // The choice also applies to later layouts with this panel.
+                    // With a stored choice, a missing panel is no error: later layouts can have the panel.
                     if (panel.change)
                         panel.change(show);
                     else if (!showArea(context, panel.area, show) && !panel.wish)

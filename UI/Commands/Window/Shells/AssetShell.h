@@ -20,14 +20,14 @@ public:
     static AssetShell* make(ShellMgr* manager) { return new AssetShell(manager); }
     ~AssetShell() override;
 
-    // Designs.
+    // ---- designs
     void remove(AssetSession* session, bool activateDefaultShell) override;
     bool setCurrentAssetSession(AssetSession* session,
                                 const std::shared_ptr<Ks::NWReqInfo>& request = {}) override;
     bool seamlessActivate(EnvironmentState* state) override;
     ApplicationBar::TabEventHandlerBase* docTabEventHandler(Ks::Document* document, int window) override;
 
-    // Layout.
+    // ---- layout
     const Ks::Resource* defaultLayout() const override;
     /// The layout that the user has left, unless it is outdated or can't be read.
     Layout* defaultShellLayout() const override;

@@ -123,7 +123,7 @@ void WebShell::destroyWebControl(WebControl* control) {
                                    [&](const auto& entry) { return entry.second == control; });
     if (!isOwn)
         return;
-    // The layout shows it again when it is needed.
+    // Only hides the control, since the layout shows it again when it is needed.
     control->visible(false);
     control->arrangementArea(nullptr);
 }
@@ -179,7 +179,7 @@ void WebTabEventHandler::onActivate() {
     WebShell* const shell = WebShell::activeWebShell();
     if (!shell)
         return;
-    // Activating the shell may rebuild the tabs and destroy this handler.
+    // Read first, since activating the shell may rebuild the tabs and destroy this handler.
     HomeTabBaseController* const controller = shell->baseController();
     shell->shellManager()->activeShell(shell);
     if (controller)

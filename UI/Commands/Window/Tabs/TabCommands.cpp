@@ -38,7 +38,7 @@ void cycleTabs(int step) {
     const int count = bar ? bar->tabs() : 0;
     if (count == 0)
         return;
-    // The home tab is before the first tab.
+    // The home tab has the index -1: after it comes the first tab, and before it the last one.
     const int current = step < 0 ? std::max(bar->currentIndex(), 0) : bar->currentIndex();
     bar->requestTabActivate((current + step + count) % count);
 }
