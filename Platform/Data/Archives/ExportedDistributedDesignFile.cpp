@@ -122,7 +122,7 @@ private:
         const HString lineage = ToHString(document.lineageId());
         const auto cached = CloudFileStore::get()->fileByPath(toPath(document.path()));
         const bool isStored = cached && cached->isReady() && !document.isDirty() && hasArrived(*cached);
-        // The cache may already have a colleague's version that the open design doesn't show yet.
+        // False if the cache already has a colleague's version that the open design doesn't show yet.
         const bool isAsCached =
             !cached || document.url().empty() || document.url() == ToIString(cached->versionUrn);
         const auto item = service().item(lineage);
@@ -199,7 +199,7 @@ private:
             if (properties.exists(key))
                 node.metadata[key] = properties[key].asHString();
         }
-        // An earlier version of a configuration is no longer a row of its design.
+        // An earlier version of a configuration becomes a standard design, since no row belongs to it.
         if (isRoot || !options_.configuredComponents || !Store::isConfigurationFolder(item->folderId) ||
             version->number != item->tipVersion)
             return;
@@ -219,7 +219,7 @@ private:
         Document* const open = link.toDocument();
         int id = 0;
         if (!open || link.keepsGeometry()) {
-            // A link that was read from a file doesn't tell whether it belongs to a drawing.
+            // Looks at the host, since a link that was read from a file doesn't tell what it belongs to.
             const bool isDrawing = host.contentType == "v2d" && !link.versionUrn().empty();
             const HString shown =
                 isDrawing ? ToHString(link.versionUrn()) : EarlierVersions::shownVersion(link, moment);
@@ -227,7 +227,7 @@ private:
         }
         if (!id && open && (!link.keepsGeometry() || !open->isCloud()))
             id = addOpen(*open);
-        // Derived geometry is complete without its source.
+        // Only derived geometry may lack its source, since it is complete without it.
         if (!id && !derived)
             status_.addError(text("ArchiveReferenceMissing",
                                   "The archive was not written, because this design can't be had now: ") +

@@ -33,8 +33,8 @@ public:
     Status write(Document& design, const Options& options) const;
     /// Writes the stored state of a design, not that of open or cached files. From any thread.
     Status writeStored(const HString& urn) const;
-    /// Unpacks the archive until the program ends, and returns the path of its main design. Empty when the
-    /// archive is refused.
+    /// Unpacks the archive and returns the path of its main design; empty when the archive is refused. The
+    /// files are deleted when the program ends.
     IString getRootAssemblyPath(Status& status) const;
 
 private:

@@ -185,7 +185,7 @@ bool Aggregator::openTicket(const HString& name, const std::shared_ptr<JSONNode>
     }
     if (!ticket)
         return false;
-    // The user may have switched to another team before the service answers.
+    // The request names the present hub, since the user may switch to another one before it is answered.
     if (!ticket->onUIThread && args->isObject())
         (*args)["hubId"] = Browser::get()->currentHubId();
 

@@ -31,7 +31,7 @@ public:
     std::set<HString> acceptedIds;
 };
 
-// The parameters' names tell what the questions are about.
+// The functions of the following class don't use their parameters, but the names explain the questions.
 #pragma clang diagnostic push
 #pragma clang diagnostic ignored "-Wunused-parameter"
 

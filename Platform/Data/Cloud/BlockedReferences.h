@@ -14,7 +14,7 @@ namespace Ks::CloudBrowser {
 using RelationshipsAnswer = std::function<void(bool referenced, int used, int users, const HString& reply)>;
 void hasRelationships(const HString& itemsJson, const RelationshipsAnswer& answer);
 
-/// For a user who has no access to some projects: whom he can ask for it.
+/// The people whom a user can ask for access to a project that is closed to him.
 struct AccessRequest {
     /// A "mailto:" link to the administrators, with a subject; empty when there are none.
     IString mail;
@@ -43,9 +43,9 @@ struct BlockedReferences {
 
     /// Waits for the service. The user sees this and can cancel it.
     static Status find(const HString& fileId, BlockedReferences& blocked);
-    /// For the inaccessible projects.
+    /// Returns whom the user can ask for access to the inaccessible projects.
     static AccessRequest accessRequest(const HString& fileId);
-    /// For the project of an item.
+    /// Returns whom the user can ask for access to the project of an item.
     static AccessRequest accessRequestTo(const HString& itemId);
     /// Makes the user a member of the inaccessible projects, which have to be joinable.
     static Status join(const HString& fileId);

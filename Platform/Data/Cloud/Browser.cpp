@@ -197,7 +197,7 @@ void Browser::forceLoadCache() {
     }
 }
 
-// Hubs.
+// ---- hubs
 
 std::shared_ptr<Tenant> Browser::currentTenant() const {
     HString id;
@@ -331,7 +331,7 @@ void Browser::startDateEstimate(const HString& milliseconds) {
     data_->startDateEstimate = milliseconds;
 }
 
-// People.
+// ---- people
 
 Status Browser::getUser(std::shared_ptr<User>& user, const HString& userId) {
     user = Memory::get().load<User>([&] { return service().user(userId); });
@@ -356,7 +356,7 @@ std::shared_ptr<User> Browser::getCurrentUserAsync(const Completion<User>& compl
     return getUserAsync(completion, service().currentUserId());
 }
 
-// Projects.
+// ---- projects
 
 Status Browser::areProjectsAvailable() {
     const auto hub = currentTenant();
@@ -457,7 +457,7 @@ void Browser::deleteGroupById(std::string_view id) {
     Memory::get().forget<Group>(id);
 }
 
-// Folders and files.
+// ---- folders and files
 
 std::shared_ptr<Folder> Browser::getCachedFolderById(std::string_view id) {
     std::shared_ptr<Folder> folder;
@@ -554,7 +554,7 @@ void Browser::getJobStatus(const HString& jobId, const JobCompletion& completion
         });
 }
 
-// Pictures.
+// ---- pictures
 
 HString Browser::getCachedThumbnail(std::string_view id) {
     const HString version = Store::isLineageId(bare(id)) ? [&] {

@@ -25,14 +25,14 @@ public:
     Browser();
     virtual ~Browser();
 
-    // The session. `switchHub` is also called after signing in or out.
+    // ---- the session
     virtual bool isOnline() const;
     virtual bool sessionStartupInProgress() const { return startingUp_; }
     void sessionStartupInProgress(bool starting) { startingUp_ = starting; }
     virtual void forceLoadCache();
     virtual void joinThread();
 
-    // Hubs.
+    // ---- hubs. `switchHub` is also called after signing in or out.
     virtual std::shared_ptr<Tenant> currentTenant() const;
     virtual HString currentHubId() const;
     virtual HString currentRegionId() const;
@@ -57,13 +57,13 @@ public:
     HString startDateEstimate() const;
     void startDateEstimate(const HString& milliseconds);
 
-    // People.
+    // ---- people
     virtual Status getCurrentUser(std::shared_ptr<User>& user);
     virtual std::shared_ptr<User> getCurrentUserAsync(const Completion<User>& completion = {});
     virtual Status getUser(std::shared_ptr<User>& user, const HString& userId);
     virtual std::shared_ptr<User> getUserAsync(const Completion<User>& completion, const HString& userId);
 
-    // Projects.
+    // ---- projects
     virtual Status areProjectsAvailable();
     virtual Status getGroupById(std::string_view id, std::shared_ptr<Group>& group);
     virtual std::shared_ptr<Group> getGroupByIdAsync(const HString& id,
@@ -80,7 +80,7 @@ public:
     /// Removes the cached object of a project. The project itself is not deleted.
     virtual void deleteGroupById(std::string_view id);
 
-    // Folders and files. The functions without "cached" in their names may fetch data from the service.
+    // ---- folders and files. Functions without "cached" in their names may fetch data from the service.
     virtual Status getFolderById(std::string_view id, std::shared_ptr<Folder>& folder);
     virtual std::shared_ptr<Folder> getCachedFolderById(std::string_view id);
     /// `id` is a lineage or version URN.
@@ -96,7 +96,7 @@ public:
     virtual bool getcurrentPath(std::vector<HString>& ids, const GroupFilter& filter = {});
     virtual void setCurrentFolderPath(const std::vector<HString>& ids);
 
-    // Long operations.
+    // ---- long operations
     /// Copies or moves items, [{"id", "versionUrn", "includes"}], to the folder that the destination's JSON
     /// names. Either all items are copied or none. On the user-interface thread; shows the progress.
     virtual Status doCopyMove(bool move, const HString& itemsJson, const IString& destinationJson);
@@ -113,7 +113,7 @@ public:
     /// Encodes text as Base64; with `forAddresses` in the variant that needs no escaping in URLs.
     static HString toBase64(std::string_view text, bool forAddresses);
 
-    // Features of this service.
+    // ---- features of this service
     virtual bool supportCrossProjectReference() const;
     virtual bool enableCrossProjectReference_Move_Copy() const { return true; }
     virtual bool enableCrossProjectReference_Harmolinedm() const { return true; }

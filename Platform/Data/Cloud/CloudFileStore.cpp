@@ -117,7 +117,7 @@ void CloudFileStore::Data::serviceChanged(LocalServiceEvent& event) {
         if (const auto cached = cache.byId(event.id))
             refresh(*cached);
     } else if (event.kind == LocalServiceEvent::project && event.action == LocalServiceEvent::added) {
-        // The project may have been transferred from another hub.
+        // If the project came from another hub, the records of its cached files still name that one.
         for (const CloudFile& cached : cache.files()) {
             if (cached.projectId == event.id)
                 refresh(cached);

@@ -46,7 +46,7 @@ public:
 
     static CloudFileStore* get();
 
-    // The session. Both queries are fast, so they can be called often.
+    // ---- the session. `isSignedIn` and `isOffline` are fast, so they can be called often.
     bool isSignedIn() const;
     bool isOffline() const;
     /// Opens the cache and the upload queue of the signed-in user, and continues waiting uploads.
@@ -54,7 +54,7 @@ public:
     /// Closes the user's cache and upload queue. Queued files are not lost.
     bool logOut();
 
-    // The cache.
+    // ---- the cache
     Path cacheDirectory() const;
     /// Whether the file belongs to the cache.
     bool isCloudFile(const Path& file) const;
@@ -79,7 +79,7 @@ public:
     /// Returns the thumbnail of a design as a PNG file; empty when there is none.
     Path thumbnail(std::string_view urn) const;
 
-    // New designs and saved ones.
+    // ---- new designs and saved ones
     /// Reserves an item in a folder and returns the path for the file of its first version. Other users don't
     /// see the item before that version has arrived. On failure the path is empty and `status` has the error.
     Path createItem(std::string_view documentType, const IString& name, std::string_view folderUrn,
@@ -98,7 +98,7 @@ public:
     bool importDocument(const Path& file, std::shared_ptr<JSONNode> request, Status& status,
                         bool replaceExisting = false, bool temporaryFile = false, RequestInfo info = {});
 
-    // The upload queue.
+    // ---- the upload queue
     bool isUploading() const;
     /// The parameter is the path or the lineage of the file.
     bool isDocumentUploading(const Path& fileOrLineage) const;
@@ -126,8 +126,8 @@ public:
     /// Cancels only the download that the window waits for.
     void cancelDownload();
 
-    // Downloads. The window stays responsive meanwhile. They can be interrupted, and throw the exceptions
-    // above.
+    // ---- downloads. The window stays responsive, and the user can cancel them. Two kinds of errors are
+    // thrown: `MissingReferencesException` and `RateLimitedException`.
     Path downloadVersion(std::string_view versionUrn, eDownloadContentStatus& status, RequestInfo info = {});
     Path downloadLatest(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});
     Path downloadPrevious(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});

@@ -345,7 +345,7 @@ DesignState DesignStates::ofPlace(const HString& projectId, const HString& folde
     state.set(DesignState::deletedProject, !project && !projectId.empty());
     state.set(DesignState::archivedProject, project && project->archived);
     state.set(DesignState::noProjectAccess, isClosed);
-    // A user without access to the project can't restore its folders.
+    // Not set for a user without access to the project, since he can't restore its folders.
     state.set(DesignState::inTrashedFolder, !isClosed && isFolderGone);
     state.set(DesignState::noFolderAccess,
               project && !isClosed && !isFolderGone && role == Store::Role::none);

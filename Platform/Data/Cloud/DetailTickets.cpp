@@ -50,7 +50,7 @@ std::filesystem::path pictureOf(const HString& id) {
     std::filesystem::path picture = service().thumbnail(id);
     if (picture.empty())
         picture = store.thumbnail(id);
-    // Configurations get theirs from their configured design.
+    // Draws a missing thumbnail, but not for configurations, which get theirs from the configured design.
     if (picture.empty() && item->extension == "v3d" && item->subType.empty())
         CloudService::drawMissing(id);
     return picture;
@@ -149,7 +149,7 @@ Status folderPath(const JSONRef& args, const JSONRef& answer) {
     const auto project = folder ? service().project(folder->projectId) : std::nullopt;
     if (!project || project->archived || service().role(folder->id) == Store::Role::none)
         return {};
-    // Sample projects may belong to another hub.
+    // Folders of other hubs are left out, except those of sample projects.
     if (project->hubId != Browser::get()->currentHubId() &&
         std::ranges::count(samples(), project->id, &Store::Project::id) == 0)
         return {};

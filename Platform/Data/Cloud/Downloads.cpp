@@ -183,8 +183,8 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
         shared->status = work();
         shared->done = true;
     }).detach();
-    // While waiting, the user may open other designs, which must not use the graph of the design that waits
-    // for this download.
+    // While waiting, the user may open other designs. These must not show the versions of components that
+    // were chosen for the design that waits for this download.
     std::optional<ContextRGNodeForDocumentOpen> noVersion;
     if (isForWindow)
         noVersion.emplace(nullptr);
@@ -322,7 +322,7 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
                                               const std::function<int(int)>& choose,
                                               eDownloadContentStatus& contentStatusOut) {
     contentStatusOut = contentReady;
-    // Not on the download's own thread, which may still run after a sign-out and would open the cache again.
+    // Opens the cache here, since the download's own thread may still run after a sign-out.
     lastFailure = data_->ensureOpen();
     const auto cached = data_->cache.byId(lineageUrn);
     if (isOffline() || !isSignedIn()) {
@@ -335,7 +335,7 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
     }
     const auto item = LocalService::get()->item(HString(lineageUrn));
     if (!item) {
-        // A new design that waits for its upload exists only here.
+        // A new design that waits for its upload exists only in the cache.
         contentStatusOut = cached ? contentReady : badVersion;
         return cached ? cached->localPath : Path();
     }

@@ -202,13 +202,13 @@ std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followCom
 /// Makes sure that there is a working copy and that the document can replace it without losing changes.
 Status prepareWorkingCopy(Document& document, const CloudFile& earlier, const CloudFile& working) {
     Status status = checkCanBecomeLatest(document);
-    // `update` stores a record only if its file exists.
+    // The file is copied first, since `update` stores a record only if its file exists.
     if (status.isOk() && !(hasFile(working) && CloudFileStore::get()->isCloudFile(working.localPath))) {
         status += CloudService::copyFile(earlier.localPath, working.localPath);
         if (status.isOk())
             status += CloudFileStore::get()->update(working);
     }
-    // The working copy may contain the only copy of a save.
+    // If the working copy has the only copy of a save, this is kept for recovery.
     if (status.isOk() && toPath(document.path()) != working.localPath &&
         !CloudFileStore::get()->isLineageQueued(working.lineageUrn))
         LongWork::run(text("ReplacingLatest", "Preparing the latest version"), [&](Progress&) {

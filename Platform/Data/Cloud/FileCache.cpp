@@ -214,7 +214,7 @@ Status FileCache::write(const CloudFile& file, std::unique_lock<std::mutex> writ
     CloudFile before;
     {
         std::lock_guard lock(mutex_);
-        // A download may end after its user has signed out.
+        // A download that ends after its user has signed out doesn't belong to the open cache.
         if (status.isError() || folder.parent_path() != folder_)
             return status;
         const Entry entry{folder.filename(), file};

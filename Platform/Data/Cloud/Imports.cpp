@@ -123,7 +123,7 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     }
     CloudFile file = existing ? describe(*existing) : newFile(source, arguments, name);
     file.localPath = data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
-    // The cached file may be a copy of an earlier version, which must not be replaced.
+    // Replaces the cached file, unless it is a separate copy of an earlier version.
     if (const auto cached = data_->cache.byId(file.lineageUrn);
         cached && cached->localPath.parent_path() == file.localPath.parent_path()) {
         file.localPath = cached->localPath;

@@ -27,7 +27,7 @@ void Memory::renewWithContent(const HString& folderId) {
         return;
     if (const auto folder = held<Folder>(folderId)) {
         folder->renew(*record);
-        // If the content was loaded while the folder was in the trash, it was empty.
+        // The content is loaded again, since it was empty if the folder was in the trash.
         folder->content_.forget();
     }
     for (const Store::Item& item : service.items(folderId)) {

@@ -52,7 +52,7 @@ IString User::calc_initials(const IString& name) {
     return initials.toUpper().toStdWString();
 }
 
-// Hubs.
+// ---- hubs
 
 HString Tenant::role() const {
     return Store::roleName(service().role(id()));
@@ -108,7 +108,7 @@ bool Tenant::createGroup(const HString& name, const Completion<Group>& completio
     return true;
 }
 
-// Projects.
+// ---- projects
 
 std::shared_ptr<Tenant> Group::tenant() const {
     return Browser::get()->getTenantByHubId(hubId());
@@ -169,7 +169,7 @@ void Group::move(const std::shared_ptr<Tenant>& hub,
         });
 }
 
-// Folders.
+// ---- folders
 
 HString Folder::name() const {
     return Store::isConfigurationFolder(id()) ? "Configurations" : record()->name;
@@ -272,7 +272,7 @@ JSONNode Folder::mergedProjectJson(Status*) const {
     return json;
 }
 
-// Files.
+// ---- files
 
 std::shared_ptr<Folder> File::parent() const {
     std::shared_ptr<Folder> folder;

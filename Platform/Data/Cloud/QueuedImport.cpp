@@ -161,7 +161,7 @@ Status QueuedImport::store(Store::Version& created) {
         status = service.atomically(
             [&] { return forAll([&](auto& version) { return version.store(folder, created); }); });
     for (const StrongRef<Document>& design : translated_) {
-        // Scenes can only be used on the main thread.
+        // A task draws the picture, since scenes can only be used on the user-interface thread.
         const auto item = status.isOk() ? service.item(ToHString(design->lineageId())) : std::nullopt;
         if (item)
             Application::get()->tasks()->add(

@@ -19,7 +19,7 @@ struct Object {
     static bool isPath(std::wstring_view text) { return isPath(ToHString(text)); }
     /// Returns an empty text for an unknown id.
     static IString toPath(const HString& id, Type type);
-    /// The same for a text that may contain the id of a folder, a design or a version.
+    /// Returns the path for the id of a folder, a design or a version; empty for any other text.
     static IString toPath(const IString& text);
     static Status toObject(const HString& path, HString& id, Type& type);
     /// Replaces all ids in a JSON value by paths, and all paths by ids.

@@ -62,7 +62,7 @@ void giveUpUnsentSave(const fs::path& file) {
     // The file is linked, since that works on a full disk. The save may have failed because of that.
     if (shareFile(before, file).isOk())
         return SharedFiles::get()->separate(before);
-    // If there is no file, the design is downloaded when it is opened again.
+    // Removes the file, so that the design is downloaded when it is opened again.
     fs::remove(file, ignored);
     store->removeFromCache(record->lineageUrn);
 }

@@ -555,6 +555,9 @@ void UploadQueue::run(bool imports) {
         HString versionUrn;
         const LocalServiceActor actor(userId);
         Status status = LocalService::get()->answer("upload");
+        // From here on, the save can't be cancelled. Otherwise its removed file would be restored.
+        if (status.isOk() && !imports)
+            status = handOver(item);
         if (status.isOk() && !imports)
             status = QueuedFiles::mend(item);
         if (status.isOk() && !imports) {
@@ -670,9 +673,6 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
 
 Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& versionUrn) {
     auto* service = LocalService::get();
-    if (Status status = handOver(item); status.isError())
-        return status;
-
     const JSONNode& arguments = item.arguments;
     const auto known = service->item(item.lineageUrn);
     Store::NewVersion version = versionOf(item);
@@ -789,7 +789,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status, int rele
         entry = find(item.id);
         if (!entry)
             return;
-        // The design may have been released since the service has refused the upload.
+        // If the design was released after the service had refused the upload, it is tried again at once.
         enter(entry, releases == releases_ ? State::heldBack : State::waiting);
     }
     bool isNews = false;
@@ -874,7 +874,7 @@ void UploadQueue::settle(const Found& entry, bool asks) {
     } else if (offerSaveAs(item)) {
         return;
     }
-    // The design may have been opened during the dialog.
+    // This comes last, since the user may have opened the design during the dialog.
     markUnsaved(item);
 }
 

@@ -101,7 +101,7 @@ void drawMissing(const HString& versionUrn) {
             Application::get()->tasks()->add([design, versionUrn] { drawVersion(*design, versionUrn); },
                                              "Missing picture");
     };
-    // This task runs after those of imports that have just arrived, which draw their pictures themselves.
+    // A task, since the pictures of imports that have just arrived are drawn by tasks that run before it.
     Application::get()->tasks()->add(
         [versionUrn, draw] {
             if (LocalService::get()->thumbnail(versionUrn).empty())

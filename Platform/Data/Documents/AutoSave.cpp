@@ -261,7 +261,7 @@ void AutoSaveController::saveChanged() {
             continue;
         if (document->needsAutoSave())
             backUp(document);
-        // The copy of a component is only found through the copy of its design, so that one is made too.
+        // The copy of a component is only found through a copy of its design, so the design is copied too.
         if (Document* const top = topLevelOf(document); !isCopyUpToDate(top))
             backUp(top);
     }

@@ -11,7 +11,7 @@ namespace Ks {
 
 namespace {
 
-// These names are stored in files.
+// Files contain these names, so they must not change.
 const EntityClass<Comp::Component> component{"Component"};
 const EntityClass<Comp::ComponentInstance> instance{"ComponentInstance"};
 const EntityClass<Comp::JointOrigin> jointOrigin{"JointOrigin"};

@@ -105,7 +105,7 @@ const json& listOf(const json& object, const char* key) {
     return found != object.end() && found->is_array() ? *found : none;
 }
 
-// Entities. Each mesh is stored in a part of its own, once, even if several bodies use it.
+// ---- entities. Each mesh is stored in a part of its own, once, even if several bodies use it.
 
 class MeshParts {
 public:
@@ -307,7 +307,7 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
     auto* settings = asset->create<CommonData::CommonDataAssetSettings>(nullptr, L"Settings");
     if (const IString unit = GeneralOptionGroup::get()->generalUnit(); Units::UnitSystem::find(unit))
         settings->activeUnitSystem(unit);
-    // Created by the names of their classes, which exist only in programs with scenes.
+    // Named views are created by their class names, since the classes exist only in programs with scenes.
     Entity* const home =
         asset->create("NamedView", asset->create("NamedViews", settings, L"Named Views"), L"HOME");
     home->set("fixed", true);

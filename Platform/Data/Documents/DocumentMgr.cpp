@@ -210,7 +210,7 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
     DocumentEventSource::get()->fireDocumentHalfOpened(half);
     if (openReferences(*opened, path, status) && opened->isOpen())
         return opened;
-    // The user may have closed it while a damaged reference was fetched again.
+    // `close` fails if the user has already closed the design while a damaged reference was fetched again.
     if (!opened->close()) {
         closeUnusedReferences();
         status += LongWork::cancelled();

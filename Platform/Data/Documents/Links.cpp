@@ -264,7 +264,7 @@ bool OpenDocuments::leadTo(LinkInfo& link) {
     const auto& then = ContextRGNodeForDocumentOpen::current();
     const bool isFixed = then && then->node(ToHString(link.lineageId()));
     for (const auto& open : DocumentMgr::get()->documentsByLineage(link.lineageId(), mayLeadToCopies(link))) {
-        // Skips documents that were opened to look at an earlier version, or for another design.
+        // Skips documents that show an earlier version, or a component of one.
         if (isFixed || EarlierVersions::isEarlierVersion(*open) ||
             EarlierVersions::isBesideWorkingCopy(toPath(open->path())))
             continue;

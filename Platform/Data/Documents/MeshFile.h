@@ -8,7 +8,7 @@ namespace Ks::MeshFile {
 /// A mesh as design files store it: counts, the plain numbers, the names of the faces, and the normals if
 /// there are any. The numbers are not copied.
 ZipPieces pieces(std::shared_ptr<const Mesh> mesh);
-/// The same as one text.
+/// Returns the same data in one text.
 HString write(const Mesh& mesh);
 
 /// Returns null for damaged content.

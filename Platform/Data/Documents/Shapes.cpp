@@ -102,7 +102,7 @@ std::shared_ptr<const Mesh> box(const DrGePoint3d& from, const DrGePoint3d& to) 
 }
 
 std::shared_ptr<const Mesh> revolved(const std::vector<std::array<double, 2>>& outline, int segments) {
-    // At small angles the outline is a curve in steps, and its surface is one face.
+    // Where the outline bends by less than this, in radians, it stands for a curve with a single face.
     constexpr double smoothTurn = 0.5;
     DrGeVector3d before;
     std::vector<std::array<std::uint32_t, 2>> rings;

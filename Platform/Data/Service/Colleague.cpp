@@ -72,8 +72,8 @@ std::optional<Item> itemNamed(const HString& name, const HString& userId) {
     return {};
 }
 
-/// Invites the local user to one of her team's projects if it is named, as a guest of the team; else to the
-/// team.
+/// Invites the local user to the project with this name in her team, as a guest. Without a name, invites him
+/// to the whole team.
 Status invite(const Hub& hub, const HString& projectName) {
     Invitation invitation;
     invitation.hubId = hub.id;

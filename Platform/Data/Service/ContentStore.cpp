@@ -48,7 +48,7 @@ public:
     ~Hasher() { tasks_.wait(); }
     Hasher(const Hasher&) = delete;
 
-    /// Starts with the blocks that are between these positions, unless it has passed them.
+    /// Starts to hash the complete blocks between these positions. Skips those before the last hashed one.
     void begin(std::int64_t from, std::int64_t to) {
         if (!input_)
             input_.emplace(file_);
@@ -142,8 +142,8 @@ Named& lastNamed() {
     return instance;
 }
 
-/// The hash of a file, as a future. Unless it is the last file, the hash is computed by `hasher`; without
-/// one, the future is invalid.
+/// Returns the hash of a file, as a future. If it isn't known from the last call, `hasher` computes it;
+/// without a hasher, the future is invalid then.
 std::shared_future<Hashed> naming(const fs::path& file, std::shared_ptr<Hasher> hasher) {
     auto& [mutex, last, hash] = lastNamed();
     const std::lock_guard lock(mutex);
@@ -151,7 +151,7 @@ std::shared_future<Hashed> naming(const fs::path& file, std::shared_ptr<Hasher> 
     if (last != now && !hasher)
         return {};
     if (last != now) {
-        // Opened here, since a file that was just written will be renamed.
+        // Opens the file on this thread, since the caller may rename it soon.
         hasher->begin(0, 0);
         hash = std::async(std::launch::async, [hasher = std::move(hasher)] {
             HString name;
@@ -250,7 +250,7 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
         return status;
     FileUtil::makePrivate(incoming);
     // The name is computed from the stored copy, since the original may change meanwhile. Large files are
-    // already being flushed then.
+    // flushed at the same time.
     std::error_code ignored;
     constexpr std::uintmax_t large = 4 << 20;
     std::future<int> flushed =

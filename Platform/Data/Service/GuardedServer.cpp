@@ -148,7 +148,7 @@ int GuardedServer::start(int wanted) {
     // once.
     ::listen(svr_sock_, SOMAXCONN);
     listener_ = std::thread([this] { listen_after_bind(); });
-    // `stop` has no effect on a server that doesn't run yet.
+    // Waits until the server runs, since `stop` has no effect before.
     while (!is_running() && svr_sock_ != INVALID_SOCKET)
         std::this_thread::yield();
     return port;

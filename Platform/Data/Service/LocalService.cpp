@@ -200,7 +200,7 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
     opener = std::thread::id();
     closed = toldDamage = false;
     isOpen = true;
-    // A killed program may have left files that it shares with the user.
+    // Separates stored files from the user's files, which a killed program may have left linked.
     SharedFiles::get()->separate(folder / "contents");
 }
 
@@ -227,8 +227,8 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
     writer->script(
         "CREATE TABLE IF NOT EXISTS uses(item TEXT, user TEXT, since INTEGER, PRIMARY KEY(item, user));"
         "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);");
-    // For the lists of large folders, which are sorted by name and show milestones, and for the search in
-    // projects.
+    // These indexes are for the lists of large folders, which are sorted by name and show milestones, and for
+    // the search in projects.
     writer->script(
         "CREATE INDEX IF NOT EXISTS itemsByName ON items(folder, name COLLATE NOCASE) WHERE trashed = 0;"
         "CREATE INDEX IF NOT EXISTS itemsOfProject ON items(project);"
@@ -293,7 +293,7 @@ Status LocalService::Data::guarded(const std::function<void()>& work) {
     } catch (const Store::Refusal& refusal) {
         return refusal.status;
     } catch (const Store::DatabaseError& error) {
-        // An error of the database doesn't always tell the reason.
+        // An error of the database doesn't always tell the reason, so its file and the disk are checked.
         std::error_code ignored;
         const int kind = error.code & 0xff;
         if (kind == SQLITE_CORRUPT || kind == SQLITE_NOTADB || (isOpen && fs::is_empty(file, ignored)))

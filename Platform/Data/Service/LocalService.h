@@ -40,7 +40,7 @@ public:
     /// meanwhile, nothing has changed. Other changes wait for it, so it should be short.
     Status atomically(const std::function<Status()>& work);
 
-    // Users.
+    // ---- users
     void signIn(const HString& userId);
     void signOut() { signIn({}); }
     /// The user for whom this thread's calls act.
@@ -52,7 +52,7 @@ public:
     std::vector<Store::User> users() const;
     Status saveUser(const Store::User& user);
 
-    // Hubs and members. A place is a hub or a project.
+    // ---- hubs and members. A place is a hub or a project.
     std::vector<Store::Hub> hubs() const;
     std::optional<Store::Hub> hub(const HString& id) const;
     Status createHub(const HString& name, const HString& edition, Store::Hub& created);
@@ -65,7 +65,7 @@ public:
     Status setMember(const HString& placeId, const Store::Member& member);
     Status removeMember(const HString& placeId, const HString& userId);
 
-    // Projects.
+    // ---- projects
     std::vector<Store::Project> projects(const HString& hubId) const;
     std::optional<Store::Project> project(const HString& id) const;
     Status createProject(const HString& hubId, const HString& name, Store::Project& created,
@@ -80,7 +80,7 @@ public:
     std::vector<Store::Project> joinableProjects(const HString& hubId) const;
     Status joinProject(const HString& id);
 
-    // Folders. Their permissions apply to everything below, unless a folder there has its own.
+    // ---- folders. Their permissions apply to everything below, unless a folder there has its own.
     std::optional<Store::Folder> folder(const HString& id) const;
     std::vector<Store::Folder> folders(const HString& parentId) const;
     Status createFolder(const HString& parentId, const HString& name, Store::Folder& created);
@@ -94,7 +94,7 @@ public:
     Store::Role role(const HString& placeId) const;
     Status setFolderRole(const HString& folderId, const HString& userId, Store::Role role);
 
-    // Items.
+    // ---- items
     std::optional<Store::Item> item(const HString& id) const;
     std::vector<Store::Item> items(const HString& folderId) const;
     /// The item with exactly this name and extension.
@@ -108,7 +108,7 @@ public:
     Status trashItem(const HString& id, bool trashed = true);
     std::vector<Store::Item> trashedItems(const HString& projectId) const;
 
-    // Versions.
+    // ---- versions
     Status addVersion(const Store::NewVersion& version, Store::Version& created);
     /// Copies and flushes the files of a version before it is added. Within `atomically`, where other changes
     /// wait, `addVersion` then has only to store the records.
@@ -132,12 +132,12 @@ public:
     /// The last version of each item that refers to exactly this version.
     std::vector<Store::Reference> usedByVersion(const HString& versionId) const;
 
-    // Data of the user.
+    // ---- data of the user
     std::vector<Store::Recent> recents(int limit = 1000) const;
     Status addRecent(const HString& itemId);
     Status removeRecent(const HString& itemId);
 
-    // Collaboration.
+    // ---- collaboration
     std::vector<Store::Comment> comments(const HString& itemId) const;
     /// Adds a comment, or changes the one with this id.
     Status saveComment(Store::Comment& comment);

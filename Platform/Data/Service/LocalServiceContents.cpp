@@ -86,7 +86,7 @@ void LocalService::Data::putAside(const std::vector<fs::path>& files, const IStr
 
 void LocalService::Data::startOver() {
     const auto stored = contents->others({});
-    // A first start that was interrupted has stored nothing but samples.
+    // After an interrupted first start, only samples are stored, so the user needs no warning.
     if (contents->seal().empty() && fs::exists(folder / "first.db")) {
         for (const fs::path& each : stored)
             contents->putAside(each);

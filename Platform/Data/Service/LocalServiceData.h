@@ -191,7 +191,7 @@ private:
     /// Called before each change. If the file of the database was deleted, writes it again, since the change
     /// would otherwise be lost.
     void keepDatabase();
-    /// Makes room for a new database where the former one is lost.
+    /// Called when the database is lost. Puts its log and the stored files aside, and a new one can begin.
     void startOver();
     /// Deletes what crashes and replaced pictures have left, or puts it aside if it may be more than that.
     void tidyContents();

@@ -345,7 +345,7 @@ Status LocalService::moveProject(const HString& id, const HString& hubId) {
         project.modified = change.time;
         change.db.save(project);
         change.db.run("UPDATE folders SET name = ? WHERE id = ?", project.name, project.rootFolderId);
-        // An administrator of the former hub may not be a member of the project, and could no longer see it.
+        // A user who had access only as an administrator of the former hub becomes one of the project.
         if (roleAt(change.db, change.userId, id) < Role::administrator)
             change.db.run("INSERT OR REPLACE INTO members VALUES(?, ?, ?, 'ACTIVE')", id, change.userId,
                           Role::administrator);

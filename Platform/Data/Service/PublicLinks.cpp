@@ -93,7 +93,7 @@ void sendFile(Response& response, const Item& item) {
     const TemporaryFile archive("v3z");
     const fs::path path = isArchive ? archive.path() : service().content(item.tipVersionId());
     const bool isWhole = !isArchive || ExportedDistributedDesignFile(path).writeStored(item.id).isOk();
-    // The open file can still be read after its name was deleted.
+    // The temporary archive is deleted when this function returns, but the open file can still be read.
     const auto file = std::make_shared<std::ifstream>(path, std::ios::binary | std::ios::ate);
     if (!isWhole || !*file)
         return answerWithPage(response, 409, word("This file can't be downloaded now"));
@@ -255,7 +255,7 @@ private:
 
 // ---- what the application asks
 
-/// Pages have their own texts for some of the codes.
+/// Refuses a request. For some codes, pages show a text of their own instead of `message`.
 void refuse(Response& response, int status, const HString& code, const IString& message = {}) {
     const JSONNode json;
     json["code"] = code;
@@ -298,7 +298,7 @@ void manage(const Request& request, Response& response) {
     if (request.method == "POST") {
         if (std::set<HString> seen; !reachesAllReferences(*item, seen))
             return refuse(response, 403, "ERROR_NO_FULLACCESS");
-        // The download always contains all configurations.
+        // The user has to agree that visitors get all configurations, since a download always contains them.
         if (item->subType == CloudFileUtility::ConfiguredDesignSubType &&
             !wanted["pimOptions"]["includePIM"].asBool())
             return refuse(response, 400, "PIM_REQUIRED");

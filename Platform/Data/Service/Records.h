@@ -218,7 +218,7 @@ HString newId();
 /// The MIME type of a file, by its extension without a dot.
 HString mimeTypeOf(std::string_view extension);
 
-/// URNs. Version to lineage and back is pure text.
+/// Functions for URNs. They convert only the text, and don't check whether the object exists.
 HString newLineageId();
 HString newFolderId();
 HString versionId(std::string_view lineageId, int number);

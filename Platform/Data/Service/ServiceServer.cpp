@@ -171,7 +171,7 @@ HString ServiceServer::authorization(const HString& url) const {
 }
 
 HString ServiceServer::signedAddress(const HString& wanted) {
-    // This server has the pages of all hubs.
+    // Addresses of hubs are replaced by local ones, since this server has the pages of all hubs.
     const QUrl url(toQString(wanted));
     const bool isOnHub = url.host().endsWith(".varn.local") && url.path().startsWith(detailsPath);
     const HString onSite = TeamSite::isOwn(wanted) ? TeamSite::localPath(wanted) : HString();

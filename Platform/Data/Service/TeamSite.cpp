@@ -257,7 +257,7 @@ bool isAccountPage(const HString& path) {
 
 void addPages(httplib::Server& server) {
     server.Get(accountPaths, showAccountPage);
-    // The start page of a hub shows its invitation, and ends the team picker.
+    // Hubs show this page at their start address too: invitations lead there, and the team picker ends there.
     server.Get("/site/teams/teampicker(/retirement)?|/site/[a-z0-9-]+(/g/(all_projects)?)?",
                unlessDown("teamPicker", showTeamPicker));
     server.Get("/login/v2/onboarding", unlessDown("hubs", describeChoices));

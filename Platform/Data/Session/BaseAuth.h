@@ -44,7 +44,7 @@ public:
     /// Fires an event first, while the user is still signed in.
     bool logOut();
 
-    // Data of the signed-in user. They return false and an empty text when there is none.
+    // ---- data of the signed-in user. The functions return false and an empty text when there is none.
     bool getUserId(IString& id) const;
     bool getUserName(IString& name) const;
     bool getFirstName(IString& name) const;

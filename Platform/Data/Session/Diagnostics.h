@@ -11,7 +11,7 @@ namespace Ks::Diagnostics {
 /// Writes the newest logs, without secrets, into one zip file and returns its path. Empty after an error.
 std::filesystem::path gatherLogs(Status& status);
 
-/// The same for a problem report, with further files by their names.
+/// Writes the zip file for a problem report. `files` are texts that it also contains, by their names.
 std::filesystem::path writeReport(const std::map<HString, HString>& files, bool withLogs, Status& status);
 
 }  // namespace Ks::Diagnostics

@@ -189,7 +189,7 @@ void Manager::logOut() {
 void Manager::changed(const Job& job, const JSONNode& description, bool hasEnded) {
     if (!job.isListed() || getJob(job.persistentId()).get() != &job)
         return;
-    // Transfers are stored by the service.
+    // Transfers aren't added to the history, since the service stores them.
     if (hasEnded && !job.onlineSave() && job.type() != Job::ProjectTransfer)
         remember(recordOf(description));
     announce(L"jobManager.onJobModified", description);

@@ -154,7 +154,7 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     // Others may have moved the design.
     document->parentFolderUrn(ToIString(item->folderId));
     document->projectId(ToIString(item->projectId));
-    // There are no events about renaming while offline. A version that is being uploaded has its own name.
+    // No event reports a renaming while offline. During an upload, the design keeps its name until the end.
     const auto cached = CloudFileStore::get()->fileByPath(toPath(document->path()));
     if (cached && cached->name != ToIString(item->name) &&
         !CloudFileStore::get()->isLineageQueued(design.lineage))

@@ -127,8 +127,8 @@ void PushNotificationManager::itemChanged(const LocalServiceEvent& event) const 
         return document->documentName() != ToIString(item->name);
     };
     if (std::ranges::any_of(open, hasOtherName)) {
-        // While the user's own version is being uploaded, the design keeps its name, since the upload renames
-        // the file.
+        // While the user's own version is being uploaded, the design keeps its name. It gets the new one when
+        // the upload has ended.
         const auto cached = CloudService::CloudFileStore::get()->fileById(item->id);
         if (cached && !cached->isUploading())
             Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);

@@ -262,6 +262,19 @@ TEST_F(CloudFiles, ACancelledUploadNeverArrivesAndLeavesTheFile) {
     EXPECT_FALSE(service.item(store->fileByPath(path)->lineageUrn));
 }
 
+TEST_F(CloudFiles, AnUploadThatIsCancelledWhileItWaitsForTheServiceLeavesNoFile) {
+    service.answers("slow", 700, "upload");
+    save(create(L"Bracket"), "one");
+    const auto upload = store->getAllQueuedFiles().at(0);
+    Tests::waitUntil([&] {
+        return store->getAllQueuedFiles().at(0).state == Ks::CloudService::QueueItem::State::running;
+    });
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(upload.id)));
+    store->stopUploadThreads(std::chrono::seconds(10));
+    service.answers("good");
+    EXPECT_FALSE(std::filesystem::exists(upload.uploadPath));
+}
+
 TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledAreKeptWhenANewerVersionTakesTheirPlace) {
     const auto path = create(L"Lever");
     const HString lineage = store->fileByPath(path)->lineageUrn;
