@@ -44,7 +44,7 @@ public:
     Ks::Option<int> userNotificationSettings{"UserNotificationSettings", shareYourThoughts, this};
     Ks::Option<Ks::IString> CADExperience{"CADExperience", L"", this};
 
-    // Navigation in the canvas.
+    // ---- navigation in the canvas
     Ks::Option<eMouseNavigationMode> mouseNavigationMode{"MouseNavigationMode", veltra, this};
     Ks::Option<bool> reverseZoomDirection{"ReverseZoomDirection", false, this};
     Ks::Option<bool> useZoomWindowView{"UseZoomWindowView", false, this};
@@ -63,7 +63,7 @@ public:
     Ks::Option<double> fixedDistanceIncrementInFT{"FixedDistanceIncrementInFT", 0.1, this};
     Ks::Option<double> fixedDistanceIncrementInMIL{"FixedDistanceIncrementInMIL", 100.0, this};
 
-    // Saving and opening.
+    // ---- saving and opening
     Ks::Option<Ks::IString> lastDirectory{"LastDirectory", L"", this};
     Ks::Option<int> lastPartNumberTypeIndex{"LastPartNumberTypeIndex", -1, this};
     Ks::Option<bool> showSaveDialogExpanded{"ShowSaveDialogExpanded", false, this};

@@ -39,7 +39,7 @@ public:
     void postActivate(const std::shared_ptr<Ks::NWReqInfo>& request = {});
     void deactivate();
 
-    // Sessions of all windows.
+    // ---- sessions of all windows
     static AssetSession* assetSession(const Ks::Asset* asset);
     static DocumentSession* documentSession(const Ks::Document* document);
     static DocumentSession* documentSession(const Ks::IString& path);

@@ -60,7 +60,7 @@ public:
     std::pair<JSAutomationStatus, Ks::IString> runJSAutomation(const Ks::IString& script,
                                                                unsigned milliseconds);
 
-    // Events of the browser.
+    // ---- events of the browser
     void loadStarted() override;
     void loadFinished(bool) override;
     void urlChanged(const Ks::IString& url) override;

@@ -90,7 +90,7 @@ private:
     void onSignOut(Ks::CloudFileStoreEvent&) override;
     void doStartupWork();
 
-    // Messages from the page.
+    // ---- messages from the page
     void addSessionMessages();
     void addDocumentMessages();
     void addHintMessages();
@@ -98,7 +98,7 @@ private:
     void displayCustomToolTip(const Ks::JSONNode& arguments);
     std::optional<bool> displayTeamHubPromoCoachMark(const Ks::JSONNode& arguments);
 
-    // Events for the page.
+    // ---- events for the page
     void commandEnd(CommandEvent&) override;
     void sendOnlineStatus(bool online) const;
     void documentFullyOpened(Ks::DocumentEvent& event) override;

@@ -58,7 +58,7 @@ public:
     static CloudSessionManager* get();
     ~CloudSessionManager() override;
 
-    // Starting.
+    // ---- starting
     /// Signs the user in and finds his hub. Returns whether this succeeded.
     bool startSession();
     /// Tries to start a session until this succeeds or the user doesn't want one. Returns false if the
@@ -76,13 +76,13 @@ public:
     /// Shows the title picture in the window, with a text that tells what the program is doing.
     static void showStage(const Ks::HString& key, const Ks::HString& text);
 
-    // Ending.
+    // ---- ending
     /// Signs out as soon as the current command has ended.
     void addLogoutTask();
     /// Returns true if nobody is signed in afterwards.
     bool logOut(bool exitApplication) const;
 
-    // Hubs.
+    // ---- hubs
     /// Returns the state of the hub: the current one from the service or, with `cachedOnly`, the last known
     /// one. Can be called on any thread.
     HubStatus hubStatus(bool cachedOnly);
@@ -132,10 +132,10 @@ private:
     /// Removes the user's data from the session, so that the next user doesn't see them.
     void forgetUser();
 
-    // Messages.
+    // ---- messages
     void showErrorMsg(int code) const;
 
-    // Hubs.
+    // ---- hubs
     bool checkHubStatus(HubStatus& status, Ks::IString& errors);
     struct HubCheck;
     void askForHubs(HubCheck& check);

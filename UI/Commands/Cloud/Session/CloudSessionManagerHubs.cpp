@@ -417,7 +417,7 @@ Ks::HString CloudSessionManager::getAllHubsJson(int& httpCode) {
     return json;
 }
 
-// Creating the first hub.
+// ---- creating the first hub
 
 namespace {
 
@@ -477,7 +477,7 @@ Ks::HString CloudSessionManager::getSiteUrlFromCreateJson(const Ks::HString& tex
     return member(created, "siteUrl").asHString(member(member(created, "objects")[0], "siteUrl").asHString());
 }
 
-// The current hub.
+// ---- current hub
 
 std::shared_ptr<Ks::CloudBrowser::Tenant> CloudSessionManager::discoverCurrentHub(bool& found) const {
     auto* browser = Browser::get();

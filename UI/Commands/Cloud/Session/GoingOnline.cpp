@@ -208,7 +208,7 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::checkConditio
     return result;
 }
 
-// Repeated attempts.
+// ---- repeated attempts
 
 namespace {
 

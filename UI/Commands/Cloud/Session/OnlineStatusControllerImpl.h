@@ -54,7 +54,7 @@ public:
     const Ks::HString* scheduledMaintenanceTime() const override { return getScheduledMaintenanceTime(); }
 
 private:
-    // Going online.
+    // ---- going online
     void goOnlineImpl(bool async, const ReasonInfo& reason, const Callback& done);
     ResultInfo canGoOnline();
     ResultInfo checkConditions();
@@ -65,11 +65,11 @@ private:
     ResultInfo switchOnline(const ReasonInfo& reason);
     void onlineSwitchFailed(const ResultInfo& result, const ReasonInfo& reason);
 
-    // Repeated attempts.
+    // ---- repeated attempts
     void scheduleRetry(const ReasonInfo& reason);
     void cancelRetry();
 
-    // Going offline.
+    // ---- going offline
     ResultInfo whenOfflineAlready(const ReasonInfo& reason);
     ResultInfo canGoOffline(const ResultInfo& cause) const;
     /// Whether the current team has no projects here, so that the user can't work offline. If so, warns the

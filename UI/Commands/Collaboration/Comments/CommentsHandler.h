@@ -88,7 +88,7 @@ private:
     ~CommentsHandler() override;
     static void send(const Ks::HString& event, const Ks::JSONRef& payload);
 
-    // Messages.
+    // ---- messages
     std::optional<Ks::JSONNode> answerAboutSession(const Ks::HString& message) const;
     void dispatch(Call& call);
     void onGetComments(Call& call);
@@ -98,7 +98,7 @@ private:
     void onViewCommentAfterOpenVersion(Call& call);
     void onCancelCommand(Call& call);
 
-    // Pictures.
+    // ---- pictures
     void onTakeScreenshot(Call& call);
     void onChooseImage(Call& call);
     void onSaveAsImage(Call& call);
@@ -107,7 +107,7 @@ private:
     static Ks::IString takeScreenShot(Ks::Status& status);
     void snapshotTaken(SnapshotEvent& event) override;
 
-    // Posting.
+    // ---- posting
     void handlePost(Call& call);
     static void beginPost(const PendingPost& post);
     static void endPost(const Ks::HString& token);
@@ -120,7 +120,7 @@ private:
     void reportPostingProxyStatus(const Ks::HString& token, ProxyStatus status,
                                   const Ks::IString& reason = {});
 
-    // Events of the service.
+    // ---- events of the service
     void onQueryCommentsEvent(Comments::QueryCommentsEvent& event) override;
     void onChangesEvent(Comments::ChangesEvent& event) override;
     void onErrorCommentsEvent(Comments::ErrorCommentsEvent& event) override;
