@@ -108,7 +108,7 @@ bool DelayedEventMgr::fireEvents(std::chrono::steady_clock::time_point until) {
             if (waiting_.empty())
                 return true;
             next = std::move(waiting_.front());
-            waiting_.erase(waiting_.begin());
+            waiting_.pop_front();
         }
         next.delivery();
         if (due > 1 && std::chrono::steady_clock::now() >= until)

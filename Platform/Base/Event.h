@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -77,7 +78,7 @@ private:
 
 /// An event source for sites of one class. Derive from it, add a static `get` and a fire operation for each
 /// handler: `void fireOpened(DocumentEvent& event) { fire(&DocumentEventSite::opened, event); }`.
-/// Events fired off the user-interface thread are copied and delivered there later.
+/// If another thread than the user-interface thread fires an event, a copy is delivered on that one later.
 template <class Site>
 class EventSource : public EventSourceBase {
 public:
@@ -123,7 +124,7 @@ private:
         std::function<void()> delivery;
     };
     mutable std::mutex mutex_;
-    std::vector<Waiting> waiting_;
+    std::deque<Waiting> waiting_;
 };
 
 }  // namespace Ks

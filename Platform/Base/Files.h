@@ -76,7 +76,7 @@ private:
 /// The folders of the program.
 class PathInfo {
 public:
-    /// Sets the folder for all data of the program. If it is empty, the usual folders of the desktop are
+    /// Sets the folder for all data of the program. With an empty path, the usual folders of the desktop are
     /// used.
     static void dataDirectory(const std::filesystem::path& folder);
 

@@ -16,7 +16,7 @@ namespace Tests {
 /// The data folder of this test run. It is empty at the start, and deleted at the end.
 std::filesystem::path dataFolder();
 
-/// Creates a folder in it that no other test uses.
+/// Creates a folder in the data folder that no other test uses.
 std::filesystem::path newFolder();
 
 /// The folder with the sources that the tests were built from.

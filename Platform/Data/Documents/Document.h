@@ -46,7 +46,7 @@ public:
     /// A number for text commands: unique while the program runs.
     std::uint32_t sessionWideID() const { return sessionWideId_; }
 
-    // Path and name.
+    // ---- path and name
     const IString& path() const { return path_; }
     void path(const IString& path);
     /// Separates the document from its file, which isn't deleted.
@@ -70,7 +70,7 @@ public:
     Attribute<IString> milestone;
     static IString defaultDescription();
 
-    // State.
+    // ---- state
     bool isDirty() const;
     /// Marks the document as changed and, with `andAssets`, its designs too.
     void markDirty(bool andAssets);
@@ -122,7 +122,7 @@ public:
     Attribute<PassiveRef<Document>> contextDocumentForRWOpen;
     Attribute<std::vector<std::vector<PassiveRef<Document>>>> refdRWDocChains;
 
-    // Content.
+    // ---- content
     const DocumentType* documentType() const { return type_; }
     int assets() const { return int(assets_.size()); }
     Asset* asset(int index) const;

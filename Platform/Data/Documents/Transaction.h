@@ -68,8 +68,8 @@ private:
     std::vector<Edit> edits_;
 };
 
-/// The history of a document. Each change belongs to a transaction. One that is made outside of any can't be
-/// undone, and doesn't change the history.
+/// The history of a document. Outside a transaction, a new or deleted object gets a step of its own; other
+/// changes can't be undone.
 class TransactionMgr {
 public:
     explicit TransactionMgr(Document* document);

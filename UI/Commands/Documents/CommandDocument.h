@@ -8,7 +8,7 @@ namespace Ku::Commands {
 /// Returns the document that a command works on: the one of the document session among its arguments, or else
 /// the one of the session that it runs in. May be null.
 Ks::Document* commandDocument(const CommandContext* context);
-/// The same for a command that is running. An error tells scripts that no design is open.
+/// Does the same for a running command. If there is no document, adds an error to the status for scripts.
 Ks::Document* commandDocument(const CommandContext& context, Ks::Status& status);
 
 /// Appends the extension of the document's type, unless the file already has the extension of a known file

@@ -33,8 +33,8 @@ private:
     void onResponse(const Ks::JSONNode& response);
     void onContentAvailable(const Ks::JSONRef& message);
     void onIntentChanged();
-    /// Thousands of files may arrive during an import, and the page loads the whole list after each message.
-    /// So there is one message for all changes in a folder.
+    /// Later sends one message for all changes in a folder. Thousands of files may arrive during an import,
+    /// and the page loads the whole list after each message.
     void sendFilesSoon();
     void sendFiles();
     /// Passes a message of the `AggregatorEventSource` to the page, but later, so that the page gets it after

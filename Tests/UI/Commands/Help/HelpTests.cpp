@@ -126,7 +126,7 @@ TEST(Manual, has_a_page_for_every_link_topic_and_setting) {
 
 TEST(Manual, answers_questions_among_its_first_three_results) {
     const std::pair<const char*, const char*> questions[] = {
-        // Questions of beginners.
+        // ---- questions of beginners
         {"add the same screw several times", "assemble"},
         {"can I 3d print this", "limits"},
         {"can I open a file somebody emailed me", "upload"},

@@ -477,7 +477,7 @@ Ks::HString CloudSessionManager::getSiteUrlFromCreateJson(const Ks::HString& tex
     return member(created, "siteUrl").asHString(member(member(created, "objects")[0], "siteUrl").asHString());
 }
 
-// ---- the current hub
+// ---- current hub
 
 std::shared_ptr<Ks::CloudBrowser::Tenant> CloudSessionManager::discoverCurrentHub(bool& found) const {
     auto* browser = Browser::get();

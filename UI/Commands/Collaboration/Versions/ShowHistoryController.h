@@ -62,7 +62,7 @@ private:
 
     ShowHistoryController();
 
-    // ---- the panel
+    // ---- panel
     void setWebBrowserVisible(bool visible) override;
     bool loadPage();
     void setCommitButtonLabel();
@@ -70,7 +70,7 @@ private:
     bool canCreateWebControl(Area*, const Ks::UniqueString* name) const override;
     WebControl* createWebControl(Area*, QWidget* parent) override;
 
-    // ---- the page
+    // ---- page
     Ks::HString shownLineage() const override;
     Ks::HString selectedDesignUrn() const;
     void onGetInputData(const Ks::JSONNode& json) override;

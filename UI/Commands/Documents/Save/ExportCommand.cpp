@@ -165,7 +165,7 @@ void record(const Ks::Document& document, const SaveQuestion& answer) {
         line +=
             L" " + Ks::ToIString(name->name()) + L" " + Ks::Strings::quote(CommandTranscript::typed(value));
     };
-    // While the dialog was open, the user may have gone to another design.
+    // Names the exported design if the user has gone to another one while the dialog was open.
     if (&document != activeDocument())
         add(CommandContext::documentSessionArgumentName(), SessionMgr::documentSession(&document));
     if (answer.local.enabled())
