@@ -213,17 +213,28 @@ using Upload = Tests::Uploads;
 
 TEST_F(Upload, GetsItsPictureLaterWhenTheProgramHadEndedBefore) {
     upload({sample("Wedge.stl")});
-    Store::Version created;
-    ASSERT_TRUE(service
-                    .addVersion({.folderId = inbox.id,
-                                 .name = "Without",
-                                 .extension = "v3d",
-                                 .file = service.content(item("Wedge", inbox.id).tipVersionId())},
-                                created)
-                    .isOk());
-    ASSERT_TRUE(service.thumbnail(created.id).empty());
-    CloudBrowser::Aggregator::get()->openTicket("get_thumbnails", "{\"ids\": [\"" + created.id + "\"]}", {});
-    Tests::waitUntil([&] { return !service.thumbnail(created.id).empty(); });
+    Document* const post = design("Post");
+    addBody(post, L"High", 5);
+    save(post);
+    design("Frame", {post});
+    for (const Store::Item& whole : {item("Wedge", inbox.id), item("Frame", home)}) {
+        const auto picture = [&](const HString& version) {
+            Tests::waitUntil([&] { return !service.thumbnail(version).empty(); });
+            return FileUtil::readTextFile(service.thumbnail(version));
+        };
+        Store::Version created;
+        ASSERT_TRUE(service
+                        .addVersion({.folderId = inbox.id,
+                                     .name = whole.name + " without",
+                                     .extension = "v3d",
+                                     .file = service.content(whole.tipVersionId())},
+                                    created)
+                        .isOk());
+        ASSERT_TRUE(service.thumbnail(created.id).empty());
+        CloudBrowser::Aggregator::get()->openTicket("get_thumbnails", "{\"ids\": [\"" + created.id + "\"]}",
+                                                    {});
+        EXPECT_TRUE(picture(created.id) == picture(whole.tipVersionId())) << whole.name;
+    }
 }
 
 TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
