@@ -15,7 +15,7 @@ import { app, isDesign, mayWrite, openFile, readLocalState, run, text } from "./
 const contents = document.getElementById("contents");
 const search = document.getElementById("search");
 export let list;
-/** Draws what the page shows of the current place outside the list. */
+/** Draws the header, with the path of the current place and its buttons. Set by `makeList`. */
 let drawPlace;
 
 function caption(item) {

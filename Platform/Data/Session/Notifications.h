@@ -159,7 +159,7 @@ private:
     std::function<bool(const IString&)> opener_;
 };
 
-/// The name under which services add their notices.
+/// The same class under another name, which some callers use.
 using NotificationCenterServerController = NotificationStore;
 
 /// Notices that have a client id, by which their senders find them and hear of clicks.

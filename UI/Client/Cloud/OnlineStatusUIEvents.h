@@ -55,7 +55,8 @@ private:
 class OnlineStatusUIEventSite : public Ks::EventSite {
 public:
     virtual void iconStatusChanged(StatusIconChangeEvent&) {}
-    /// The state was set again, or is being changed.
+    /// Called instead of `iconStatusChanged` when the program begins to go online, and when the same state is
+    /// set again, except `offlineManual`.
     virtual void switcherStatusChanged(StatusIconChangeEvent&) {}
     virtual void notificationStatusChanged(StatusIconChangeEvent&) {}
 };

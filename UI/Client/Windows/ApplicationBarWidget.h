@@ -21,7 +21,8 @@ public:
         std::vector<QImage> persons;
     };
     std::vector<Tab> tabs;
-    /// The current tab; -1 for none, which Qt doesn't have.
+    /// The selected tab, or -1. Qt's own `currentIndex` can't say that none is selected, since a QTabBar with
+    /// tabs always has a current one.
     int current = -1;
     void show(int index);
     void refresh(int index);
