@@ -77,9 +77,10 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     DocumentSession* const session = SessionMgr::documentSession(document.get());
     if (!session)
         return;
-    status += readable;
-    if (readable.isError())
+    if (readable.matchingError("DAMAGED")) {
+        status += readable;
         return;
+    }
     if (newest.empty()) {
         if (outcome == CloudFileStore::latestNotYetAvailable)
             return reloadWhatIsAvailable(*document, *open, status);
