@@ -22,8 +22,8 @@ public:
 
     /// The queue for most tasks, such as those for documents, dialogs and the session.
     Tasks* tasks() { return &main_; }
-    /// Index 0 is the queue for short tasks, such as events for pages. It runs before the main queue, which
-    /// has all other indexes.
+    /// With index 0, returns the queue for short tasks, such as events for pages. It runs before the main
+    /// queue, which is returned for any other index.
     Tasks* tasks(int index);
     /// The queue for tasks that run when nothing else is waiting.
     Tasks* idleTasks() { return &idle_; }

@@ -22,7 +22,7 @@ public:
     bool supportSelectBackground = true;
 };
 
-/// Access to the node of a view fragment, for nodes that may be one.
+/// Access to a node that may be the node of a view fragment. If it is not, all functions return null.
 class IViewFragmentNode {
 public:
     explicit IViewFragmentNode(GroupNode* node) : node_(dynamic_cast<ViewFragmentNode*>(node)) {}
