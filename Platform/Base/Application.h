@@ -40,7 +40,7 @@ public:
 
     /// From now on the event loop runs the queues. Called once the QCoreApplication exists.
     void start();
-    /// The event loop no longer runs the queues. Waiting tasks are removed.
+    /// From now on the event loop doesn't run the queues any more. Removes the waiting tasks.
     void stop();
     /// Tells the event loop that there are new tasks or events. From any thread.
     void wake();

@@ -97,7 +97,7 @@ bool isRunning();
 Status cancelled();
 bool wasCancelled(const Status& status);
 
-/// Creates the modal progress window. It is closed when the object is destroyed.
+/// Creates the modal progress window, which is closed when the returned object is destroyed.
 using MakeWindow = std::unique_ptr<QObject> (*)(const IString& title, Progress& progress);
 void showWith(MakeWindow make);
 

@@ -97,7 +97,7 @@ public:
 
     DrGeVector3d direction() const { return now_.direction(); }
     DrGeVector3d right() const { return now_.right(); }
-    /// From the world to the camera: x to the right, y up, z towards the eye.
+    /// The transformation from the world to the camera's frame: x to the right, y up, z towards the eye.
     DrGeMatrix3d getViewMatrix() const;
 
     /// Moves eye and target together.

@@ -68,7 +68,7 @@ struct Dome {
     friend bool operator==(const Dome&, const Dome&) = default;
 };
 
-/// The colours behind a view, from top to bottom, and of what is painted into it.
+/// The colours of a view: of its background, from top to bottom, and of what is painted over that.
 struct ViewColors {
     Color top{0.867f, 0.894f, 0.925f};
     Color bottom{0.969f, 0.976f, 0.984f};

@@ -25,7 +25,7 @@ public:
     HString dispatchStored(const HString& versionUrn, const HString& job, Status& status);
 
     bool exists(const HString& id) const;
-    /// "{}" for an unknown job.
+    /// The job's information as JSON text; "{}" for an unknown job.
     HString info(const HString& id) const;
     /// The information of a design's jobs as a JSON list, the newest first.
     HString list(const HString& designId) const;
