@@ -22,8 +22,8 @@ public:
 
     /// The queue for most tasks, such as those for documents, dialogs and the session.
     Tasks* tasks() { return &main_; }
-    /// Index 0 is the queue for short tasks, such as events for pages. It runs before the main queue, which
-    /// has all other indexes.
+    /// With index 0, returns the queue for short tasks, such as events for pages. It runs before the main
+    /// queue, which is returned for any other index.
     Tasks* tasks(int index);
     /// The queue for tasks that run when nothing else is waiting.
     Tasks* idleTasks() { return &idle_; }
@@ -40,7 +40,7 @@ public:
 
     /// From now on the event loop runs the queues. Called once the QCoreApplication exists.
     void start();
-    /// The event loop no longer runs the queues. Waiting tasks are removed.
+    /// From now on the event loop doesn't run the queues any more. Removes the waiting tasks.
     void stop();
     /// Tells the event loop that there are new tasks or events. From any thread.
     void wake();

@@ -4,7 +4,7 @@
 
 namespace Ks {
 
-/// Returns an empty result for a text that isn't valid.
+/// Converts bytes to Base64 and back. A text that isn't valid Base64 gives an empty result.
 class Base64 {
 public:
     static HString toBase64(std::string_view bytes);

@@ -42,8 +42,8 @@ public:
     /// The links and files to open.
     const std::vector<HString>& targets() const { return targets_; }
     std::vector<const CommandLineOption*> knownOptions() const;
-    /// What is wrong with the options, according to the options that are registered now. Empty when all are
-    /// right.
+    /// What `read` has found wrong with the arguments. It doesn't know the options of modules that are loaded
+    /// later. Empty when nothing is wrong.
     const HString& mistake() const { return mistake_; }
 
 private:

@@ -21,7 +21,7 @@ public:
 
     int timing() const { return timing_; }
     bool immediateFiringOnNonUIThread() const { return immediateFiringOnNonUIThread_; }
-    /// Delivers the event at once, on the thread that fires it.
+    /// Call this before the event is fired, so that it is delivered at once on the thread that fires it.
     void deliverOnAnyThread() { immediateFiringOnNonUIThread_ = true; }
 
 private:
@@ -78,7 +78,7 @@ private:
 
 /// An event source for sites of one class. Derive from it, add a static `get` and a fire operation for each
 /// handler: `void fireOpened(DocumentEvent& event) { fire(&DocumentEventSite::opened, event); }`.
-/// If another thread than the user-interface thread fires an event, a copy is delivered on that one later.
+/// If any other thread fires an event, a copy is delivered later on the user-interface thread.
 template <class Site>
 class EventSource : public EventSourceBase {
 public:

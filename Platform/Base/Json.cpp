@@ -24,7 +24,7 @@ struct JSONRef::Value {
 
     /// The key of this value in its object; empty if the value isn't in an object.
     HString key;
-    /// The object that gets this value when something is written to it for the first time.
+    /// For a value that doesn't exist yet: the object to which it is added when it is first written.
     std::shared_ptr<Value> wantedParent;
 
     auto find(std::string_view wanted) {

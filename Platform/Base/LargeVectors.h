@@ -27,7 +27,7 @@ template <class T>
 using UnfilledVector = std::vector<T, Unfilled<T>>;
 
 /// Allocates memory for a vector that may have millions of elements. The first access to new memory takes
-/// longer than writing the elements, so it uses large pages, and all cores access them at the same time.
+/// longer than writing the elements, so the memory has large pages, and all cores access them at once.
 template <class T, class Allocator>
 void reserveLarge(std::vector<T, Allocator>& values, std::size_t count) {
     constexpr std::uintptr_t page = 4096, largePage = 2 << 20;

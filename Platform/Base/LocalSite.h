@@ -20,7 +20,7 @@ public:
     LocalSite(const LocalSite&) = delete;
     LocalSite& operator=(const LocalSite&) = delete;
 
-    /// Returns false when no object exists for this host.
+    /// Passes the address to the object for this host. Returns false when there is none.
     static bool show(const QUrl& address, const QString& host);
 
 private:

@@ -58,7 +58,7 @@ inline void appLog(LogType type, std::string_view utf8) {
 void bugAlertInternal(std::string_view message, const char* function, const char* file, int line);
 
 namespace AppLog {
-/// Logs how long something took.
+/// Logs the result of a measurement, such as how long something took.
 void appPerfLog(std::wstring_view text);
 /// Seconds since the program was started.
 double appPerfElapsed();

@@ -47,7 +47,7 @@ private:
 namespace LongWork {
 
 /// Runs `work` on a worker thread and returns when it has ended. Meanwhile the window is painted, but input,
-/// tasks and delayed events wait. If the work takes longer, a window with the title shows the progress and
+/// tasks and delayed events wait. After a moment, a window with the title shows the progress and
 /// lets the user cancel. Returns false when the user has cancelled; if the work was nearly done, it may have
 /// succeeded nevertheless. On any other thread than the user-interface thread, `work` is simply called.
 /// `meanwhile` runs on the calling thread, and `work` may wait for it.
@@ -97,7 +97,7 @@ bool isRunning();
 Status cancelled();
 bool wasCancelled(const Status& status);
 
-/// Creates the modal progress window. It is closed when the object is destroyed.
+/// Creates the modal progress window, which is closed when the returned object is destroyed.
 using MakeWindow = std::unique_ptr<QObject> (*)(const IString& title, Progress& progress);
 void showWith(MakeWindow make);
 

@@ -35,7 +35,7 @@ private:
     const int handle_;
     int error_, flushError_ = 0;
     std::uint64_t size_ = 0;
-    /// The number of bytes for which the flushing thread was woken. Each change wakes it again.
+    /// The system was told to write this many bytes to the disk. Each change wakes the flushing thread.
     std::atomic<std::uint64_t> sent_ = 0;
     std::jthread flusher_;
 };

@@ -8,7 +8,7 @@ class QDateTime;
 
 namespace Ks {
 
-/// The version of the running program, and versions that files name.
+/// The version of the running program, and versions that are named in files.
 class SoftwareVersion {
 public:
     struct VersionInfo {

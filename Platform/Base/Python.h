@@ -70,8 +70,8 @@ public:
     explicit PythonCallback(std::wstring_view parameter);
     bool isValid() const { return function_ != nullptr; }
     /// Calls the function with the object as a dictionary, unless it takes no argument. Returns false when
-    /// the function returned False. Exceptions are logged. With a status, the user is waiting for the
-    /// function: the status gets the exceptions too, and the user can cancel the function like a script.
+    /// the function returned False. Exceptions are logged. Pass a status if the user waits for the function:
+    /// the status gets the exceptions too, and the user can cancel the function like a script.
     bool operator()(const JSONRef& argument, Status* status = nullptr) const;
     bool operator==(const PythonCallback& other) const = default;
 

@@ -116,8 +116,8 @@ public:
     const std::filesystem::path& path() const { return path_; }
     bool changed() const { return changed_; }
     /// Called again and again while the file is written, so that the caller can already use its content. The
-    /// bytes between the two positions won't change any more. The last call is for the whole file and has the
-    /// position 0. The file still has to be flushed to the disk then, and to get its final name.
+    /// bytes between the two positions won't change any more. The last call is for the whole file, from
+    /// position 0. Only after that call is the file flushed to the disk and renamed to its final name.
     using Written =
         std::function<void(const std::filesystem::path& file, std::uint64_t from, std::uint64_t to)>;
     bool save(Status& status, const Written& written = {});

@@ -25,7 +25,7 @@ public:
         std::uint64_t size = 0;
     };
 
-    /// Bytes that won't change any more are between these positions.
+    /// Called with two positions in the file. The bytes between them won't change any more.
     using Settled = std::function<void(std::uint64_t from, std::uint64_t to)>;
 
     ZipWriter(const std::filesystem::path& file, std::uint64_t expectedSize, Settled settled);
@@ -67,7 +67,7 @@ private:
     int error_ = 0;
     std::filesystem::path source_;
     std::vector<Entry> entries_;
-    /// Where the content of the last entry begins. The header before it is written again at the end.
+    /// Where the content of the last entry begins. `end` writes the header before it again.
     std::uint64_t contentAt_ = 0;
 };
 

@@ -21,8 +21,8 @@ struct CameraParameters {
     DrGeVector3d up = DrGeVector3d::kYAxis;
     double clipNear = 0.1;
     double clipFar = 1000;
-    /// Orthographic: the width in the world. Perspective: the width at distance 1. A view always
-    /// shows at least these extents, and more if its canvas has another shape.
+    /// The size in the world of what the camera sees; for a perspective camera, at distance 1 from the eye.
+    /// A view always shows at least these extents, and more if its canvas has another shape.
     double extentsWidth = 1;
     double extentsHeight = 1;
     EProjection projection = EProjection::orthographic;
@@ -97,7 +97,7 @@ public:
 
     DrGeVector3d direction() const { return now_.direction(); }
     DrGeVector3d right() const { return now_.right(); }
-    /// From the world to the camera: x to the right, y up, z towards the eye.
+    /// The transformation from the world to the camera's frame: x to the right, y up, z towards the eye.
     DrGeMatrix3d getViewMatrix() const;
 
     /// Moves eye and target together.
@@ -114,7 +114,7 @@ public:
     /// Turns about the target, or the pivot, by a movement on the screen in pixels, y upwards.
     void orbit(double dx, double dy);
     void orbitAroundPivot(double dx, double dy);
-    /// The same, but `up` stays upright. `vertical` tilts the camera, up to the poles.
+    /// Turns about the axis `up`, also in pixels, or with `vertical` tilts the camera up to that axis.
     void constrainedOrbit(double amount, bool vertical, const DrGeVector3d& up, const DrGePoint3d& centre);
     /// Changes the projection and keeps the size at the target.
     void toggleProjection(EProjection projection);

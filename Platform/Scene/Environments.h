@@ -15,11 +15,11 @@ public:
     /// The environment that the user has chosen, or the one that belongs to the theme.
     static IString ActiveEnvironmentID();
     static void ActiveEnvironmentID(const IString& id);
-    /// The theme's colours as the active environment changes them.
+    /// Returns the theme's colours with the changes that the active environment makes to them.
     static ViewColors surround(ViewColors themed);
 
     std::wstring_view id;
-    /// The flat background.
+    /// The colours of the background while `dome` isn't shown.
     Color top, bottom;
     Color light;
     Dome dome;

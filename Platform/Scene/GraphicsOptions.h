@@ -110,7 +110,7 @@ public:
         Option<double>& spacing;
         Option<int>& subdivisions;
     };
-    /// By the unit's abbreviation; an unknown one counts as millimetres.
+    /// `unit` is the abbreviation of a unit of length. An unknown one counts as millimetres.
     FixedGrid fixedGrid(std::wstring_view unit);
 
 private:

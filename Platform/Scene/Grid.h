@@ -11,13 +11,13 @@ struct Grid {
     /// The grid for a view of this size.
     static Grid of(const ViewFragment& fragment, Size2 size);
 
-    /// The ground below the world's origin, and below the middle of the design.
+    /// The points of the ground below the world's origin and below the middle of the design.
     DrGePoint3d origin, middle;
     /// The directions of the lines, and the ground's normal.
     DrGeVector3d u, v, normal;
     /// The distances between lines.
     double minor = 1, major = 10;
-    /// From 0 to 1: the minor lines of an adaptive grid fade in as one comes closer.
+    /// From 0 to 1: the minor lines of an adaptive grid fade in as the camera comes closer.
     double minorOpacity = 1;
 };
 

@@ -225,8 +225,8 @@ void Layer::traceBlock(Frame& frame, QPoint corner, QPointF shift) {
     }
 }
 
-/// Loads the triangles that the rays have hit. In a large mesh each is in no cache, and loading them together
-/// takes the time of one.
+/// Loads the triangles that the rays have hit. In a large mesh, none of them is in the processor's cache, and
+/// loading all together takes as long as loading one.
 void Layer::prefetchHits(const RayPacket& rays) const {
     const RTCHit16& hits = rays.hits();
     for (const bool corners : {false, true}) {

@@ -10,8 +10,8 @@
 
 namespace Ks::Scene {
 
-/// The pixels of one view fragment while its picture is refined. Every state of it can be shown: edges get
-/// smoother and shadows finer, but nothing is ever grainy.
+/// The pixels of one view fragment while its picture is refined. The picture can be shown at any time: edges
+/// get smoother and shadows finer, but nothing is ever grainy.
 class Layer {
 public:
     /// Sends one ray through the middle of each pixel. Only the first layer has a background and a ground. A

@@ -124,7 +124,7 @@ public:
 
     static StrongRef<ShapeNode> polyline(Points points, Style style = {});
     static StrongRef<ShapeNode> arc(const DrGeCircArc3d& arc, Style style = {});
-    /// A flat area with an outline; the fill takes the colour with this opacity.
+    /// A flat area with an outline. `fill` is the opacity of the colour inside it.
     static StrongRef<ShapeNode> area(Points outline, float fill = 0.15f, Style style = {});
     /// A dot of the style's width.
     static StrongRef<ShapeNode> point(const DrGePoint3d& at, Style style = {});

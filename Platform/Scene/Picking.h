@@ -44,10 +44,10 @@ struct SceneSelection {
     bool isBackground() const { return scenePath.size() == 0; }
 };
 
+using Wanted = std::function<bool(const ARenderNode&)>;
 /// Finds what the view shows at a point; x and y are in pixels from its upper left corner. Lines and points
 /// are found within `tolerance` pixels. Returns nothing outside the view and where no fragment takes clicks.
-/// With `wanted`, other objects don't hide anything.
-using Wanted = std::function<bool(const ARenderNode&)>;
+/// Objects for which `wanted` returns false are not found, and don't hide others.
 std::optional<SceneSelection> pick(ViewNode& view, Size2 size, Point2 at, int tolerance = 5,
                                    const Wanted& wanted = {});
 

@@ -16,7 +16,7 @@ public:
 
     DrGePoint3d worldToScreen(const DrGePoint3d& world) const;
     DrGePoint3d screenToWorld(const DrGePoint3d& screen) const;
-    /// From the camera's own frame (x right, y up, z towards the eye).
+    /// Converts a point in the camera's own frame (x to the right, y up, z towards the eye).
     DrGePoint3d cameraToScreen(const DrGePoint3d& camera) const;
     /// The ray from the eye through a point of the screen.
     void ray(double x, double y, DrGePoint3d& origin, DrGeVector3d& direction) const;

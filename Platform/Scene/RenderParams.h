@@ -50,7 +50,7 @@ public:
     static IRenderParams* of(GroupNode* fragmentNode);
 
     Setting<int> visualStyle{this, Lumo::Scene::shadedWithVisibleEdges};
-    /// 0 off, 1 pastel, 3 graphite.
+    /// Draws the design as if by hand: 0 off, 1 pastel, 3 graphite.
     Setting<int> nprEffect{this, 0};
     Setting<bool> groundPlaneEnabled{this, true};
     Setting<bool> groundShadowEnabled{this, true};
@@ -63,7 +63,7 @@ public:
     /// The distance between the grid's major lines; 0 lets it follow the zoom.
     Setting<double> gridSpacing{this, 0};
     Setting<int> gridSubdivisions{this, 10};
-    /// The design's unit of length, on which the grid is based.
+    /// The design's unit of length in centimetres. The grid's cells are multiples of it.
     Setting<double> gridUnit{this, 1};
     Setting<bool> gridNumbers{this, false};
     Setting<int> selectionEffect{this, normalSelection};

@@ -20,7 +20,7 @@ public:
     /// Returns false when the picture can't get better.
     bool refine(QImage& picture);
 
-    /// A finished picture, for files.
+    /// The options for a finished picture, such as one for a file.
     struct Picture {
         bool transparentBackground = false;
         bool antiAliasing = true;
@@ -31,7 +31,7 @@ public:
     };
     static QImage picture(ViewNode& view, QSize size, const Picture& options);
     static QImage picture(ViewNode& view, QSize size) { return picture(view, size, {}); }
-    /// Paints what a view has besides its model, such as a reticle, over a picture of that.
+    /// Returns `model`, a picture of the view's model, with the rest of the view over it, such as a reticle.
     static QImage withOverlays(ViewNode& view, QSize size, const QImage& model, double scale = 1);
 
 private:

@@ -23,7 +23,7 @@ inline constexpr char jointOrigins[] = "JointOrigins";
 }  // namespace Category
 
 /// A design as a scene: nodes for all that is visible, kept up to date through edits, undo and redo.
-/// `Ks::query<SceneAssetAdapter>(asset->adapter())`
+/// An asset has at most one adapter, which `of` returns.
 class SceneAssetAdapter : public AssetExtension,
                           public AssetEventSite,
                           public DocumentEventSite,

@@ -22,8 +22,8 @@ public:
     void paint(const TracedScene& scene, int visualStyle, bool fills);
 
 private:
-    /// `covered` are hidden pixels whose neighbours are hidden too. Beside its visible outline, a solid hides
-    /// parts of that outline, which must not be drawn as hidden edges.
+    /// The pixels of a line that a pen paints. `covered` means hidden pixels whose neighbours are hidden too.
+    /// Hidden edges are painted with it, since a solid also hides some pixels of its own visible outline.
     enum class Part { visible, hidden, covered, all };
     struct Pen {
         Color color;

@@ -22,7 +22,7 @@ public:
     bool supportSelectBackground = true;
 };
 
-/// Access to the node of a view fragment, for nodes that may be one.
+/// Access to a node that may be the node of a view fragment. If it is not, all functions return null.
 class IViewFragmentNode {
 public:
     explicit IViewFragmentNode(GroupNode* node) : node_(dynamic_cast<ViewFragmentNode*>(node)) {}
@@ -68,7 +68,7 @@ struct Dome {
     friend bool operator==(const Dome&, const Dome&) = default;
 };
 
-/// The colours behind a view, from top to bottom, and of what is painted into it.
+/// The colours of a view: of its background, from top to bottom, and of what is painted over that.
 struct ViewColors {
     Color top{0.867f, 0.894f, 0.925f};
     Color bottom{0.969f, 0.976f, 0.984f};

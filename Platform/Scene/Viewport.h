@@ -20,7 +20,7 @@ public:
     double width() const { return width_; }
     double height() const { return height_; }
 
-    /// Width to height, inside surroundings of this shape.
+    /// The width divided by the height. A relative viewport is a part of `surroundings`, or of a square.
     double aspectRatio(const Viewport* surroundings = nullptr) const;
     /// The rectangle in a picture of this size.
     Rect2 pixels(Size2 picture) const;

@@ -7,8 +7,8 @@
 
 namespace Ks::Test {
 
-/// What the caller of a validation passes on to it. Our validations get their parameters in their
-/// constructors and need nothing else.
+/// The caller of a validation passes this object on to it. It is empty, since our validations get all their
+/// parameters in their constructors.
 class TestContext {};
 
 namespace Validation {

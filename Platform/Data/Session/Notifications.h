@@ -159,7 +159,7 @@ private:
     std::function<bool(const IString&)> opener_;
 };
 
-/// The same class under another name, which some callers use.
+/// Another name of the same class. It has to stay, since other modules use it.
 using NotificationCenterServerController = NotificationStore;
 
 /// Notices that have a client id, by which their senders find them and hear of clicks.

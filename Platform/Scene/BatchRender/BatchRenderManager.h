@@ -9,11 +9,11 @@ class QTemporaryFile;
 namespace Ks::BatchRender {
 
 /// Renders pictures in the background and keeps them, each in a folder below "Renderings". Local jobs and
-/// those of the render service stand in two queues. Usable from any thread.
+/// those of the render service wait in two separate queues. Usable from any thread.
 ///
-/// A job's information is what it asks for (see `readJob`), and "JobInfo": "JobId", "JobStatus" ("Queued",
-/// "Rendering", "Complete", "Canceled" or "Failed"), "Progress" in per cent, "RenderTime" in seconds,
-/// "Created", "Error", and the address of its "Thumbnail".
+/// A job's information is a JSON object with the settings that `readJob` copies, and with "JobInfo", which
+/// has "JobId", "JobStatus" ("Queued", "Rendering", "Complete", "Canceled" or "Failed"), "Progress" in per
+/// cent, "RenderTime" in seconds, "Created", "Error", and the address of the "Thumbnail".
 class BatchRenderManager {
 public:
     static BatchRenderManager* get();
@@ -21,18 +21,18 @@ public:
 
     /// Queues a local job and returns its id; empty when it is refused.
     HString dispatch(std::unique_ptr<TemporaryFile> scene, const HString& job, Status& status);
-    /// The same for the service, which renders a stored version, and goes on after a restart.
+    /// Queues a job of the render service, which renders a stored version and continues after a restart.
     HString dispatchStored(const HString& versionUrn, const HString& job, Status& status);
 
     bool exists(const HString& id) const;
-    /// "{}" for an unknown job.
+    /// The job's information as JSON text; "{}" for an unknown job.
     HString info(const HString& id) const;
     /// The information of a design's jobs as a JSON list, the newest first.
     HString list(const HString& designId) const;
     /// The jobs that would be lost if the program ended now.
     std::vector<HString> unfinishedLocalJobs() const;
 
-    /// False when the job had ended already.
+    /// Cancels a job. Returns false when it had ended already.
     bool stop(const HString& id);
     void remove(const HString& id);
 
@@ -40,7 +40,7 @@ public:
     /// Empty until the job is complete.
     std::filesystem::path imageFile(const HString& id) const;
     Status saveImageToFile(const HString& id, const std::filesystem::path& target) const;
-    /// A copy that pages may show; null without an image.
+    /// Returns a copy of the image that pages can show. Null if the job has no image.
     std::unique_ptr<QTemporaryFile> saveImageToTempFile(const HString& id) const;
 
     /// Continues the jobs of the service that were running at the end of the last run.
@@ -54,12 +54,12 @@ private:
     Data* const data_;
 };
 
-/// A job was added, has advanced or has ended. With the type "Remove" it was removed.
+/// A job was added, has advanced, has ended or was removed.
 class BatchRenderJobUpdateEvent : public Event {
 public:
     BatchRenderJobUpdateEvent(HString type, HString jobInfo)
         : type_(std::move(type)), info_(std::move(jobInfo)) {}
-    /// "Render" for local jobs, "CloudRender" for the service's.
+    /// "Remove" for a removed job. Otherwise "Render" for local jobs, "CloudRender" for the service's.
     const HString& type() const { return type_; }
     const HString& jobInfo() const { return info_; }
     JSONNode jobInfoJson() const { return JSONNode(info_); }

@@ -125,8 +125,8 @@ HTTPResponse submit(const HString&, const HString& body) {
 }
 
 HTTPResponse handOutImage(const HString& id, const HString&) {
-    // Only users who may see the design get the image. Local jobs name no version, and don't belong to the
-    // service.
+    // Only users who may see the design get the image. Local jobs, which don't belong to the service, are
+    // refused too, since they name no version.
     const JSONNode job(BatchRenderManager::get()->info(id));
     if (const Status status = checkVersion(job["StoredVersion"].asHString()); status.isError())
         return answer(status);

@@ -34,9 +34,9 @@ struct SceneFile {
     double groundOffset = 0;
 };
 
-/// Turns a design into the axes that render jobs use for their camera: the front is y, up is z.
+/// The rotation from a design's axes to those of the cameras in render jobs: `front` becomes y, `up` z.
 DrGeMatrix3d sceneAlignment(const DrGeVector3d& up, const DrGeVector3d& front);
-/// The three numbers of a JSON list, and back.
+/// Converts a JSON list of three numbers to a vector. `writeVector` does the opposite.
 DrGeVector3d vectorOf(const JSONRef& list);
 void writeVector(const JSONRef& list, const DrGeVector3d& vector);
 

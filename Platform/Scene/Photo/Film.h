@@ -15,7 +15,7 @@ inline float brightnessOf(const Vec& light) {
 
 /// Collects the light of many samples for each pixel, and makes a picture of it.
 struct Film {
-    /// Sums over the samples.
+    /// The sums of all samples of a pixel.
     struct Pixel {
         Vec light;
         float covered = 0;
@@ -29,8 +29,8 @@ struct Film {
     /// How many pixels around a pixel are used to reduce its noise.
     static constexpr int reach = 16;
 
-    /// With a transparent background the picture has an alpha channel. `noiseReduction` is from 0 to 1.
-    /// Null when `progress` is cancelled.
+    /// Makes the picture, with an alpha channel if its background is transparent. `noiseReduction` is from 0
+    /// to 1. Returns null when `progress` is cancelled.
     QImage develop(float noiseReduction, bool transparent, const Progress& progress) const;
 
     int width = 0, height = 0, samples = 0;

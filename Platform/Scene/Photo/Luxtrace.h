@@ -28,7 +28,7 @@ public:
     float resolutionLimit = 1;
     /// Makes the tracer start again.
     bool restartRequested = false;
-    /// The part of full convergence at which rendering stops, unless it is infinite.
+    /// Rendering stops at this part of full convergence, unless `infiniteMode` is on.
     float qualityLimit = 0.75f;
     bool infiniteMode = false;
     /// Keeps the camera where it is, so that an accidental movement doesn't restart the picture.

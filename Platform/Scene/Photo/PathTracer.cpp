@@ -152,7 +152,7 @@ const Studio::Lamp* Walker::chooseLamp(Pair random, Vec& direction) const {
 }
 
 // Light from a lamp is found in two ways: by a ray towards the lamp, and by a scattered ray that hits it.
-// Each counts as much as it is likely.
+// Each of the two counts in proportion to its likelihood.
 
 Vec Walker::fromLamps(const Hit& hit, const Scattering& surface, Pair random) {
     Vec direction;

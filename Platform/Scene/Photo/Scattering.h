@@ -84,7 +84,7 @@ struct Axes {
     Vec x, y, z;
 };
 
-/// A direction around z, the more likely the steeper it is.
+/// A random direction on the side of z. The closer a direction is to z, the more likely it is.
 inline Vec diffuseDirection(Pair random) {
     const Pair flat = onCircle(random.b, std::sqrt(random.a));
     return {flat.a, flat.b, std::sqrt(1 - random.a)};

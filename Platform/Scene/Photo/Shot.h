@@ -53,7 +53,7 @@ struct Shot {
     /// One for each solid of the scene.
     std::vector<Appearance> appearances;
     Vec up{0, 0, 1};
-    /// The height of the ground, of which only the shadows on it are seen.
+    /// The height of the ground, which is invisible except for the shadows on it.
     std::optional<float> ground;
     Sky sky;
 

@@ -274,8 +274,7 @@ void GraphicsCanvas::paintEvent(QPaintEvent*) {
     }
     if (isMeasured(view_.get()))
         paintPerformance(painter);
-    const SplitViewMgr* views = SplitViewMgr::get();
-    const bool isChosen = views && views->activeCanvas() == this && allCanvases().size() > 1;
+    const bool isChosen = SplitViewMgr::get()->activeCanvas() == this && allCanvases().size() > 1;
     // The frame shows keyboard users where the focus is. It isn't needed for the mouse.
     const bool isReached = hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange);
     if (isChosen || isReached) {

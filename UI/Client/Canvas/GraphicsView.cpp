@@ -138,8 +138,7 @@ bool isRenderWorkspace(const AssetSession& session) {
 }
 
 GraphicsCanvas* SceneUtilities::getActiveGraphicsCanvas() {
-    const SplitViewMgr* views = SplitViewMgr::get();
-    return views ? views->activeCanvas() : nullptr;
+    return SplitViewMgr::get()->activeCanvas();
 }
 
 namespace {

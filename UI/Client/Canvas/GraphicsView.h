@@ -56,7 +56,7 @@ public:
 
     GraphicsCanvas* canvas() const { return canvas_; }
     QSize size() const;
-    /// Width to height.
+    /// The width divided by the height.
     double aspect() const { return double(size().width()) / std::max(1, size().height()); }
     NavoraViewFragment& navora() { return navora_; }
     /// The size of a pixel in the world, at the camera's target.

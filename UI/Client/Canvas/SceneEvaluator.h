@@ -6,7 +6,7 @@
 
 namespace Ku {
 
-/// The objects at a point of the screen, in the canvas there.
+/// Finds the object at a point of the screen, in the canvas that is there.
 class SceneEvaluator {
 public:
     /// Returns nothing outside the canvases. Objects that `wanted` refuses are ignored like hidden ones.

@@ -4,8 +4,8 @@
 
 namespace Ku {
 
-/// A direction from which a design can be viewed. Only the directions matter, since callers fit the view
-/// afterwards.
+/// A direction from which a design can be viewed. Only the directions in `cameraInfo` matter, since callers
+/// fit the view afterwards.
 class SpaceMouseView {
 public:
     enum VIEWTYPE {

@@ -186,14 +186,13 @@ void SplitViewUtil::defaultSize() {
 
 void SplitViewUtil::performWindowSync(Operation operation, GraphicsView* view, double factor,
                                       const DrGeVector3d& offset) {
-    const SplitViewMgr* views = SplitViewMgr::get();
-    if (!settings() || !settings()->syncWindow() || !views || !view || !view->camera())
+    if (!settings() || !settings()->syncWindow() || !view || !view->camera())
         return;
     // Each canvas shows another side of the design, so the same movement on the screen is another one in the
     // world.
     const auto& own = view->camera()->parameters();
     const double right = offset.dotProduct(own.right()), up = offset.dotProduct(own.upright());
-    for (GraphicsView* other : views->visibleViews()) {
+    for (GraphicsView* other : SplitViewMgr::get()->visibleViews()) {
         Ks::Scene::Camera* camera = other->camera();
         if (!camera || camera == view->camera())
             continue;

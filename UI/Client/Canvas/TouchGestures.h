@@ -2,7 +2,7 @@
 
 namespace Ku {
 
-/// Gestures on a touchpad other than scrolling.
+/// Gestures on a touchpad other than scrolling. The canvas calls `active` when one begins or ends.
 namespace TouchGestures {
 void active(bool value);
 /// Returns whether a wheel event belongs to a pinch gesture: fingers that pinch also scroll a little, even

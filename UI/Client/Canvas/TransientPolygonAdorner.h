@@ -9,7 +9,7 @@ namespace Ku {
 /// A translucent area over a canvas, for example a selection rectangle. It exists as long as the object.
 class TransientPolygonAdorner {
 public:
-    /// Over the canvas of the active design; null when there is none.
+    /// Makes an area over the canvas of the active design. Returns null when there is none.
     static std::unique_ptr<TransientPolygonAdorner> makeInActiveAsset();
     ~TransientPolygonAdorner();
     TransientPolygonAdorner(const TransientPolygonAdorner&) = delete;

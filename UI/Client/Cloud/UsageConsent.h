@@ -2,7 +2,7 @@
 
 namespace Ku {
 
-/// Whether usage data may be recorded. Each user is asked once and can change it later.
+/// Asks each user once whether usage data may be recorded. With `again`, asks a second time.
 class UsageConsent {
 public:
     static void ask(bool again = false);

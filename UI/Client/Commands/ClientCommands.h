@@ -22,7 +22,7 @@ inline Ks::IString text(const Ks::HString& key, const Ks::HString& english) {
     return Ks::StringTable::getLocalizedString("KuClientCommands", key, english);
 }
 
-/// `KuClientCommands.<name>` runs a command.
+/// A text command, called as `KuClientCommands.<name>`, that runs the command `commandId`.
 class TextCommand : public TranscriptedCommandTextCommand {
 public:
     TextCommand(Ks::HString name, Ks::HString help, Ks::IString commandId, Ks::HString format = {})

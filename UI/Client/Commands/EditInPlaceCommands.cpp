@@ -36,7 +36,7 @@ class EditInPlaceCommands : private SessionEventSite {
 public:
     EditInPlaceCommands() {
         SessionEventSource::get()->subscribe(this);
-        start_.readonly(false);  // ends commands that change the design around it
+        start_.readonly(false);  // so it ends running commands that change the surrounding design
     }
 
 private:

@@ -480,7 +480,7 @@ const Ks::Initializer makeCommands([] {
         {"VeltraComputeUnresolvedCommand", "Find References", L"Link", hasLinks, findReferences},
         {"XRefsBUComputeCmd", "Update References", L"Refresh", hasLinks, computeReferences},
     });
-    // Not recorded, since the recording has the command that it starts with the user's choice.
+    // Not recorded, since it starts another command with the user's choice, which is recorded instead.
     CommandDefinitionMgr::get()->findCommandDefinitionById(L"OpenDesignCommand")->scriptable(false);
 });
 

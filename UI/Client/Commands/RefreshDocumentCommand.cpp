@@ -72,7 +72,7 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     const auto newest = download(lineage, outcome);
     // Checked before the open version is closed, since a closed version couldn't be shown again.
     const Ks::Status readable = newest.empty() ? Ks::Status() : checkReadable(newest);
-    // The user may have closed it meanwhile. If other designs refer to it, it is still open without a
+    // The user may have closed the design meanwhile. If others refer to it, it is still open without a
     // session.
     DocumentSession* const session = SessionMgr::documentSession(document.get());
     if (!session)

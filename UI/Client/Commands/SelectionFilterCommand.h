@@ -23,7 +23,7 @@ public:
     void updateMenuItems();
     /// Called when the user has changed the menu.
     void menuSelectionChanged();
-    /// Set while a companion changes items because of a change, so that it doesn't react to itself.
+    /// Set while the menu handles a choice, so that it ignores the changes that it makes to other items.
     bool isProcessingSelection() const { return processing_; }
     void isProcessingSelection(bool value) { processing_ = value; }
 

@@ -6,7 +6,7 @@
 
 namespace Ku {
 
-/// Something that the user should know and needn't answer, unless it offers to go on.
+/// A message to the user. It needs no answer, unless `goOn` is set, which makes it a question.
 class Message {
 public:
     /// `severity` is an icon of MessageBox. Text and title are rich text: names go through
@@ -31,7 +31,7 @@ private:
     int severity_;
 };
 
-/// Waits for the answer to the message with a key. A question is only asked while somebody waits.
+/// Gets the answer to a question, found by the message's key. A question without a receiver isn't asked.
 class ResponseReceiver {
 public:
     using Callback = std::function<void(const Message&)>;

@@ -21,7 +21,7 @@ struct MessageBoxDetails {
     std::vector<Button> buttons;
 };
 
-/// The event before a box is shown.
+/// Fired before a message box is shown.
 class MessageBoxShowEvent : public MessageBoxEvent {
 public:
     MessageBoxShowEvent(const MessageBox* box, MessageBoxDetails details)

@@ -17,7 +17,7 @@ public:
     virtual void onNotificationMsgBoardAction(NotificationMsgBoardEvent&) = 0;
 };
 
-/// Short notices. Their senders recognise them by their id.
+/// Shows short notices. Senders recognise clicks on their notices by the id.
 class NotificationMsgBoard : public Ks::EventSource<NotificationMsgBoardEventSite> {
 public:
     static NotificationMsgBoard* get();

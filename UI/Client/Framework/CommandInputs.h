@@ -286,7 +286,7 @@ private:
     int precision_ = 3;
 };
 
-/// A whole number of things.
+/// A whole number with limits.
 class LinearCountCommandInput : public CommandInput<int> {
     COMMAND_INPUT(LinearCountCommandInput, CommandInput<int>)
     void minimumValue(double limit) { minimum = int(limit); }

@@ -12,7 +12,7 @@ public:
     ~CommandMgr();
 
     static CommandMgr* get();
-    /// The manager of a session, which may be null.
+    /// The manager of a session. Null if `session` is null.
     static CommandMgr* find(AssetSession* session);
     /// The manager of the active design in a window, or the global one.
     static CommandMgr* getActiveCommandManager(int window);

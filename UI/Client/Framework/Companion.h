@@ -22,9 +22,9 @@ class CommandDefinitionUI : public ScCompanionBase, public IButtonControlHandler
 public:
     /// Returns the control, which the companion owns. The first call makes it.
     virtual InputControl* onInputControl() { return nullptr; }
-    /// The state behind the control has changed.
+    /// Called when the command's state has changed, to update the control.
     virtual void onUpdateSelectedControl(const CommandContext&) {}
-    /// The entries of a list have to be made again.
+    /// Called when the entries of a list control are out of date. They are made again when it is shown next.
     virtual void onClearListControl() {}
 };
 

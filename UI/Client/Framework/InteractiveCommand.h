@@ -65,7 +65,7 @@ public:
     /// The selection of the command's design, or null.
     SelectionMgr* selectionManager() const;
     bool areInputsValidForCommit() const;
-    /// The dialog's OK button. It completes the command if its inputs are valid.
+    /// Does what the dialog's OK button does: completes the command if its inputs are valid.
     bool commit();
 
 protected:

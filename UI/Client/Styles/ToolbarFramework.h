@@ -9,7 +9,7 @@
 /// Colours and pictures of the window, for code that draws widgets itself.
 namespace ToolbarFramework {
 
-/// The purpose of a colour. For other numbers, the caller's own colour is returned.
+/// The purpose of a colour. For other numbers, `queryColor` returns `otherwise`.
 enum ETokenRole { backgroundRole = 0, borderRole = 2, textRole = 18 };
 
 namespace Utility {

@@ -11,7 +11,7 @@ inline Ks::IString clientString(const Ks::HString& key, const Ks::HString& engli
     return Ks::StringTable::getLocalizedString("KuClient", key, english);
 }
 
-/// Such a text for widgets.
+/// Returns the same text as a QString, for widgets.
 inline QString clientText(const Ks::HString& key, const Ks::HString& english) {
     return Ks::toQString(clientString(key, english));
 }

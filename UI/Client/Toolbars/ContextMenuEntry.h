@@ -4,7 +4,7 @@ namespace Ku {
 
 class CommandContext;
 
-/// For commands that are in context menus even if they can't be used. The tooltip says why.
+/// A base class for commands that context menus show even if they can't be used. The tooltip says why.
 class IContextMenuEntry {
 public:
     virtual bool standsInContextMenu(const CommandContext& context) = 0;
