@@ -370,7 +370,7 @@ void Ku::queueEditFileFromUrlTask(const Ks::IString& url) {
     if (url.empty())
         return;
     when(canEditFile, 2min, [url](bool) {
-        // An earlier link may have opened a question meanwhile.
+        // Waits again if an earlier link has opened a question meanwhile.
         if (DialogScript::get()->current())
             queueEditFileFromUrlTask(url);
         else if (!isLeaving())
