@@ -129,8 +129,8 @@ BENCHMARK(importsWaiting)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
-/// Limit: 100 ms while 1,000 files arrive as one import. It grows with their number, since all of them are
-/// listed in one transaction.
+/// Limit: 100 ms while 1,000 files arrive as one import. The time grows with the number of files, since all
+/// of them are listed in one transaction.
 void changeDuringAnImport(benchmark::State& state) {
     for (auto _ : state) {
         const QTemporaryDir data;

@@ -57,7 +57,7 @@ function showCount() {
 }
 
 function setComments(all) {
-    // The answer may belong to a design that was active before.
+    // Ignores the comments of a design that was active before.
     if (!app.design || all.some(({ parent }) => parent.id.startsWith("urn:") && parent.id !== app.design)) return;
     const { scrollTop } = scroller;
     const focused = document.activeElement;

@@ -12,7 +12,7 @@ const image = { commentId: info.commentId, imageUrn: info.originalUrn };
 const download = () =>
     new Promise((resolve, reject) => {
         const stop = on("Comments.Snapshot.downloadImage.asyncReturn", ({ ret, data }) => {
-            // The answer may belong to the picture that the window has shown before.
+            // Ignores the answer for a picture that the window has shown before.
             if (data.imageUrn !== image.imageUrn) return;
             stop();
             ret ? resolve(data.imageData) : reject(new Error(text("The picture can't be read.")));

@@ -87,7 +87,7 @@ export function showMenu(anchor, groups) {
     };
     const { signal } = listeners;
     const closeFromOutside = ({ target, type }) => {
-        // The menu isn't closed here, since the click event that follows does this.
+        // A press on the menu's own button is ignored here, since the click that follows closes the menu.
         const isOnButton = type === "pointerdown" && anchor.contains?.(target);
         if (!isOnButton && !menu.contains(target)) close();
     };

@@ -141,7 +141,7 @@ function creationTools() {
 }
 
 export function drawHeader() {
-    // The session may have ended before the answer arrived.
+    // The page is empty if the session has ended before an answer arrived.
     if (!part("path")) return;
     const focused = document.activeElement.id;
     put(part("path"), crumbs());

@@ -71,7 +71,7 @@ export function openItem(item) {
     goTo(item.type === "Folder" ? [...place.path, step] : [step]);
 }
 
-/** `menuOf` makes the menu of some items, and `onKey` does what a key means for them. */
+/** `menuOf` makes the menu of some items, `onKey` performs the action of a key, and `onPlace` draws the header. */
 export function makeList(view, { menuOf, onKey, onPlace }) {
     drawPlace = onPlace;
     list = new Collection({

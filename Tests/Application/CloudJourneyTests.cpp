@@ -45,7 +45,7 @@ TEST_F(CloudJourney, a_design_gets_versions_and_successors_and_is_found_again) {
                  " openVersion string::true readOnly string::true",
              "Dashboard.OpenAttachmentCmd " + bracket, "Dashboard.OpenAttachmentCmd " + bracket,
              "-Dashboard.OpenAttachmentCmd urn:varn.local:lineage:gone", "Document.Rename Longer",
-             // The question gets no answer, and then Cancel. The design stays open both times.
+             // Closing asks whether to save, and gets no answer, then Cancel. The design stays open.
              "-Document.Close", "Test.Answer Cancel", "-Document.Close", "Test.Answer Save",
              "Test.Dialog description Third", "Test.Dialog save click", "Document.Close", "Store.Tree"});
     EXPECT_EQ(again.count("\"description\": \"Third\""), 1) << again.toStdString();

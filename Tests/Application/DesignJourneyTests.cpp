@@ -42,7 +42,7 @@ TEST_F(DesignJourney, a_design_keeps_what_was_saved_and_loses_only_what_the_user
 
     const std::string output =
         run({"Document.Open " + first, "Document.Rename Nothing",
-             // The question gets no answer, and then Cancel. The design stays open both times.
+             // Closing asks whether to save, and gets no answer, then Cancel. The design stays open.
              "-Document.Close", "Document.Path", "Test.Answer Cancel", "-Document.Close", "Document.Path",
              "Test.Answer \"Don't Save\"", "Document.Close"});
     EXPECT_EQ(QString::fromStdString(output).count("first part.v3d"), 2) << output;

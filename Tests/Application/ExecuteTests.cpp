@@ -103,7 +103,7 @@ TEST(Execute, fails_at_a_question_that_nobody_answers_and_tells_how_to) {
         EXPECT_THAT(outcome.output, HasSubstr(hint)) << line;
 }
 
-/// Lines that can't do what they were told, and what is said about the last one.
+/// Lines of which the last one must fail, and a part of its error message.
 const std::pair<QStringList, const char*> notDone[] = {
     {{"Commands.Start UserHubsCommand hub string::typo"}, "There is no team \"typo\""},
     {{"Commands.Start SaveDocumentCommand path string::typo/lamp.v3d"}, "There is no folder"},
@@ -162,7 +162,7 @@ TEST(Execute, fails_after_an_upload_of_a_file_that_lacks_a_part) {
     EXPECT_THAT(outcome.errors, HasSubstr("parts of the design may be missing"));
 }
 
-/// A replay asks nothing, so it would do what the user has cancelled.
+/// A replay asks nothing, so it would carry out a recorded command that the user has cancelled.
 TEST(Execute, records_nothing_that_was_cancelled) {
     const auto folder = Tests::newFolder();
     const QString steps = QString::fromStdString((folder / "steps.txt").string());

@@ -13,8 +13,8 @@ class SolidMaker {
 public:
     using Profile = std::vector<std::pair<double, double>>;
 
-    /// Adds a face with a grid of points. `at(u, v)` returns a point for values from 0 to 1. The normals
-    /// point to the right when one goes from u towards v.
+    /// Adds a face with a grid of points. `at(u, v)` returns a point for values from 0 to 1. The normals are
+    /// the cross product of the directions in which u and v grow.
     template <class Surface>
     SolidMaker& face(const Surface& at, int columns, int rows) {
         const auto first = std::uint32_t(mesh_->points.size());

@@ -188,7 +188,7 @@ TEST_F(Look, OverlappingPartsShareTheirCommonFaceWithoutSpecks) {
         lookFrom(eye);
         EXPECT_LE(grainOf(renderer.draw(*view, size), {85, 85, 30, 30}), 2);
     }
-    // Beside each other they keep the line between them.
+    // If the parts only touch, the line between them is still drawn.
     root->removeChild(other);
     add(Shapes::box({4, -8, -3}, {8, 4, 2}));
     EXPECT_GT(grainOf(renderer.draw(*view, size), {130, 100, 20, 1}), 30);

@@ -357,7 +357,7 @@ const KuCommandsStyleCollector styleCollector;
 void CommandsAddIn::onPostLoad() {
     ExtendedInfoLoader(Ks::PathInfo::coreAddInDirectory() / "Korvane/UI/Commands/Resources", "KuCommands")
         .load();
-    // If this fails, the commands can still be used by shortcuts, pages and scripts.
+    // Errors are only logged, since shortcuts, pages and scripts can use the commands without toolbars.
     Ks::Status status = ToolbarPersister::loadToolbars(Ks::ToIString(Resources::ToolbarXml()->localPath()));
     status += HUDPersister::loadHUDs(Ks::ToIString(Resources::HUDXml()->localPath()));
     if (status.isError())

@@ -8,7 +8,7 @@ bool isAttended();
 
 /// Shows the home tab or queues a new design when the window has nothing to show.
 void zeroDocLaunch();
-/// True only while the first launch decides what to show. Designs that are closed meanwhile aren't replaced.
+/// Whether the first launch is deciding what to show. Closing the last design then doesn't make a new one.
 bool isZeroDocLaunched();
 
 }  // namespace Ku::FirstLaunchUtils

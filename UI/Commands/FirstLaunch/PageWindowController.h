@@ -24,7 +24,7 @@ protected:
     static Ks::JSONNode describeMousePresets();
 
 private:
-    /// Its destruction disconnects a viewer that outlives the controller.
+    /// The context of the connections to the viewer, which may live longer than this controller.
     QObject connections_;
 };
 

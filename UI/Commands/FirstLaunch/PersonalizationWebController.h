@@ -23,7 +23,7 @@ public:
     /// Whether an environment variable turns the form on, also for automated runs.
     static bool isAskedForByEnvironment();
     static bool isIndustryFieldEnabled();
-    /// "yes", "no", or empty to follow the flag.
+    /// Whether the form asks for the user's industry: "yes", "no", or empty to follow the flag.
     static inline Ks::IString industryFieldOverride;
 
 private:

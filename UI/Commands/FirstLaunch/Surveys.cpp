@@ -169,8 +169,8 @@ struct SurveyKind {
     const wchar_t* addressOption;
     /// The number of days after which the survey is offered again.
     int pause;
-    /// Whether the survey asks about an update, in a window of the program. Where an administrator updates
-    /// the program, its users are not asked.
+    /// Whether the survey asks about an update. Such a survey always opens in a window of the program, and
+    /// isn't offered where an administrator updates the program.
     bool followsUpdate;
 };
 

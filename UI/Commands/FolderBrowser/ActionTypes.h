@@ -11,8 +11,8 @@ struct QTDestinationsDlg::Action {
     /// The text of the button for files of this computer. Null if there is no such button.
     const char* localKey;
     const char* localText;
-    /// The key of that text if the program has no access to this computer's files, and the user uploads them
-    /// on the web.
+    /// The key of the button's text if the program can't read this computer's files, and the user uploads
+    /// them on the web.
     const char* uploadKey;
     /// The permission that the user needs in the folder; empty if he needs none.
     const char* permission;

@@ -65,7 +65,7 @@ public:
     /// choice.
     Ks::IString getMergedProjectJson();
 
-    // Used while a script is replayed.
+    /// Fires an event with the state of the check box for drawings, for validations. Only during a replay.
     void fetchDialogDetails() const;
 
     int doModal();
@@ -104,7 +104,7 @@ private Q_SLOTS:
     void _cancel(const QString& reason, bool referenced, int used, int users);
 
 private:
-    // Check whether the items can be copied or moved, and open the first folder.
+    // The first function checks whether the items can be copied or moved. The second one gets the result.
     void _setupData();
     void _continue(const QString& sourceProjectId, bool hasReferences);
 

@@ -27,9 +27,9 @@ public Q_SLOTS:
     void stop();
 
 Q_SIGNALS:
-    /// The user has stopped editing. If he has cancelled, the entry has no text.
+    /// The user has stopped editing, and the entry has its new name. It is empty if he has cancelled.
     void signalCommitEvent();
-    /// The editor was destroyed. Fired whether its text was accepted or not.
+    /// The editor was destroyed, so it gets no more keys. Emitted whether its text was accepted or not.
     void editReallyEnded();
 
 private:

@@ -83,8 +83,8 @@ protected:
     /// heading of the projects.
     void setupPathSelector(QWidget* container, const QString& heading = {}, QPushButton* refresh = nullptr);
     virtual void connectEvents();
-    /// Calls `dress` now and after each change of the theme, which is possible because some of these dialogs
-    /// aren't modal.
+    /// Calls `dress` now and after each change of the theme. Some of these dialogs aren't modal, so the user
+    /// can change the theme while they are open.
     static void withTheme(const QObject* owner, const std::function<void()>& dress);
     static QPixmap picture(const Ks::ImageSetResource* images);
 
@@ -244,7 +244,7 @@ private:
 
     // ---- navigation
     void slotTreeClick(const QModelIndex& index);
-    /// Opens a project, a sample or this computer. Returns false if nothing else is shown afterwards.
+    /// Opens a project, a sample or this computer. Returns false if it was already open or can't be opened.
     bool changeSelection(Ks::HString id);
     bool selectActiveProject(bool scroll);
     bool selectActiveProjectInTable(bool scroll);

@@ -116,15 +116,15 @@ void QTFolderBrowser::folderCreated(const QPersistentModelIndex& place, const Ks
                                     const std::shared_ptr<Folder>& folder) {
     blockActionButtons(false);
     const QString id = folder ? QString::fromStdString(folder->id()) : QString();
-    // The row is gone if the user has opened another folder. The service may also have listed the new one
-    // already.
+    // The row is gone if the user has opened another folder. If the service's list has arrived before this
+    // answer, the new folder already has a second row.
     const bool isNews = folder && place.isValid() && !findItemById(id);
     if (isNews) {
         QTableWidgetItem* const item = m_folderTable->item(place.row(), 0);
         item->setData(folderNodeIdRole(), id);
         item->setData(folderItemIdRole(), id);
         m_rowsById.clear();
-        // The row has this id now, so it is updated.
+        // Adds no row, but updates this one, which has the id now.
         insertItem(id, item->text(), std::uint64_t(folder->lastModified()), id, {});
         sort();
     } else if (place.isValid()) {

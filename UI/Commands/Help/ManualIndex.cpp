@@ -117,8 +117,8 @@ ManualIndex::ManualIndex(const QString& synonyms) {
 }
 
 /// Returns the words of a text without their endings. Two words in a row become one if the synonyms contain
-/// them as one word. The name of a text command is one word, too. `withParts` also adds the parts of such
-/// words.
+/// them as one word. The name of a text command is one word, too. `withParts` also adds the single words of
+/// which these consist.
 QStringList ManualIndex::wordsOf(const QString& text, bool withParts) const {
     static const QRegularExpression pattern("[^\\W_]+([.'’][^\\W_]+)*",
                                             QRegularExpression::UseUnicodePropertiesOption);

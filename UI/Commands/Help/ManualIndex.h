@@ -23,7 +23,7 @@ public:
     /// are a single one there, such as "screenshot".
     explicit ManualIndex(const QString& synonyms);
 
-    /// The heading says what the answer is about, so its words count most. The subject is that of the page.
+    /// `subject` has the words for the whole page, and `heading` those for this answer, which count most.
     void add(Answer answer, const QString& subject, const QString& heading);
     /// Returns the best answers, the best one first.
     std::vector<Answer> find(const QString& question, std::size_t limit) const;

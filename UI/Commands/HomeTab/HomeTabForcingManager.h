@@ -13,7 +13,7 @@ public:
     /// `page` reports to analytics what was forced or chosen.
     explicit HomeTabForcingManager(HomeTabPage& page) : page_(page) {}
 
-    /// Resets the state and applies the rule for this kind of user.
+    /// Called at each launch of the home tab. Applies the rule for new users or the one for others.
     void launch(bool isNewUser);
     void handleFeatureFlagsDownloaded();
     /// Records the start-up preference as the user's own choice, unless these rules are changing it.

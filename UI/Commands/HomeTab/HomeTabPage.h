@@ -22,7 +22,7 @@ public:
 
     /// Creates the page's browser for an area of the layout and starts loading the page.
     WebControl* createWebControl(WebControlFactory* factory, QWidget* parent);
-    /// Null if the browser no longer exists.
+    /// Replaces the browser. Null removes it. `guarded` callbacks of the former browser are dropped.
     void setWebBrowser(SingleTabBrowser* browser);
     WebBrowser* webBrowser() const override;
     JavaScriptObject* jsObject() const;

@@ -15,12 +15,12 @@ public:
     StepLog(const StepLog&) = delete;
     StepLog& operator=(const StepLog&) = delete;
 
-    /// Logs a line. `format` may contain the seconds since the last step.
+    /// Logs a line. `format` may contain "%f" for the seconds since the last step.
     void step(const char* format) {
         write(format, step_.elapsed());
         step_.restart();
     }
-    /// Logs the step only if it was slow. `format` contains `tag`, the number of the step, and the seconds.
+    /// Logs the step only if it was slow. `format` has "%d" for its number `tag` and "%f" for the seconds.
     void quickStep(const char* format, int tag) {
         constexpr double slow = 0.01;
         if (step_.elapsed() > slow)

@@ -202,7 +202,7 @@ TEST_F(LocalServiceTest, TrashTakesAndReturnsWhatWasInside) {
     ASSERT_TRUE(service.trashFolder(inner.id, false).isOk());
     EXPECT_EQ(service.item(kept.itemId)->projectId, other.id);
 
-    // An item comes back with everything in which it lies.
+    // An item is restored together with the folders and the project that contain it.
     ASSERT_TRUE(service.trashFolder(inner.id).isOk());
     ASSERT_TRUE(service.trashFolder(outer.id).isOk());
     ASSERT_TRUE(service.archiveProject(other.id).isOk());

@@ -35,7 +35,7 @@ protected:
         const auto file = Tests::newFolder() / "toolbars.xml";
         Ks::FileUtil::writeFile(
             file, "<Toolbars><Toolbar id=\"" + std::string(id) + "\">" + items + "</Toolbar></Toolbars>");
-        // An add-in that is loaded again loads its toolbars again.
+        // Loads the toolbars twice, as an add-in does that is loaded again.
         for (int time = 0; time < 2; ++time) {
             const Ks::Status status = Ku::ToolbarPersister::loadToolbars(Ks::ToIString(file));
             EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());

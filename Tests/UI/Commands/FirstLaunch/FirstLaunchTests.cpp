@@ -120,7 +120,7 @@ protected:
 
 TEST_F(FirstLaunch, ANewUserMeetsOneThingAtATimeAndEachAnswerTakesEffect) {
     EXPECT_FALSE(viewer()) << "scripts must not get the form for new users";
-    // The guide would be shown in place of Quick Setup.
+    // With this flag, the guide would be shown instead of Quick Setup.
     run(L"Service.Flag common-veltra-guide false");
     letAPersonIn();
     comeBack();

@@ -263,7 +263,7 @@ TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
     picker.openRow("sub.d");
     EXPECT_EQ(picker.rows(), Names{"deeper"});
     EXPECT_EQ(picker.crumbs(), root.filename().string() + " > sub.d");
-    // Projects that the service names later change nothing of that.
+    // The service's list of projects arrives later, and must not replace the open folder.
     picker.fillDataFromAsyncFirstRun();
     EXPECT_EQ(picker.rows(), Names{"deeper"});
     Q_EMIT picker.bar()->pathItemClicked(0);

@@ -168,7 +168,7 @@ TEST_F(HomeTabController, SwitchesTheHubOrSaysThatItDidNot) {
     EXPECT_EQ(Browser::get()->currentHubId(), former);
     EXPECT_EQ(page.next("ScopeChangeInProgress").stringify(), "true");
     while (page.next("ScopeChangeInProgress").asBool()) {
-        // After a reload, the page gets the event again if it hadn't confirmed it.
+        // Skips repetitions: a page that was reloaded gets the events again that it hadn't confirmed.
     }
     page.call("switchTeam", object({{"hubId", "lost"}, {"name", "Lost Team"}}));
     while (page.next("ScopeChangeInProgress").asBool()) {

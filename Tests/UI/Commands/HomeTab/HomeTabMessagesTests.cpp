@@ -58,7 +58,7 @@ protected:
         }
         return JSONNode();
     }
-    /// Changes of files are reported a moment later.
+    /// Waits for the reports about earlier changes of files, which arrive with a delay, and drops them.
     void forgetEarlierFiles() {
         while (page->gets("file_update"))
             page->forget();

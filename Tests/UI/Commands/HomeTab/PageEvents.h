@@ -41,7 +41,7 @@ public:
                      const std::source_location& place = std::source_location::current()) {
         return take(name, place)["data"];
     }
-    /// Whether such an event arrives within a moment.
+    /// Whether an event with this name arrives within a moment.
     bool gets(const Ks::HString& name) {
         return Ks::waitFor([&] { return find(name) != events_.end(); }, 200);
     }

@@ -370,8 +370,8 @@ void Ku::queueEditFileFromUrlTask(const Ks::IString& url) {
     if (url.empty())
         return;
     when(canEditFile, 2min, [url](bool) {
-        // Waits again if an earlier link has opened a question meanwhile.
-        if (DialogScript::get()->current())
+        // Waits again if an earlier link has opened a question, or the user has begun to move the view.
+        if (DialogScript::get()->current() || isDragging())
             queueEditFileFromUrlTask(url);
         else if (!isLeaving())
             editFileFromUrl(url);

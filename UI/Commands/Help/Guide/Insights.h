@@ -31,7 +31,7 @@ public:
     Insight(Ks::HString id, const Ks::JSONRef& record) : id_(std::move(id)), record_(record) {}
 
     const Ks::HString& getId() const { return id_; }
-    /// The id with which the service identifies that it has sent this tip to this user.
+    /// Stores the service's id for this tip and this user. The same tip has another id for each user.
     void setUserInsightId(const Ks::HString& id) const { record_["userInsightId"] = id; }
     void recordStatus(InsightStatus status, const Ks::HString& comment = {}) const;
     bool hasStatus(InsightStatus status) const { return getTimeStamp(status) != 0; }
@@ -84,13 +84,13 @@ public:
     /// Returns the tips in the form that the page needs; those of the service come last. `samples` marks the
     /// built-in tips as samples, so that the page shows all of them.
     Ks::JSONNode getInsights(bool samples);
-    /// Adds a tip from the service. It counts as fitting until the user closes it.
+    /// Adds a tip from the service. It is `matched` at once, since the service has chosen it for this user.
     void addInsight(const Ks::JSONRef& tip);
     /// Removes a tip from the service.
     void removeInsight(const Ks::HString& id);
     /// Returns nothing if neither a built-in tip nor one from the service has this id.
     std::optional<Insight> getInsightById(const Ks::HString& id);
-    /// Returns the record of a tip from the service.
+    /// Returns the record of a tip from the service. If there is none, makes one.
     Insight getOrCreateCustomInsight(const Ks::HString& id, const Ks::HString& userInsightId);
     /// Returns the tips with this status, the oldest first and without disabled ones.
     std::vector<Insight> getInsightsByStatus(InsightStatus status) const;

@@ -157,7 +157,7 @@ void LeftPanelEventHandler::handleHubChange() {
     Browser::get()->getTenantsAsync(
         page_.guarded([this, before = HomeTabUtility::describeCurrentHub()](const Ks::Status&, const auto&) {
             // The cloud browser's hub objects are updated at once, so `before` may already have the new name.
-            // The page may still show the recorded one.
+            // So the name is compared with the recorded one, which the page still shows.
             const Ks::JSONNode now = HomeTabUtility::describeCurrentHub();
             const auto knownName = page_.pageState["selectedScopeName"].asHString(before["name"].asHString());
             if (now["id"].asHString() == before["id"].asHString() && now["name"].asHString() == knownName)

@@ -12,7 +12,7 @@ struct JobRow {
     static constexpr int unknown = -1;
 
     Ks::IString id;
-    /// The time as text in an order that can be sorted.
+    /// The time when the job was created, as a text that is in order when sorted.
     Ks::HString created;
     Ks::IString name;
     std::vector<Ks::IString> files;
@@ -25,7 +25,7 @@ struct JobRow {
     /// In percent, while the job is running.
     int progress = unknown;
     Action action = Action::none;
-    /// Without an action, this is plain information.
+    /// The text of the link that runs the action. Without an action, it is plain information.
     Ks::IString actionText;
     Ks::IString actionToolTip;
     /// The job's error message without its code: the reason for the failure, or the id of a report.

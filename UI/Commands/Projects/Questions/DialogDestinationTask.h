@@ -41,7 +41,7 @@ protected:
     virtual void requestCopyMove(const Ks::IString& destination, bool withDrawings, bool withPartNumbers);
 
 private:
-    /// Returns whether drawings can be copied too. The check box gets a tooltip with the reason.
+    /// Returns whether drawings can be copied too. The tooltip of the check box tells how many, or why not.
     bool offerDrawings(QTDestinationsDlg& picker) const;
 };
 

@@ -21,7 +21,7 @@ public:
     struct Start {
         Ks::HString folderId, folderHierarchy, projectGroupId;
     };
-    /// A new version is stored where its item is. Then `isFixed` is true, and only warnings are shown.
+    /// `isFixed` is true for a new version, which is stored where its item is: only warnings are shown.
     UploadDestination(const Start& start, bool isFixed);
 
     /// False if the user's current folder is not loaded yet.

@@ -45,7 +45,7 @@ private:
     void paintBar(QPainter& painter) const;
 
     const QString excellent_, final_, endless_;
-    /// The lengths in pixels up to "Final" and up to "Infinite".
+    /// The lengths of the bar in pixels, up to "Final" and up to "Infinite".
     int barLength_ = 240, barAreaWidth_ = 300;
     int handle_ = 0, sheen_ = 0, seconds_ = 0, iterations_ = 0;
     float progress_ = 0;

@@ -29,7 +29,7 @@ public:
 
     // ---- layout
     const Ks::Resource* defaultLayout() const override;
-    /// The layout that the user has left, unless it is outdated or can't be read.
+    /// The layout as the user has last arranged it. The standard one if that is outdated or can't be read.
     Layout* defaultShellLayout() const override;
     void updateArrangement(const Ks::IString& id) override;
     const Ks::IString& arrangementFilter() const override { return arrangementFilter_; }

@@ -29,7 +29,7 @@ public:
     ~WebShell() override;
 
     HomeTabBaseController* baseController() const { return controller_; }
-    /// The browser for the commands that work with pages.
+    /// The browser in which commands such as Back and Reload navigate.
     WebBrowser* dashboard() const { return homePanelBrowser() ? homePanelBrowser() : homeTabBrowser(); }
     WebBrowser* homePanelBrowser() const { return browser("HomePanel"); }
     WebBrowser* homeTabBrowser() const { return browser("HomeTab"); }

@@ -21,7 +21,7 @@
 
 namespace {
 
-/// A kind of design that can only be selected.
+/// A kind of design that creates nothing, and counts how often it was chosen.
 class Kind : public Ku::BaseDocumentCreationInfo {
 public:
     Kind(int id, bool preselected, bool enabled = true)

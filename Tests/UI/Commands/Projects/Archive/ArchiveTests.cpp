@@ -336,7 +336,7 @@ TEST_F(Archives, ExportOffersAConfiguredDesignWholeOrItsActiveRow) {
     TranscriptMgr::get()->startRecording(steps);
     run("KuCommands.ExportCmd");
     TranscriptMgr::get()->endRecording();
-    // The replay has to make the same file.
+    // Deletes the exported file, which the replay has to make again.
     for (const auto& file : std::vector<Path>{std::filesystem::directory_iterator(local), {}})
         EXPECT_TRUE(file == whole || std::filesystem::remove(file));
     run("Transcripting.Replay \"" + steps.string() + "\"");
