@@ -41,12 +41,12 @@ public:
     /// none, or the value has the wrong type.
     bool setConfig(const Ks::HString& key, const Value& value);
 
-    /// Reads all values. Only the first call has an effect.
+    /// Sets all values to their defaults. Only the first call has an effect.
     void initConfig();
-    /// Updates the values. Called before each use.
+    /// Updates the values that can change while the program runs. Called before each use.
     void updateConfig();
     void resetConfig();
-    /// Sets the addresses of services and of the page itself.
+    /// Sets the addresses of services and of the page itself. Called again when the hub has changed.
     void readConfig();
 
     /// The configuration that the page requests at its start.

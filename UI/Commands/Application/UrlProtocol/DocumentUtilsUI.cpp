@@ -370,7 +370,7 @@ void Ku::queueEditFileFromUrlTask(const Ks::IString& url) {
     if (url.empty())
         return;
     when(canEditFile, 2min, [url](bool) {
-        // An earlier link may have opened a question meanwhile, or the user has begun to move the view.
+        // Waits again if an earlier link has opened a question, or the user has begun to move the view.
         if (DialogScript::get()->current() || isDragging())
             queueEditFileFromUrlTask(url);
         else if (!isLeaving())

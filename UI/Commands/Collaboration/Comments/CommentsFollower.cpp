@@ -21,7 +21,7 @@ CommentsHandler& handler() {
     return CommentsHandler::instance();
 }
 
-/// Also finds a design whose first version is still being uploaded.
+/// Returns the file of a design in a project, even while its first version is still being uploaded.
 std::unique_ptr<Ks::CloudService::CloudFile> cloudFileOf(const Ks::IString& path) {
     return CloudFileStore::get()->fileByPath(Ks::toPath(path));
 }

@@ -280,7 +280,7 @@ OpCode saveInPlace(Save save) {
 
     const auto savable = Ks::Utility::getSavableDocuments(document, save.asLatest);
     const NotifyDocumentTabOnSave tabs;
-    std::error_code ignored;  // writing the file reports it
+    std::error_code ignored;  // without the folder, writing the file fails and reports that
     fs::create_directories(save.target.parent_path(), ignored);
     document->description(label.description);
     labelDocuments(savable, label, save.context);
