@@ -14,8 +14,8 @@ namespace Veltra {
 namespace {
 
 /// Links and files that were left earlier are not opened: a program that failed to start may have left them,
-/// and the user no longer expects them. The limit is five minutes before the start of this process, since it
-/// may then have waited long for another one to end.
+/// and the user no longer expects them. The limit is five minutes before the start of this process, not
+/// before the moment of opening, since this process may have to wait long for another one to end.
 const QDateTime oldest = QDateTime::currentDateTime().addSecs(-300);
 
 QDir folder() {

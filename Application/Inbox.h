@@ -11,10 +11,11 @@ namespace Veltra {
 /// data folder opens them: one that runs already, or the one that was started with them.
 class Inbox {
 public:
-    /// Stores the targets and returns the name of their file. Empty when there are none or they could not be
-    /// stored.
+    /// Stores the targets in a file, which the program that opens them deletes, and returns its path. Empty
+    /// when there are no targets or they could not be stored.
     static QString leave(const std::vector<std::string>& targets);
-    /// Removes all waiting links and files, including those of processes that wait until this one has ended.
+    /// Forgets all waiting links and files, because the user has closed the program before it opened them.
+    /// Other processes that wait for the end of this one to open such files end too.
     static void clear();
 
     /// While this object exists, opens what waits and what arrives.

@@ -9,9 +9,9 @@
 /// for each other.
 static const tbb::global_control twoThreads(tbb::global_control::max_allowed_parallelism, 2);
 
-/// Qt's web engine deletes some of its objects with another size. Freed memory is kept for a while, to find
-/// later uses of it. With the usual limit, tests would always need new memory, which is slow. So is returning
-/// free memory to the system, which is needed again soon.
+/// Allows Qt's web engine to delete objects with another size than they were created with. Keeps only 64 MB
+/// of freed memory to find later uses of it: with the usual limit, tests would always need new memory, which
+/// is slow. Doesn't return memory to the system, since it is needed again soon.
 extern "C" const char* __asan_default_options() {
     return "new_delete_type_mismatch=0:quarantine_size_mb=64:allocator_release_to_os_interval_ms=-1";
 }

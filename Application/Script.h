@@ -14,7 +14,7 @@ public:
     explicit Script(std::vector<Ks::IString> lines) : lines_(std::move(lines)) {}
     ~Script() override;
 
-    /// Prints notices from now on. Call it before the sign-in, which may have some.
+    /// Prints notices from now on. Call it before the sign-in, so that its notices are printed too.
     void listen();
     /// Runs the lines from the event loop, waits for uploads and leaves the program.
     void start();

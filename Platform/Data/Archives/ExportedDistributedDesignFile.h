@@ -13,8 +13,8 @@ class Document;
 class ExportedDistributedDesignFile {
 public:
     struct Options {
-        /// Whether a component that is a configuration brings its configured design. Otherwise it becomes a
-        /// standard design.
+        /// Whether components that are configurations are stored with their configured designs. Otherwise
+        /// they become standard designs.
         bool configuredComponents = true;
         /// Whether a configured design becomes a standard design with only its active row.
         bool activeConfiguration = false;

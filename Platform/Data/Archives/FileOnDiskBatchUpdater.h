@@ -10,7 +10,7 @@ public:
     struct FileUpdate {
         /// The new text of all its properties, if they change.
         std::optional<HString> properties;
-        /// Whether it becomes a separate design with a new identifier.
+        /// Whether the file gets a new identifier, because it becomes a design of its own.
         bool placedInCache = false;
         std::set<DocumentMgr::UpdateLinkInfo> updateLinkInfos;
         std::set<IString> unrepairedLinkNames;
@@ -21,7 +21,7 @@ public:
     /// Adds a version to the list of earlier versions of the design. Returns false when its properties can't
     /// be read.
     bool updateDocumentPropertiesStream(const std::filesystem::path& file, const HString& oldVersionUri);
-    /// Writes several files at the same time. After a failure, the changes are still stored here.
+    /// Writes several files at the same time. After a failure, `files` still has the changes.
     bool saveAllToDisk();
 
     std::map<std::filesystem::path, FileUpdate> files;

@@ -14,14 +14,14 @@ inline constexpr char designDescription[] = "DesignDescription.json";
 inline constexpr char pimZip[] = "pim.zip";
 inline constexpr char pimManifest[] = "manifest.pim.json";
 inline constexpr char PIM_MANIFEST_VERSION[] = "1.0";
-/// A limit, since the sorter is recursive and needs a call for each design of a chain.
+/// More designs are refused: the recursive sorter could overflow the stack if they form a long chain.
 inline constexpr std::size_t mostDesigns = 5000;
 /// In bytes. Larger descriptions and manifests are refused, since they are read into memory as a whole.
 inline constexpr std::uint64_t largestDescription = 16 << 20;
-/// Information about a design that was edited inside another one. Imports keep it.
+/// The keys of information about a design that was edited inside another one. Imports keep it.
 inline constexpr const char* contextKeys[] = {"EIPContext", "EIPDerivedContextToAssemblyLinks"};
 
-// Workflows of derived geometry: the first if the archive contains its source, else the second.
+// Values of `workflow` for derived geometry: the first if the archive contains its source, else the second.
 inline constexpr char PushPullDerive[] = "PushPullDerive";
 inline constexpr char Manyform[] = "Manyform";
 }  // namespace V3z
@@ -38,7 +38,7 @@ struct V3zNode {
     /// Its file in the archive.
     HString downloadAs;
     HString displayName, friendlyName, contentType;
-    /// Its identity in the project from which the archive was made.
+    /// Its lineage and the URN of its version in the project from which the archive was made.
     HString lineage, about;
     int version = 0;
     HString subTypes;
@@ -52,7 +52,7 @@ struct V3zNode {
     // The result of an import. A file of another program gets no path.
     std::filesystem::path localPath;
     HString newLineage;
-    /// 0 when it is added to an item that already has versions.
+    /// The number of the new version; 0 when it is added to an item that already has versions.
     int newVersion = 0;
     int referenceCount = 0;
 

@@ -18,7 +18,7 @@ private:
     HString jsonArgs_;
 };
 
-/// The format in which pages receive all events:
+/// An event in the format in which pages receive it: a JSON object with these members.
 struct AggregatorEventPackage {
     /// `data` is JSON or plain text. Plain text is sent as a JSON string.
     AggregatorEventPackage(HString event, HString data, bool complete = true, bool partial = false,

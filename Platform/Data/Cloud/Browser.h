@@ -113,7 +113,7 @@ public:
     /// Encodes text as Base64; with `forAddresses` in the variant that needs no escaping in URLs.
     static HString toBase64(std::string_view text, bool forAddresses);
 
-    // ---- features of this service
+    // ---- what the service supports
     virtual bool supportCrossProjectReference() const;
     virtual bool enableCrossProjectReference_Move_Copy() const { return true; }
     virtual bool enableCrossProjectReference_Harmolinedm() const { return true; }

@@ -113,7 +113,7 @@ public:
     std::vector<QueueItem> queuedFilesInto(const HString& folderUrn) const;
     /// The parameter is the path or the lineage of the file.
     std::vector<QueueItem> queuedFiles(const Path& fileOrLineage) const;
-    /// Returns the first of these queue items.
+    /// Sets `item` to the first entry that `queuedFiles` finds. Returns false when there is none.
     bool getQueueItemById(const Path& fileOrLineage, QueueItem& item) const;
     int numQueuedFiles() const;
     std::vector<std::shared_ptr<UploadJob>> getRunningUploadJobs() const;

@@ -296,7 +296,7 @@ struct DesignStates::Data : LocalServiceEventSite,
     void fileUploaded(CloudFileStoreEvent& event) override { tell({ToHString(event.lineageUri)}); }
     void uploadCanceled(CloudFileStoreEvent& event) override { tell({ToHString(event.lineageUri)}); }
     void cacheFileRemoved(CloudBrowser::LocalCacheMonitorEvent& event) override { tell({event.lineageUrn}); }
-    /// The next user may not have the right to see all these designs.
+    /// Removes the cached states, since the next user may not have the right to see these designs.
     void forget() {
         const std::lock_guard lock(mutex);
         ++changes;

@@ -293,8 +293,9 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         project && project->archived && !queue.hasSave(item.id))
         return closedPlace(item);
     file.localPath = cache.place(item.id, isNewest ? 0 : number, file.name, file.extension);
-    // The session has ended, so the cache is closed. This is checked before the working copy is looked up. If
-    // the next session opened the cache in between, the copy would be replaced as if it weren't there.
+    // The path is relative if the session has ended and the cache is closed. This is checked before the
+    // working copy is looked up. Otherwise the next session could open the cache in between, and its working
+    // copy would be replaced as if there were none.
     if (file.localPath.is_relative())
         return interrupted();
     auto working = cache.byId(item.id);
@@ -322,7 +323,7 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
                                               const std::function<int(int)>& choose,
                                               eDownloadContentStatus& contentStatusOut) {
     contentStatusOut = contentReady;
-    // Opens the cache here, since the download's own thread may still run after a sign-out.
+    // Opens the cache on this thread, not on the download's own, which may still run after a sign-out.
     lastFailure = data_->ensureOpen();
     const auto cached = data_->cache.byId(lineageUrn);
     if (isOffline() || !isSignedIn()) {

@@ -300,8 +300,8 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
         Utility::wouldLoseChanges(replaced.get()))
         status += latestHasChanges();
     // Changed components are saved together with the document. If one of them isn't the newest version, its
-    // save would hide newer changes. The user has already been asked about the components that were shown
-    // before.
+    // save would hide newer changes. If the document shows the same components as before, this isn't checked,
+    // since the user has already been asked about them.
     for (const Document* saved :
          then.empty() ? std::vector<Document*>() : Utility::getSavableDocuments(&document, true)) {
         if (saved != &document && saved->isCloud() && !saved->isCloudTipVersion())

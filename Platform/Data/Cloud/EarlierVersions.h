@@ -22,8 +22,8 @@ IString designName(const Document& document);
 bool isBesideWorkingCopy(const std::filesystem::path& path);
 /// Whether somebody has saved a newer version since this working copy was opened.
 bool isOutdated(const Document& document);
-/// Whether the user works on the design: it has a tab, or unsaved changes in it or in its components. Then
-/// its newest version can't take its place.
+/// Whether the user works on the design: it has a tab, or there are unsaved changes in it or its components.
+/// As long as he does, the newest version can't replace the open one.
 bool isInWork(Document& document);
 /// Returns the file from which a cached version can be shown. Saves and downloads change the working copy, so
 /// an earlier version in it is copied to a separate file; with `evenNewest` also the newest version. Empty
@@ -54,8 +54,8 @@ Store::Time momentOf(const HString& versionUrn);
 /// An earlier version shows its components as they were when it was saved, and this also applies to their
 /// components. `moment` is that time, and is updated for the next level. From any thread.
 HString shownVersion(const LinkInfo& link, Store::Time& moment);
-/// Returns the graph with the components of an earlier version as they were then. Offline it only has
-/// components that are on this computer. Null for the newest version.
+/// Returns the graph of an earlier version, with its components as they were when it was saved. Offline, the
+/// graph only has components that are on this computer. Null for the newest version.
 std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn);
 /// Opens a version as a component of other designs. Returns null, with an error, when exactly this version
 /// isn't available.

@@ -59,8 +59,8 @@ QueueItem queueItemOf(const fs::path& source, const JSONNode& request, const Sto
     return item;
 }
 
-/// Some dialogs pass the file's extension as the type. Only with this id the file belongs to an unpacked
-/// archive.
+/// Whether the file belongs to an unpacked archive. The type alone doesn't say so, since some dialogs pass
+/// the file's extension as the type.
 bool isOfArchive(const JSONNode& request) {
     return request["type"].asHString() == ImportType::v3z && request.exists("v3zDocIdentifier");
 }

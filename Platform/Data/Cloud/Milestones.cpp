@@ -26,8 +26,8 @@ IString text(const HString& key, const char* english, const char* rebranded = nu
                : StringTable::getLocalizedString("KsData", key, english);
 }
 
-/// Names a version. With `exists`, an existing milestone gets another name. Otherwise a new milestone is
-/// made. If the version doesn't fit, returns an error.
+/// Names a version. With `exists`, the version must be a milestone, which gets another name. Otherwise it
+/// must be an ordinary version, which becomes a milestone.
 Status store(const HString& versionUrn, const HString& name, const HString& description, bool exists) {
     const HString plain = ToHString(Strings::trimmed(ToIString(name)));
     if (plain.empty())

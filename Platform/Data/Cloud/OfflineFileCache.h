@@ -40,7 +40,7 @@ public:
     /// Loads the stored options of the signed-in user.
     void reinitOfflineCache();
     void saveCurrentOfflineCache();
-    /// Fires the offline event that is due, if any. The reminder is fired at most once a day.
+    /// Fires an event if the user has been offline for over a week (once a day), or longer than allowed.
     void checkOfflineTime();
     /// The number of days since the user was last online.
     double daysOffline() const;

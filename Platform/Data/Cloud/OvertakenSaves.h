@@ -11,8 +11,8 @@ namespace Ks::CloudService {
 /// otherwise 0.
 int newerVersionOfOthers(const CloudFile& base);
 
-/// Converts a stored standard design to a configured design. The standard design becomes its first
-/// configuration.
+/// For `Store.Colleague convert`: converts a stored standard design to a configured design. The standard
+/// design becomes its first configuration.
 Status convertToConfiguredDesign(const Store::Item& item);
 /// Returns the user who has converted the design of this save to a configuration; empty when it wasn't
 /// converted.

@@ -7,8 +7,8 @@
 /// import, with the saved content.
 namespace Ks::CloudService::QueuedFiles {
 
-/// Sets the id of the item and creates its folder in `queue`. After success the entry survives a power
-/// failure. `queuedTime` must contain the time of the last item in the queue.
+/// Sets the id of the item and creates its folder in `queue`. After success, a save survives a power failure.
+/// `item.queuedTime` must be the time of the last entry in the queue, so that the new entry gets a later one.
 Status keep(QueueItem& item, const std::filesystem::path& queue);
 
 /// Returns the entries of earlier sessions in the order of queueing. Files without a valid record are moved

@@ -122,8 +122,8 @@ Status QueuedImport::add(Store::NewVersion version, std::map<HString, HString> m
         if (!Strings::equalIgnoringCase(ToIString(version.extension), ToIString(existing_->extension)))
             return refusal("ImportOtherKind", "The file can't be made into the kind of this item: ",
                            ToIString(existing_->name + "." + existing_->extension));
-        // Other designs can refer to the configurations of a configured design. They would lose these
-        // references.
+        // A configured design neither replaces another item nor is replaced by one, since other designs can
+        // refer to its configurations and would lose these references.
         if (!version.subType.empty() || !existing_->subType.empty())
             return refusal("ImportConfigured",
                            "A configured design can't be replaced by a file, nor replace another design.");

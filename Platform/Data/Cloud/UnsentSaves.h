@@ -17,8 +17,8 @@ std::map<std::filesystem::path, Unsent>& unsentSaves();
 /// Returns the path of a mark beside a cached file. The mark exists from the beginning of a save until it is
 /// queued, and again when its upload is cancelled. So later sessions know that the save has not arrived.
 std::filesystem::path unsentMark(const std::filesystem::path& file);
-/// Restores the content from before such a save. Called when the save was stored in another design, or when
-/// the user has discarded it. On the user-interface thread.
+/// Restores the content that a file had before its unsent save. Called when that save was stored in another
+/// design, or when the user has discarded it. On the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);
 /// Has to be called when the user doesn't want to save a design that he closes. Then the interrupted saves of
 /// the design and of its components are discarded too, except those that can still be opened from the job
@@ -35,7 +35,7 @@ AutoSavedFileInfo recoveryOf(const CloudFile& cached);
 /// Has to be called before a cached file is replaced or removed. If it contains a save that never arrived in
 /// its project, makes a recovery copy. The user is told `why`.
 Status keepUnsent(const CloudFile& cached, const IString& why);
-/// The reason that a newer version replaces the save.
+/// The text for `why` when a newer version replaces the save.
 IString replacedByNewer();
 /// Makes a recovery copy of a new design that never arrived and can no longer be opened from the job list.
 void recoverNewDesign(const HString& lineageUrn);

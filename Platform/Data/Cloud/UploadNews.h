@@ -7,7 +7,7 @@
 namespace Ks::CloudService::UploadNews {
 
 CloudFileStoreEvent eventOf(const QueueItem& item);
-/// Tells these pages that the item of an upload is complete, or that its upload has failed.
+/// Tells these pages that an upload has ended. `progress` is `Browser::kComplete` or `Browser::kFailed`.
 void reportProgress(const QueueItem& item, const char* progress);
 
 /// Notices about imports. The jobs also show the result, but the job list may be closed.
@@ -20,6 +20,7 @@ void isLost(const QueueItem& item, const Status& status);
 /// Notices about saves that were uploaded after other users have changed or deleted the design.
 void passedColleague(const QueueItem& item);
 void broughtBack(const QueueItem& item);
+/// Shows a notice that a save waits until other users release the design, and removes the notice.
 void waitsForOthers(const QueueItem& item, const Status& reason);
 void waitsNoLonger(const QueueItem& item);
 

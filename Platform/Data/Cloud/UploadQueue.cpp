@@ -555,7 +555,8 @@ void UploadQueue::run(bool imports) {
         HString versionUrn;
         const LocalServiceActor actor(userId);
         Status status = LocalService::get()->answer("upload");
-        // From here on, the save can't be cancelled. Otherwise its removed file would be restored.
+        // From here on, the save can't be cancelled. Otherwise `mend` could restore the file that the
+        // cancellation has just removed.
         if (status.isOk() && !imports)
             status = handOver(item);
         if (status.isOk() && !imports)

@@ -41,6 +41,13 @@ void showInLists(const HString& versionUrn) {
     CloudBrowser::AggregatorEventSource::get()->fireAggregatorEvent(event);
 }
 
+/// Stores the thumbnail that `write` puts into a file.
+void keep(const HString& versionUrn, const std::function<bool(const std::filesystem::path&)>& write) {
+    const TemporaryFile picture(".png");
+    if (write(picture.path()) && LocalService::get()->setThumbnail(versionUrn, picture.path()).isOk())
+        showInLists(versionUrn);
+}
+
 /// Uploads thumbnails separately. A design's thumbnail is drawn after its file was queued, so the upload
 /// contains the thumbnail of the previous version. The new one is stored as soon as both the version and the
 /// thumbnail exist.
@@ -80,10 +87,9 @@ private:
 }  // namespace
 
 void drawVersion(const Document& design, const HString& versionUrn) {
-    const TemporaryFile picture(".png");
-    if (design.assets() > 0 && design.asset(0)->adapter()->saveThumbnail(ToIString(picture.path()), false) &&
-        LocalService::get()->setThumbnail(versionUrn, picture.path()).isOk())
-        showInLists(versionUrn);
+    keep(versionUrn, [&design](const std::filesystem::path& picture) {
+        return design.assets() > 0 && design.asset(0)->adapter()->saveThumbnail(ToIString(picture), false);
+    });
 }
 
 void drawMissing(const HString& versionUrn) {
@@ -95,8 +101,14 @@ void drawMissing(const HString& versionUrn) {
             return;
     }
     const auto draw = [versionUrn] {
+        const IString file = ToIString(LocalService::get()->content(versionUrn));
+        // A saved design contains its picture. It can't be drawn here, since its components aren't read.
+        if (const HString saved = DesignFile::readPreview(file); !saved.empty())
+            return keep(versionUrn, [&saved](const std::filesystem::path& picture) {
+                return FileUtil::writeFile(picture, saved).isOk();
+            });
         Status status;
-        const auto design = DesignFile::read(ToIString(LocalService::get()->content(versionUrn)), status);
+        const auto design = DesignFile::read(file, status);
         if (design)
             Application::get()->tasks()->add([design, versionUrn] { drawVersion(*design, versionUrn); },
                                              "Missing picture");

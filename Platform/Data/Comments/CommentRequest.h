@@ -82,7 +82,7 @@ public:
     virtual void removeFile(const HString& key) = 0;
 };
 
-/// Makes picture stores.
+/// Makes the stores for the pictures of comments. The user interface provides the factory.
 class ServiceHelper {
 public:
     using Factory = std::function<std::unique_ptr<IOSSService>(HString nameSpace)>;

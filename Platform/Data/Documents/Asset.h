@@ -28,7 +28,7 @@ public:
     const IString& name() const { return name_; }
     IString toString() const;
 
-    // Entities. A new one becomes the last child of its parent.
+    // ---- entities. A new one becomes the last child of its parent.
     template <class T>
     T* create(Entity* parent, std::wstring_view name) {
         return query<T>(create(EntityClassBase::nameOf(T::interfaceId()), parent, name));
@@ -45,8 +45,8 @@ public:
     Segment* segment(int index) const;
     Segment* segmentOf(const Entity* entity) const;
 
-    /// A design counts as changed until it is saved. `markDirty` marks it as changed and, with `andDocument`,
-    /// its document too.
+    /// Whether the design has unsaved changes. `markDirty` marks it as changed and, with `andDocument`, its
+    /// document too.
     bool isDirty() const { return dirty_; }
     void markDirty(bool andDocument);
     /// Whether only the program has changed the design, for example when it updated references. The user

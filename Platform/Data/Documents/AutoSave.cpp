@@ -289,7 +289,7 @@ struct AutoSaveController::Backup {
             removeUnfinishedCopies(package->path().parent_path());
             if (DesignFile::save(*package, status))
                 status += write(record);
-            // Without its record nobody would ever find or delete this copy.
+            // Removes a copy without a record, since nobody would ever find or delete it.
             if (std::error_code ignored;
                 status.isError() && !fs::is_regular_file(recordOf(package->path()), ignored))
                 fs::remove(package->path(), ignored);

@@ -34,8 +34,8 @@ public:
         : Event(timing), file(std::move(file)), document(document) {}
     IString file;
     StrongRef<Document> document;
+    /// What the user has done with a recovered design, such as "SaveAs" or "CloseWOSave", and the result.
     Attribute<IString> followUpWorkflow;
-    /// The result of `followUpWorkflow`.
     Attribute<Status> status;
 };
 
@@ -94,8 +94,8 @@ public:
     /// that are open. With `all`, returns every copy, also those of components, which are recovered together
     /// with their design.
     std::vector<AutoSavedFileInfo> getAllRecoverFiles(bool fromEarlierRuns = true, bool all = false) const;
-    /// The copies in one context folder, by the paths of their files. For an empty name, returns the copies
-    /// in all folders.
+    /// The copies with this `contextFolderName`, which are recovered together, by the paths of their files.
+    /// For an empty name, returns all copies.
     std::map<IString, AutoSavedFileInfo> getAutoSavedFiles(const IString& contextFolder = {}) const;
     /// The recovery copy of a document; empty when there is none.
     IString getAutoSavedFile(const Document* document) const;
@@ -122,7 +122,7 @@ public:
 
     /// If set, the program closes documents without asking the user, and their recovery copies are kept.
     Attribute<bool> remoteTermination;
-    /// If set, no backups begin.
+    /// Set while recovery copies are being opened, so that no backups begin.
     Attribute<bool> inFileRecoveryProcess;
     /// The interval, in seconds, at which the folder is checked for new and removed copies.
     void setRecoverySaveScanTime(int seconds);

@@ -98,7 +98,7 @@ bool Component::isRootComponent() const {
 }
 
 BBox Component::bounds() const {
-    // Designs may refer to each other in a circle.
+    // The components that are being measured. Designs may refer to each other in a circle, which ends here.
     thread_local std::set<const Component*> open;
     if (!open.insert(this).second)
         return {};

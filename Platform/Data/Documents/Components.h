@@ -114,7 +114,7 @@ public:
 
     BBox bounds() const override;
     bool canDelete(const ObjectPath&) const override { return !isRootComponentInstance(); }
-    /// Deleting the last instance of a component deletes the component.
+    /// Selected instances are deleted together, since a component is deleted with its last instance.
     bool requiresMultiDelete(const ObjectPath&) const override { return true; }
     bool canCut(const ObjectPath&) const override { return !isRootComponentInstance(); }
     StrongRef<LogicalSelection> makeSelection(const ObjectPath& path) override;
@@ -168,7 +168,7 @@ private:
 /// A name for an instance: the name of what it shows, with a number that makes it unique in the component.
 IString numberedName(const IString& name, const Component& into, const ComponentInstance* own = nullptr);
 
-/// The root component of an asset, which may be null. Null in files of other programs too.
+/// The root component of an asset. Null in files of other programs, or if the asset is null.
 Component* rootComponentOf(const Asset* asset);
 
 }  // namespace Comp

@@ -10,7 +10,9 @@ class Document;
 class IConfigMemberUtil : public MockableSingleton<IConfigMemberUtil> {
 public:
     /// `standard` saves it without the table, `configured` with it. `convert` makes a new configured design,
-    /// in which the design saved so far becomes the first row. With the last three, the user has to be asked.
+    /// in which the design saved so far becomes the first row. The last three mean that the user has
+    /// to be asked: `choose` between `standard` and `configured`, `mustConvert` whether to `convert` or to
+    /// cancel, `mayConvert` between `convert` and `standard`.
     enum SaveState { standard = 1, configured = 2, convert = 3, choose = 4, mustConvert = 5, mayConvert = 6 };
 
     virtual ~IConfigMemberUtil() = default;

@@ -66,7 +66,7 @@ private:
     /// caller has run them, on the same thread.
     static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path, Drawings& drawings);
     static void readAsset(Asset& asset, class ZipFolder* folder);
-    /// The preview of the active asset; empty when the file is no design.
+    /// The name of the part with the active asset's preview; empty when the file is no design.
     static HString previewPart(const IString& path);
     static HString readPart(const IString& path, const HString& part, Status& status);
 };

@@ -29,7 +29,7 @@ class Document : public Object, public RefCounted {
 public:
     ~Document() override;
 
-    // Identity. All can be written, since a failed Save As restores them.
+    // ---- identity. The attributes can be changed, since a failed Save As restores their former values.
     Attribute<boost::uuids::uuid> identifier;
     /// The version that was opened or saved, and its lineage. Both are empty until the design is stored in
     /// the cloud.
@@ -138,7 +138,7 @@ public:
     TransactionMgr* transactionMgr() const { return transactions_.get(); }
     LinkMgr* linkMgr() const { return links_.get(); }
 
-    // These functions return false on failure, with the reason in the status.
+    // ---- saving and closing. Saving returns false on failure, with the reason in the status.
     /// Saves the document, after the changed designs that it refers to.
     bool save(Status& status, const std::shared_ptr<NWReqInfo>& request = {});
     /// Saves an earlier version as the newest one.

@@ -53,7 +53,7 @@ template <>
 struct PropertyConversion<DrGePoint3d> : TripleConversion<DrGePoint3d> {};
 template <>
 struct PropertyConversion<DrGeVector3d> : TripleConversion<DrGeVector3d> {};
-/// The three upper rows, one after the other.
+/// A matrix is stored as its three upper rows, one after the other.
 template <>
 struct PropertyConversion<DrGeMatrix3d> {
     using Stored = std::vector<double>;

@@ -276,7 +276,7 @@ bool OpenDocuments::leadTo(LinkInfo& link) {
 
 bool OpenDocuments::mayHave(const IString& lineage) {
     const auto* const documents = DocumentMgr::get();
-    // New documents come last. If one was closed, the others have moved up.
+    // New documents come last, so only these are added. If one was closed, all are looked at again.
     if (documents->document(known_ - 1) != last_)
         known_ = 0;
     for (; known_ < documents->documents(); ++known_) {

@@ -49,7 +49,7 @@ static void rename(Entity* named, const IString& name) {
 
 Entity* RenameRequest::named(Entity* object) {
     const auto* const instance = query<Comp::ComponentInstance>(object);
-    // Inserted designs have names of their own, also those that are missing now.
+    // Inserted designs aren't renamed here, even if they are missing now, since they have their own names.
     if (instance && instance->isXDocumentRef())
         return nullptr;
     Comp::Component* const component = instance ? instance->targetComponent() : nullptr;

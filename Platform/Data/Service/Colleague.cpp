@@ -72,8 +72,8 @@ std::optional<Item> itemNamed(const HString& name, const HString& userId) {
     return {};
 }
 
-/// Invites the local user to the project with this name in her team, as a guest. Without a name, invites him
-/// to the whole team.
+/// Invites the local user to the colleague's project with this name, as a guest. Without a name, invites him
+/// to her whole team.
 Status invite(const Hub& hub, const HString& projectName) {
     Invitation invitation;
     invitation.hubId = hub.id;
@@ -87,8 +87,8 @@ Status invite(const Hub& hub, const HString& projectName) {
     return service().invite(invitation);
 }
 
-/// Makes her an administrator of the team and changes the local user's role, in the file's project or only in
-/// its folder.
+/// Makes the colleague an administrator of the team, who then changes the local user's role in the file's
+/// project or only in its folder.
 Status changeRole(const Item& item, const HString& name, bool onlyInFolder) {
     static const std::map<HString, Role> roles{{"none", Role::none},
                                                {"reader", Role::reader},
@@ -187,8 +187,8 @@ std::optional<Comment> lastOwnComment(const Item& item) {
     return lastComment(item, [](const Comment& each) { return each.authorId == service().currentUserId(); });
 }
 
-/// Creates a project in the local user's team, with her as the owner and the local user as another
-/// administrator.
+/// Creates a project in the local user's team, with the colleague as the owner and the local user as
+/// another administrator.
 Status share(const HString& name, const HString& kind) {
     static const std::set<HString> kinds{"controlled", "legacy", "secret", "demo", "library"};
     if (!kind.empty() && !kinds.contains(kind))

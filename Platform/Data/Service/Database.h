@@ -32,7 +32,7 @@ public:
     Database(const Database&) = delete;
     Database& operator=(const Database&) = delete;
 
-    /// Whether the file was deleted, replaced or emptied since it was opened. What is written then gets lost.
+    /// Whether the file was deleted, replaced or emptied since it was opened. If so, later changes get lost.
     bool isLost() const;
 
     /// Runs one or more statements without values.

@@ -88,7 +88,7 @@ public:
     Status moveFolder(const HString& id, const HString& parentId);
     /// Moves a folder with everything inside into the trash, or back.
     Status trashFolder(const HString& id, bool trashed = true);
-    /// Folders that were deleted themselves and can be restored to their place.
+    /// Deleted folders whose parent folder still exists, so that they can be restored to their place.
     std::vector<Store::Folder> trashedFolders(const HString& projectId) const;
     /// What the user may do in a folder or project.
     Store::Role role(const HString& placeId) const;

@@ -94,7 +94,7 @@ public:
     /// Throws a refusal if the item is locked or another user has reserved it.
     void allowWork(const HString& itemId);
     /// Ends the user's reservations in a hub or project if the user can no longer edit there. Otherwise
-    /// nobody could save these files.
+    /// nobody could save the reserved files.
     void endReservations(const HString& placeId, const HString& ofUser);
     /// Does the same for files that were moved to another place, for all users.
     void endReservations(const std::vector<Item>& moved);
@@ -191,7 +191,7 @@ private:
     /// Called before each change. If the file of the database was deleted, writes it again, since the change
     /// would otherwise be lost.
     void keepDatabase();
-    /// Called when the database is lost. Puts its log and the stored files aside, and a new one can begin.
+    /// Called before a database is created. Puts the log and the stored files of a lost one aside.
     void startOver();
     /// Deletes what crashes and replaced pictures have left, or puts it aside if it may be more than that.
     void tidyContents();

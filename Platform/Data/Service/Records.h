@@ -148,8 +148,8 @@ struct NewVersion {
     /// A small picture (PNG), if there is one.
     std::filesystem::path thumbnail;
     std::vector<Reference> references;
-    /// The id of the upload. When the same upload is sent again after a crash, it returns the version that
-    /// already exists.
+    /// The id of the upload. When the same upload is sent again after a crash, the version that it has
+    /// already created is returned.
     HString requestId;
     /// The names in the store, once `takeFiles` has stored the file and the picture.
     HString storedFile, storedThumbnail;

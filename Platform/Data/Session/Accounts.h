@@ -29,7 +29,7 @@ public:
     Status signIn(const IString& name, const IString& password, HString& token);
     /// For automated runs: a session of this machine's user that ends with the program.
     HString signInLocally();
-    /// Another session of the same user.
+    /// Starts a session of this user and returns its token.
     HString newToken(const HString& userId);
 
     /// The user of a session; empty for an unknown token.

@@ -97,7 +97,7 @@ public:
     void fireLoggedOut(AuthenticationEvent& event) { fire(&PulsaroEventSite::onLoggedOut, event); }
 };
 
-/// The same events, for sites that only need to know whether somebody is signed in.
+/// Fired together with the events above, for sites that only need to know whether somebody is signed in.
 class LoggedInEvent : public Event {
 public:
     explicit LoggedInEvent(bool loggedIn) : loggedIn_(loggedIn) {}

@@ -110,7 +110,7 @@ private:
 
 }  // namespace PIM
 
-/// The service for files in foreign formats has a new state for the status icon.
+/// The services behind the projects want the status icon to be shown again. `Service.Notice icon` plays this.
 class OSSServiceEventSite : public EventSite {
 public:
     virtual void serviceStatusChanged() {}

@@ -65,8 +65,8 @@ public:
 
     /// Whether somebody is signed in and works online.
     static bool isConnected();
-    // Offline, these do nothing. When the program goes online, Presence.cpp tells the service about all open
-    // designs.
+    // Offline, the next two functions do nothing. When the program goes online, Presence.cpp tells the
+    // service about all open designs.
     static void addCollaborator(const Document* document, const HString& reason);
     static void removeCollaboratorAndUnreserveAsNeeded(const HString& lineage, const HString& reason);
 

@@ -23,7 +23,7 @@ class VeltraDMJobManager {
 public:
     static VeltraDMJobManager* get();
 
-    /// How many of these jobs are running.
+    /// How many jobs of this type are running.
     int activeJobsOfType(JobType type) const;
 };
 

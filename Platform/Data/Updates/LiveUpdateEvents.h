@@ -62,7 +62,7 @@ class LiveUpdateEventSource : public EventSource<LiveUpdateEventSite> {
 public:
     static LiveUpdateEventSource* get();
 
-    /// `fire(&LiveUpdateEventSite::showUpdate, LiveUpdateEvent(L"1"))`
+    /// Fires an event, for example `fire(&LiveUpdateEventSite::showUpdate, LiveUpdateEvent(L"1"))`.
     template <class Kind = LiveUpdateEvent>
     void fire(void (LiveUpdateEventSite::*handler)(Kind&), Kind event = Kind()) {
         EventSource::fire(handler, event);

@@ -3,8 +3,9 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/DesignFile.h"
-#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/CloseDocumentCommand.h"
 #include "UI/Client/Commands/CommandRows.h"
@@ -106,6 +107,13 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     status += open->extractAndClearCachedCommandStatus();
     definitions->findCommandDefinitionById(L"CyclonRefreshDocumentCommand")
         ->cacheCommandResult(open->extractAndClearCachedCommandResult().get());
+    const auto hasTab = [](const Ks::Document* design) { return SessionMgr::documentSession(design); };
+    if (std::ranges::any_of(Ks::DocumentMgr::get()->documentsByLineage(lineage), hasTab) ||
+        document->url().empty() || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
+        return;
+    // The user has cancelled, for example while the components were loaded, and keeps the former version.
+    opening.addArgument(CommandContext::pathArgumentName(), document->url());
+    open->executeCommand(opening);
 }
 
 const Ks::Initializer makeCommand([] {

@@ -102,10 +102,7 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
     if (area->closable()) {
         auto* const closeButton = titleButton("close", clientText("HidePanel", "Hide the panel"), title_);
         row->addWidget(closeButton);
-        connect(closeButton, &QToolButton::clicked, this, [this] {
-            if (auto* const window = qobject_cast<LayoutWindow*>(parentWidget()))
-                window->closePanel(this);
-        });
+        connect(closeButton, &QToolButton::clicked, this, &QWidget::close);
     }
     setTitleBarWidget(title_);
     // `fold` decides about the largest size. Qt would keep a folded panel as narrow as its title.
@@ -173,6 +170,15 @@ void PanelWindow::showEvent(QShowEvent* event) {
     if (isFloating() && windowHandle())
         windowHandle()->setTransientParent(parentWidget()->window()->windowHandle());
     QDockWidget::showEvent(event);
+}
+
+void PanelWindow::closeEvent(QCloseEvent* event) {
+    // Ignored, since the panel is hidden together with its area. The keyboard can also close panels in
+    // windows of their own, even those without a button for it.
+    event->ignore();
+    auto* const window = qobject_cast<LayoutWindow*>(parentWidget());
+    if (window && area_->closable())
+        window->closePanel(this);
 }
 
 bool PanelWindow::event(QEvent* event) {

@@ -36,6 +36,7 @@ public:
 protected:
     bool event(QEvent* event) override;
     void showEvent(QShowEvent* event) override;
+    void closeEvent(QCloseEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override { passOn(event); }
     void keyReleaseEvent(QKeyEvent* event) override { passOn(event); }
 

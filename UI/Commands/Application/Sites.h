@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// The address of a page on the site that a setting contains. If the setting is empty, the topic in the
-/// manual.
+/// Returns the address of a page on the site whose address is in the setting. If the setting is empty,
+/// returns the address of the topic in the manual.
 inline Ks::IString pageOfSite(const Ks::IString& setting, const Ks::IString& path, const Ks::IString& topic) {
     const Ks::IString site = Ks::ApplicationOptions::tryGet(setting);
     return site.empty() ? Ks::Utility::getLocalizedHelpQueryWebSite(topic) : site + path;

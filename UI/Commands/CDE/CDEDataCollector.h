@@ -42,7 +42,7 @@ public:
     void waitForDialogShow() const;
     Ks::IString waitForLoadedContent(const Ks::IString& cdeId) const;
 
-    // Questions to the pages of the home tab.
+    // ---- questions to the pages of the home tab
     /// `activate` shows the page and returns its controller, or null when the page is not in use.
     void registerPage(const Ks::IString& target, std::function<CDEWebController*()> activate) {
         pages_[target] = std::move(activate);

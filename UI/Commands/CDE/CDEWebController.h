@@ -36,7 +36,8 @@ public:
     virtual void setInput(const Ks::HString& json) { input_ = json; }
     virtual Ks::HString getInput() const { return input_; }
 
-    /// Opens the page, or brings it to the front. Returns true when the page is being loaded.
+    /// Loads the page, or updates it if it is already loaded. With `show`, also shows its window. Returns
+    /// true when the page is being loaded.
     virtual bool showDialog(bool show);
     bool hideDialog();
     bool isDialogVisible() const;

@@ -30,7 +30,7 @@ public:
         if (isRegistered(source) && level >= filterLevel_)
             sources_[source].emplace_back(level, text);
     }
-    /// Adds a message of a browser.
+    /// During tests, adds a message that a page has written to the console, with its place in the script.
     void report(const Ks::HString& source, Level level, const Ks::IString& message, int line,
                 const Ks::IString& script) {
         if (Ks::Test::TestMgr::testing())

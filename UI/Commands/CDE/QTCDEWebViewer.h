@@ -62,7 +62,7 @@ protected:
     void closeEvent(QCloseEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
     QWidget* getQWidget() override;
-    /// Gets all mouse presses in the application.
+    /// Gets all mouse presses in the application, to close a drop-down when the user clicks elsewhere.
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:

@@ -7,7 +7,7 @@
 namespace Ku::Commands {
 
 /// A task that sends an event to a page. It is dropped if the page is closed, the hub changes or the user
-/// signs out before.
+/// signs out before it runs.
 class SendJavascriptEventTask : public Ks::Task, public Ks::CloudFileStoreEventSite {
     KS_INTERFACE("Ku::Commands::SendJavascriptEventTask", SendJavascriptEventTask, Ks::Task)
 public:

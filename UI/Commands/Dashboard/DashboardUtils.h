@@ -25,7 +25,7 @@ public:
 
     /// The texts of the pages in the user's language: {"table": {name: text, …}, "lang": …}.
     static Ks::HString getDashboardLocalizeStrings();
-    /// Adds a prefix to each of these texts. A text without the prefix is missing from the table.
+    /// Adds a prefix to each of these texts, to show developers which texts of a page aren't in the table.
     static void setDebugLocalization(bool on);
 
     /// Both save the current design, and tell the user if that fails. The first uses the folder only for a

@@ -38,7 +38,7 @@ public:
     static void activateFirstProjectForTest();
 };
 
-/// Marks a cloud file as being opened, until this object is destroyed.
+/// Makes lists show a cloud file as being opened, until this object is destroyed.
 class CleanupCloudBrowserUtil {
 public:
     explicit CleanupCloudBrowserUtil(Ks::HString fileId);

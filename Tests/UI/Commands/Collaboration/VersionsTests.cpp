@@ -879,6 +879,26 @@ TEST_F(Versions, ADesignStaysOpenWhenItsNewestVersionCannotBeRead) {
     EXPECT_EQ(bodies(bracket), 5);
 }
 
+TEST_F(Versions, ADesignReturnsWhenTheUserCancelsOpeningItsNewestVersion) {
+    struct User : LinkResolverBase {
+        bool onGetFullPath(const std::shared_ptr<LinkInfo>&, IString&) override {
+            if (!std::exchange(hasCancelled, true))
+                LongWork::run(L"Reading", [](Progress& progress) { progress.cancel(); });
+            return false;
+        }
+        bool hasCancelled = false;
+    } user;
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    open(frame);
+    run("Store.Colleague save Frame");
+    LinkResolverMgr::get()->setHighestPriorityLinkResolver(&user);
+    EXPECT_TRUE(LongWork::wasCancelled(start(L"CyclonRefreshDocumentCommand")));
+    ASSERT_TRUE(user.hasCancelled && shown());
+    EXPECT_EQ(ToHString(shown()->url()), Store::versionId(frame, 1));
+    EXPECT_EQ(insertedBodies(shown()), 5);
+}
+
 TEST_F(Versions, AComponentWhoseNewestVersionCannotBeReadCanShowTheVersionBeforeIt) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();

@@ -90,7 +90,7 @@ void closeDataPanel() {
     wanted(before);
 }
 
-/// Returns the user's choice for the analytics report.
+/// Asks the user whether to update, and exits in any case. Returns the answer for the analytics report.
 const wchar_t* askAtStart() {
     const bool update = askToUpdate(
         localizedString(

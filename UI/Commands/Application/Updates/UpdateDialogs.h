@@ -28,7 +28,7 @@ namespace Commands::UpdateDialogs {
 void showBlocked(const Ks::LiveUpdateDraconianBlockEvent& event);
 void askAboutMajorUpdate();
 void askAboutHub(const Ks::LiveUpdateHubCompatibilityEvent& event);
-/// Lets the user postpone a waiting update or get it in the next session. Never prevents the exit.
+/// Asks whether to install a waiting update at the next start or some days later. Never prevents the exit.
 void promptOnExit();
 
 }  // namespace Commands::UpdateDialogs

@@ -370,8 +370,8 @@ void Ku::queueEditFileFromUrlTask(const Ks::IString& url) {
     if (url.empty())
         return;
     when(canEditFile, 2min, [url](bool) {
-        // An earlier link may have opened a question meanwhile.
-        if (DialogScript::get()->current())
+        // An earlier link may have opened a question meanwhile, or the user has begun to move the view.
+        if (DialogScript::get()->current() || isDragging())
             queueEditFileFromUrlTask(url);
         else if (!isLeaving())
             editFileFromUrl(url);

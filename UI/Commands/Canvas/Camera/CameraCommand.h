@@ -84,8 +84,8 @@ protected:
     /// The name of the mouse mode, for reports.
     static Ks::IString getMouseModeStr();
 
-    /// The scene under the mouse that can be moved. Nothing outside the views, and for layers with a fixed
-    /// place on the screen.
+    /// Returns the scene under the mouse if a camera can move it. Returns nothing outside the views, and for
+    /// layers with a fixed place on the screen.
     static std::optional<SceneEvaluator> sceneUnder(const MouseEvent& event);
     // Mark the beginning and end of a drag. The end may be reported twice.
     void startDrag();
@@ -102,7 +102,7 @@ private:
     bool dragEnded_ = false;
 };
 
-/// Called after a step of a camera: updates the other canvases and the recording, and fires an event.
+/// Call this after moving a camera: it updates the other canvases and the recording, and fires an event.
 void cameraMoved(CameraCmdEvent::CameraCmdType type, GraphicsView* view, Ks::Scene::Camera& camera,
                  double factor = 1, const DrGeVector3d& offset = {});
 

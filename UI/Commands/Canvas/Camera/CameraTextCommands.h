@@ -10,7 +10,8 @@ class Asset;
 
 namespace Ku::Commands {
 
-/// The design whose id is the parameter at an index, or the active one. Null with an error.
+/// Returns the design whose id is the parameter at `index`, or the active design without that parameter.
+/// Returns null, with an error, if no design is found.
 Ks::Asset* assetFromParameter(const Ks::TextCommandParameters& parameters, int index, Ks::IString& error);
 
 /// A reference to a camera, as text for scripts. It is valid as long as the camera exists.

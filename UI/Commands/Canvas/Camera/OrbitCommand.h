@@ -30,13 +30,13 @@ protected:
     bool onAddToContextMenu(const CommandContext* menu) const override { return isOverNothing(*menu); }
 };
 
-/// The button for both commands. It runs the one that was used last.
+/// The button for Free Orbit and Constrained Orbit. It runs the one that was used last.
 class OrbitCmdDef : public FreeOrbitCmdDef, public IListControlHandler {
 public:
     OrbitCmdDef() : FreeOrbitCmdDef(info(), false) {}
     ~OrbitCmdDef() override;
     static Info* info();
-    /// The argument with the id of one of the two commands.
+    /// The argument with the id of the one to run.
     static const Ks::UniqueString* orbitType();
     static CommandDefinition* usedOrbitCommandDefinition();
     /// Shows the button as pressed while one of the commands runs.

@@ -16,10 +16,10 @@ public:
     void show(GraphicsView* view);
     void hide();
     bool isShown() const { return bool(fragment_); }
-    /// The part of the reticle at a point of the screen.
+    /// Returns the axis for a drag that starts at this point of the screen.
     OrbitMode hitTest(QPoint screen) const;
 
-    /// The part at a point relative to the centre of a canvas whose shorter side has the length `extent`.
+    /// Does the same for a point relative to the centre of a canvas. `extent` is the canvas's shorter side.
     static OrbitMode hitTest(double dx, double dy, double extent);
 
 private:

@@ -9,7 +9,7 @@ namespace Ku::Commands {
 /// command is active.
 class PassiveCameraCmdAgent : public MouseEventSite, public KeyEventSite {
 public:
-    /// The first call makes it. It is never destroyed.
+    /// The first call creates the agent, which is never destroyed.
     static PassiveCameraCmdAgent* get();
 
     void mouseDown(MouseEvent& event) override;

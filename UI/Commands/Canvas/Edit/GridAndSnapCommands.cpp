@@ -105,7 +105,7 @@ protected:
 
 private:
     Ks::Scene::GridOptionsGroup& options_ = *Ks::Scene::GridOptionsGroup::get();
-    /// The options for this design's unit, which don't change when another design is activated.
+    /// The grid for this design's unit. Still the same if a design with another unit is activated.
     const Ks::Scene::GridOptionsGroup::FixedGrid fixedGrid_ =
         options_.fixedGrid(ActiveAssetUtils::findSimpleLengthUnit()->abbreviation());
     const bool wasAdaptive_ = snaps().adaptiveGrid();

@@ -33,7 +33,7 @@ protected:
             paths, [](const Ks::ObjectPath& path) { return ActiveAssetUtils::isObjectPathReadonly(path); });
         // Names of views have their own rules, and their folder can't be renamed.
         if (paths.size() == 1 && Ks::query<Ks::NameView::NamedView>(paths[0].leaf()))
-            return renameView(paths[0].leaf()->name());
+            return renameView(paths[0].leaf()->name(), status);
         std::erase_if(paths, [](const Ks::ObjectPath& path) {
             return Ks::query<Ks::NameView::NamedViews>(path.entities().front().get());
         });
@@ -48,12 +48,12 @@ protected:
     }
 
 private:
-    void renameView(const Ks::IString& name) {
+    void renameView(const Ks::IString& name, Ks::Status& status) {
         CommandContext context = commandContext();
         context.addArgument("NamedViewName", name);
         context.addArgument("NewNamedViewName",
                             context.argumentAsString(RenameCommandDef::newNameArgument()));
-        CommandDefinitionMgr::get()->executeCommand(L"UpdateNamedViewNameCommand", context);
+        status += CommandDefinitionMgr::get()->executeCommand(L"UpdateNamedViewNameCommand", context);
     }
 };
 

@@ -12,7 +12,7 @@ namespace {
 class SelectRecorder : public MouseEventSite {
 public:
     /// Subscribes before the select command does, so that a click is recorded before the selection that it
-    /// makes. In a replay, the click can't change the selection afterwards.
+    /// makes. In the other order, a replayed click could change the recorded selection.
     SelectRecorder() { MouseEventSource::get()->subscribe(this); }
 
     bool records = false;

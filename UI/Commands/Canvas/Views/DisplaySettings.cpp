@@ -112,7 +112,8 @@ DisplaySetting projections(const char* id) {
                 {"ViewCameraPerspWithOrthoFacesCommand", "Perspective with Ortho Faces", withOrthoFaces}}};
 }
 
-/// Offers a list only under this condition. Some exist twice: for one viewport, and for one of several.
+/// Offers a list only under this condition. Some lists exist twice: one is offered while there is a single
+/// viewport, and the other in a split view.
 DisplaySetting offeredIf(CommandDeclaration::Condition condition, DisplaySetting setting,
                          CommandDeclaration::TextCommand textCommand = {}) {
     setting.offered = std::move(condition);

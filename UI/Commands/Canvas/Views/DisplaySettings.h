@@ -17,7 +17,7 @@ struct DisplaySetting {
         const char* id;
         const char* name;
         int value;
-        /// The key of the name, if it is not the id.
+        /// The key under which the name is translated, if it isn't the id.
         const char* nameKey = nullptr;
         Ks::ImageSetResource* icon = nullptr;
         const char* shortcut = "";

@@ -4,13 +4,13 @@
 
 namespace Ku::Commands {
 
-/// The camera and the named views for commands. Null when there are none.
+/// Finds the camera and the named views that a command works on. The functions return null if there are none.
 class NamedViewsUtils {
 public:
     static Ks::StrongRef<Ks::Scene::Camera> getActiveCamera();
     /// The views of the active design, or of the selected object's design.
     static Ks::StrongRef<Ks::NameView::NamedViews> getNamedViews();
-    /// The selected object, if it is the only one and of this kind.
+    /// Return the selected view, or the selected folder of views. Null if something else is selected too.
     static Ks::StrongRef<Ks::NameView::NamedView> getSelectedNamedView();
     static Ks::StrongRef<Ks::NameView::NamedViews> getSelectedNamedViews();
     /// Whether a view of the active design is selected that the user may change and delete.

@@ -91,7 +91,7 @@ void synchronize(const CommandContext& context) {
     }
 }
 
-/// Each command is only visible while it can be used, so that one key can switch between two.
+/// Each command is only visible while it can be used, so that two commands can have the same shortcut.
 CommandDeclaration viewportCommand(CommandDeclaration command) {
     command.groups = {CommandGroup::BaseGroup, CommandGroup::CameraGroup, CommandGroup::ModifyGroup};
     command.undisturbing = true;

@@ -10,7 +10,7 @@ namespace Ku::Commands {
 /// A drop-down menu of switches. It is filled each time when it opens.
 class SwitchMenu : public SimpleCommand, public IMenuControlHandler {
 public:
-    /// A switch without a key is a separator.
+    /// An entry of the menu. If the key in `info` is empty, it is a separator.
     struct Switch {
         Info info;
         bool on = false;

@@ -3,7 +3,7 @@
 
 namespace Ku {
 
-/// The delays between two attempts grow with each failure up to a limit. After a reset they are short again.
+/// Tests that the delays between attempts grow with each failure up to a limit, and are short after a reset.
 class TestGoOnlineDelayControllerTest : public Ks::UnitTest {
 public:
     TestGoOnlineDelayControllerTest() : UnitTest("CloudSession", "GoOnlineDelayControllerTest") {}

@@ -82,8 +82,8 @@ void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reas
 
     const auto finish = [this, reason, done](const ResultInfo& check) {
         ResultInfo result = check;
-        // During the request to the service, the connection may have been lost, or the user may have chosen
-        // to work offline.
+        // Checks again whether the connection was lost or the user has chosen to work offline, since that may
+        // have happened during the request to the service.
         const ResultInfo now = knownObstacles();
         for (int flag = 0; flag < ResultInfo::flagCount; ++flag)
             result.set(flag, result[flag] || now[flag]);

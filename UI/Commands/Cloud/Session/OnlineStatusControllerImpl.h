@@ -44,7 +44,7 @@ public:
     OnlineStatusControllerImpl();
     ~OnlineStatusControllerImpl() override;
 
-    /// The check runs on a separate thread. The switch and the callback run on the user-interface thread.
+    /// First asks the service on another thread. Then switches and calls `done` on the user-interface thread.
     void goOnlineAsync(const ReasonInfo& reason, const Callback& done) override;
     ResultInfo goOnline(const ReasonInfo& reason) override;
     ResultInfo goOffline(const ReasonInfo& reason, const ResultInfo& cause = {}) override;

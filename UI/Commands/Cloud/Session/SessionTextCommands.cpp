@@ -15,7 +15,7 @@ namespace Ku {
 
 namespace {
 
-/// The program is online again after the session was started a second time.
+/// Tests that the program is online again after the session was started a second time.
 class TestSessionStartUp : public Ks::UnitTest {
 public:
     TestSessionStartUp() : UnitTest("CloudSession", "SessionStartUp") {}

@@ -90,7 +90,7 @@ bool shouldCancelSignOut() {
 }
 
 void signOutWithCare(const CommandContext&, Ks::Status& status) {
-    // While the preferences are uploaded, the user can choose this command again.
+    // Ignores a second run, since the user can choose this command again while the preferences are uploaded.
     static bool running = false;
     if (running)
         return;

@@ -80,7 +80,7 @@ void TeamHubService::refresh(const Ks::HString& tag) {
     if (!now)
         return;
     {
-        // The answer to a later request may have arrived first.
+        // Ignores this answer if the answer to a later request has arrived first.
         const std::unique_lock lock(mutex_);
         if (question <= known_)
             return;

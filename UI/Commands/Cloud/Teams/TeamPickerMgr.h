@@ -16,15 +16,15 @@ public:
     static TeamPickerMgr* get();
     ~TeamPickerMgr() override;
 
-    // During the sign-in. Both functions return when the window is closed.
+    // ---- during the sign-in; both functions return when the window is closed
     /// Asks a user who has no team. The address stays empty if he doesn't choose one.
     bool getNewTeamUrl(Ks::HString& url);
     /// Asks a user whose personal hub will be discontinued. Returns false if no question is needed or no team
     /// was chosen.
     bool getNewTeamUrlForRetirement(Ks::HString& url);
 
-    // After the sign-in. These functions return at once. If a workflow is already open, they bring its window
-    // to the front and return false.
+    // ---- after the sign-in; these functions return at once
+    /// Each of them returns false if a workflow is already open, and brings its window to the front.
     bool joinTeam();
     bool startOldUserFromInvite(const CommandContext& context);
     bool startPersonalHubRetirement();

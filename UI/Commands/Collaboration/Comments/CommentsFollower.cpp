@@ -158,7 +158,7 @@ void CommentsFollower::documentSaved(Ks::DocumentEvent& event) {
 
 void CommentsFollower::documentPreClose(Ks::DocumentEvent& event) {
     const auto file = cloudFileOf(event.document()->path());
-    // Another version of the design may still be open.
+    // The comments are still needed if another version of the design is open.
     if (file && !CommentsHandler::openDesign(file->lineageUrn, event.document()))
         Service::get()->onCloudFileToBeClosed(*file);
     if (event.document() != currentDocument_.get())

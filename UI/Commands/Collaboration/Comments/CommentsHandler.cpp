@@ -177,7 +177,7 @@ bool CommentsHandler::handle(const HString& message, const HString& arguments, H
     return call.status.isOk();
 }
 
-/// Adds a small picture for the preview. The page posts the file itself.
+/// Adds a small picture, which the page shows as a preview. The comment will contain the original file.
 void CommentsHandler::snapshotTaken(SnapshotEvent& event) {
     const JSONNode picture(event.payload);
     picture["imageData"] = imageDataUrl(Ks::toPath(picture["localFilePath"].asIString()), commentPreviewSize);

@@ -194,7 +194,7 @@ void CommentsHandler::postAfterUpload(const PendingPost& post, const Ks::CloudSe
     reportPostingProxyStatus(post.requestToken, ePosting);
     Comments::RequestData request = post.request;
     request.version(Ks::ToHString(file.versionText()));
-    // Errors are reported by an event.
+    // The status isn't read, since an event reports errors.
     Ks::Status status;
     Service::get()->post(file.lineageUrn, post.imagePath, request, post.requestToken, status);
 }

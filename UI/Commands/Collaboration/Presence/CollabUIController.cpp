@@ -183,7 +183,7 @@ private:
     }
 
     std::int64_t offlineReservationCount = 0;
-    /// Whether to show the warning when the running command ends.
+    /// Whether to warn the user about changes in two tabs when the running command ends.
     bool secondTabEditDetected = false;
     bool uiUpdatesDelayed = false;
     /// Observers of the designs' references, since a tab also shows who uses the inserted designs. The keys

@@ -88,7 +88,7 @@ private:
     enum Item { stateItem = 0, reasonItem = 1, actionItem = 3 };
 
     int elidedItemIndex() const override { return reasonItem; }
-    // No other widget shares the banner's strip.
+    // Nothing has to stay free, since no other widget shares the banner's strip.
     int reservedWidth() const override { return 0; }
     int minimumItemWidth() const override { return 100; }
 

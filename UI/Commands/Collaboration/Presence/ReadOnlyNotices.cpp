@@ -168,7 +168,7 @@ private:
         notice.id = L"designUsedByOthers";
         const auto state = document ? Ks::DesignStates::get()->of(*document) : Ks::DesignState();
         const bool isInPlace = document && document == editedInPlace();
-        // Not for a component that is edited in place, since another notice tells which are out of date.
+        // False during Edit in Place, since another notice tells which components are out of date.
         const bool isOvertaken = document && !isInPlace && overtaken_.contains(document->sessionWideID());
         if (document)
             notice.message = whatOthersDo(document, state, isOvertaken);

@@ -25,7 +25,7 @@ public:
 
 private:
     void run() override {
-        // A second controller would not get the messages of its page.
+        // Uses the existing controller, since a second one would not get the messages of its page.
         HistoryWebController& controller = CDEHistoryMgr::get()->controller();
         controller.versionUrn("urn:varn.local:file:vf.sample1?version=5");
         const CDEModeGuard mode(&controller, CDEMode::unitTest);

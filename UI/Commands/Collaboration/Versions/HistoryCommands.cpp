@@ -152,7 +152,7 @@ private:
     }
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {
         const auto facade = isEnded() ? nullptr : chooser_->xrefDocFacade();
-        // Offline, the list isn't changed.
+        // Updates the list when the program goes online. Offline, the old list stays.
         if (facade && event.to() == Ks::OnlineState::eOnline)
             followDesign(facade->getLineageUri());
     }

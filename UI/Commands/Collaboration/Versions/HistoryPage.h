@@ -41,7 +41,7 @@ protected:
 
     /// The lineage of the design whose history is shown; empty if none is shown.
     virtual Ks::HString shownLineage() const = 0;
-    /// Selects the page for the current hub, and sets whether the design may get milestones.
+    /// Selects the page for the current hub, and enables milestones in it unless the design is read-only.
     void attach(const Ks::HString& lineageUrn);
     void onInputDataChange();
     void showBusy(bool busy);

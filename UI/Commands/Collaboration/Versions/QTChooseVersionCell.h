@@ -28,7 +28,7 @@ private:
     QLabelAutoElided* const authorLabel_ = new QLabelAutoElided(this);
     QLabelAutoElided* const dateLabel_ = new QLabelAutoElided(this);
     QLabelMultilineAutoElided* const descriptionLabel_ = new QLabelMultilineAutoElided;
-    /// Null if there are no milestones.
+    /// Null if milestones are turned off.
     QLabel* flagLabel_ = nullptr;
 };
 

@@ -270,7 +270,7 @@ Result runUnitTests(const Parameters& parameters) {
     const auto run = std::make_shared<Controller>(parameters, startTime.toSecsSinceEpoch());
     if (const auto former = std::exchange(Controller::current, run); former && !former->isFinished()) {
         former->abort("Another run has begun.");
-        // The page would continue with the former suite.
+        // Without this, the page would continue with the former suite.
         panel().reload();
     }
     run->start(delay);

@@ -83,7 +83,7 @@ Status emptyFolder(const HString& folderId, bool withFolders) {
     });
     if (status.isError())
         return status;
-    // An open design needs its cached file when it is saved.
+    // Keeps the cached files of open designs, since they are needed when these designs are saved.
     const Ks::DocumentMgr& documents = *Ks::DocumentMgr::get();
     for (int i = 0; i < documents.documents(); ++i)
         files.erase(Ks::ToHString(documents.document(i)->lineageUrl()));

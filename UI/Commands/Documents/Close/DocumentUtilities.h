@@ -7,8 +7,8 @@ namespace Ku::Commands {
 /// The designs whose changes the user has agreed to lose before an exit or a switch to another team.
 class GivenUpChanges {
 public:
-    /// Asks about the unsaved changes of the other documents. Can be repeated, since designs change during
-    /// further questions. Returns false when the user keeps a document open.
+    /// Asks about the unsaved changes of documents that aren't in this list yet, and adds them. Returns false
+    /// when the user keeps a document open. Can be repeated, since designs change during further questions.
     bool ask(std::set<Ks::Document*> documents, const Ks::IDocMgmtHandler::DocumentName& name = {});
     void add(const Ks::Document* document) { documents_.insert(document->sessionWideID()); }
     bool contains(const Ks::Document* document) const {

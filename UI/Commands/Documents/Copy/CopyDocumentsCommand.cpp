@@ -318,7 +318,7 @@ const SimpleCommands commands{
     {"CopyDocumentsCmdDef", [] { return hidden("CopyDocumentsCommand", "Copy documents", copyDocuments); }},
     {"MoveDocumentsCmdDef", [] { return hidden("MoveDocumentsCommand", "Move documents", moveDocuments); }}};
 
-/// Runs the same commands for pages that send a ticket with {"items": […]}, or with one item.
+/// Copies or moves the items for pages that send a ticket with {"items": […]}, or with one item.
 const Ks::Initializer tickets([] {
     for (const auto& [ticket, command] : {std::pair("copy_items", L"CopyDocumentsCommand"),
                                           std::pair("move_items", L"MoveDocumentsCommand")}) {

@@ -8,8 +8,8 @@
 /// Functions that the different ways of copying have in common.
 namespace Ku::Commands {
 
-/// Whether services for copying components and drawings are unavailable. `design` is the first item of the
-/// request.
+/// Whether services for copying components and drawings are unavailable. The copy command has stored this in
+/// `design`, the first item of its request.
 bool isCopyBlocked(const Ks::JSONRef& design);
 /// Tells the cloud browser that the request was cancelled.
 void cancelCopy(const Ks::JSONRef& request);

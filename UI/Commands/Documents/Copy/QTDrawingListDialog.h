@@ -20,7 +20,7 @@ public:
     /// Closing the dialog means its default answer. The user can still cancel in the picker that follows.
     void reject() override { done(m_canInclude ? include : skip); }
 
-    // For transcripts that are being replayed.
+    // For a replay: the first function presses a button, the second one reports what the dialog shows.
     void autoButtonClick(const QString& objectName) const;
     void fetchDialogDetails() const;
 

@@ -9,8 +9,8 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
-// Commands for a component whose design is missing, not accessible or out of date. Its context menu shows
-// those that help.
+// Commands for a component whose design is missing, not accessible or out of date. The component's context
+// menu shows only the commands that can help in its case.
 
 namespace Ku::Commands {
 

@@ -96,8 +96,8 @@ Result derive(Document& design, const Parameters& parameters) {
     if (source.empty())
         return isNamed ? noSource(parameters[0]) : Result{1, L"No file was chosen."};
     if (parameters.hasFlag("open")) {
-        // Keeps the target design open, even if it is the empty one that the program has created at the
-        // start.
+        // "IsPullDerive" keeps the target design open, even if it is the empty one that the program has
+        // created at the start.
         CommandContext context(CommandContext::programCode);
         context.addArgument("fileUri", Ks::ToIString(source));
         context.addArgument("IsPullDerive", 1);

@@ -30,14 +30,14 @@ public:
     Ks::ImageSetResource* getSubIconResource() const { return subIconResource_; }
     bool preselected() const { return preselected_; }
     void setPreselected(bool value) { preselected_ = value; }
-    /// Whether this choice becomes the user's default.
+    /// Whether the user wants New to propose this kind from now on.
     bool saveAsPreferences() const { return saveAsPreferences_; }
     void saveAsPreferences(bool value) { saveAsPreferences_ = value; }
 
     virtual bool enabled() const { return true; }
     /// Returns the reason why this kind can't be chosen.
     virtual Ks::IString getDisabledTooltip() const { return {}; }
-    /// Updates this object. Called before a list of kinds is shown.
+    /// Reads the user's preferences for this kind. Called before a list of kinds is shown.
     virtual void initialise() = 0;
     virtual Ks::IString getAssetType() const = 0;
     /// The command that creates such a design, and the arguments that it needs.

@@ -24,7 +24,7 @@ void clearDeferredRecording();
 void recordDeferredCommand();
 }  // namespace DeferredNewDocCmdRecording
 
-/// The answers of a script for the next dialog that opens.
+/// Answers that a script gives in advance. The next dialog for the kind of design uses them.
 namespace DocumentTypeReplay {
 enum class DialogAction { Accept = 1, Cancel = 2 };
 

@@ -127,7 +127,7 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
         trackSource();
     if (isSet("delayExecution"))
         return makeLater();
-    // The list of kinds sets the document type too. In scripts, a structure without this type is ignored.
+    // In scripts, a structure only counts with "designExperienceDocumentType", which the list of kinds sets.
     const bool byScript = Ks::Test::TestMgr::testContext() || Ks::TranscriptMgr::get()->replaying();
     if (byScript && offersKinds && !isSet("designExperienceDocumentType"))
         context.removeArgument(NewDocumentCmdDef::documentStructureType());

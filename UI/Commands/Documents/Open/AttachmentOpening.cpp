@@ -234,8 +234,8 @@ bool download(AttachmentOpening& opening, bool offline) {
     return true;
 }
 
-/// Returns the same design if it is open for editing from another file. It is then shown, instead of opening
-/// a second copy.
+/// Returns the document that shows this design if it is open for editing from another file. The caller shows
+/// that document instead of opening a second copy.
 Ks::Document* openForEditing(const Ks::CloudService::CloudFile& file) {
     for (Ks::Document* document :
          Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(file.lineageUrn))) {

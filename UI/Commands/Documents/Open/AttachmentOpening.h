@@ -28,7 +28,7 @@ struct AttachmentOpening {
     bool isSet(const char* argument) const;
     /// Returns the path of the file on this computer, without asking the service. Empty when there is none.
     std::filesystem::path cachedPath();
-    /// Download the design and set `path`. The first function also sets `graph`.
+    /// Download the design and set `path`. The first one also sets `graph`: the design and all that it uses.
     Ks::eDownloadStatus prepareForOpenWithRG();
     Ks::eDownloadStatus prepareForLegacyOpen();
     /// Returns the name that the user knows, escaped for rich text.

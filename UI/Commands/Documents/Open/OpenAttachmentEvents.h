@@ -22,7 +22,7 @@ protected:
     CommandContext* const context_;
 };
 
-/// Whether "Open" is offered for a referenced design.
+/// Asks whether "Open" is offered for a component that shows this design. Any listener can forbid it.
 class OpenAttachmentAllowEvent : public Ks::Event {
 public:
     explicit OpenAttachmentAllowEvent(Ks::Document& document) : document_(&document) {}

@@ -39,7 +39,7 @@ public:
     static Ks::Document* OpenSingleFile(OpenDocumentUtil::OpenDocumentParams& params, Ks::Status& status);
     /// Returns the filter for file dialogs with everything that can be opened.
     static Ks::IString getFilterValues();
-    /// The same for the given translators and document types.
+    /// Returns a filter with only the files of these translators and document types.
     static Ks::IString getFilterValues(const Ks::TranslatorFileRecognizer& recognizer,
                                        const std::vector<const Ks::DocumentType*>& types);
 

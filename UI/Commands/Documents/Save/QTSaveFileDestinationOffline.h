@@ -15,7 +15,7 @@ class QTSaveFileDestinationOffline : public QTFrameWindow {
 public:
     explicit QTSaveFileDestinationOffline(QWidget* parent = nullptr, bool projectOnly = false);
 
-    /// Whether this dialog is used for offline work.
+    /// Whether this dialog replaces `QTSaveFileOptions` during offline work.
     static bool isInUse();
 
     void proposeName(const QString& name);

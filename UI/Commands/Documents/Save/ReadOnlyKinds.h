@@ -4,8 +4,8 @@
 
 namespace Ku::Commands {
 
-/// The reasons why a design is read-only at its place. They don't apply to a copy, so they can be cleared,
-/// and set again.
+/// The reasons why a design can't be saved at its place. They don't apply to a copy, so Save As clears them,
+/// and sets them again if it fails.
 class ReadOnlyKinds {
 public:
     explicit ReadOnlyKinds(Ks::Document* document) : document_(document) {

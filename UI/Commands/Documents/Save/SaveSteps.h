@@ -86,8 +86,8 @@ private:
     std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;
 };
 
-/// Makes open designs that refer to the former item show that item again, and not the copy that the document
-/// has become.
+/// After Save As, the document is a copy of its former item. Makes open designs that refer to that item show
+/// it again, and not the copy.
 void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageId);
 
 /// Completes Save As for the former item: ends its reservation, and makes other designs refer to it again.

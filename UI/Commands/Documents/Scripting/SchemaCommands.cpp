@@ -47,7 +47,7 @@ private:
     struct Type {
         Ks::HString base, addIn;
         bool isKnown = true;
-        /// The names and types of the object's properties. Empty for the types of properties.
+        /// The names and types of the object's properties. Empty for the type of a property, such as "Real".
         std::map<Ks::HString, Ks::HString> members;
     };
 

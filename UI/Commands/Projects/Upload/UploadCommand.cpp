@@ -13,6 +13,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/SaveTexts.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
@@ -242,8 +243,7 @@ Ks::Status UploadCmd::gather() {
 }
 
 void UploadCmd::upload() {
-    const bool isOnline = Browser::get()->isOnline();
-    if (!isOnline)
+    if (!Browser::get()->isOnline())
         reportOfflineUpload(files_);
     prepareRecording(files_);
     UploadFilesEvent event(reImport_, files_);
@@ -252,11 +252,9 @@ void UploadCmd::upload() {
     event.commandContext = &commandContext();
     UploadFilesSource::get()->firePreUploadFiles(event);
     files_.remove_if([&](const UploadFile& file) { return event.uploadedFiles().contains(file.filePath); });
-    if (!event.cancleUpload())
-        dispatch();
-    if (isOnline)
+    if (event.cancleUpload() || files_.empty())
         return;
-    // Shows the user in Job Status that the files are waiting.
+    dispatch();
     CommandContext context(CommandContext::programCode);
     context.addArgument("tab", L"UploadsTab");
     context.postponeToDeferQueue(true);
@@ -264,6 +262,9 @@ void UploadCmd::upload() {
 }
 
 void UploadCmd::dispatch() {
+    // Job Status opens after the last file. If it were already open, the progress window could appear while
+    // the user closes it with Escape, and that key would cancel the upload of the other files.
+    const Ks::JobManager::DontShowDialog noJobList(true);
     // Shows one progress for all files, but not in a replay: that waits for each file, and needs events for
     // this, which are delayed during long work.
     std::optional<Ks::LongWork::Series> series;

@@ -79,9 +79,10 @@ TEST_F(NamedViews, NoNameBreaksTheList) {
     EXPECT_EQ(rename("two\nlines "), L"two lines");
     EXPECT_EQ(rename("<img src=x> \"Gehäuse\" /o %1%"), L"<img src=x> \"Gehäuse\" /o %1%");
     run(L"Commands.Start RemoveNamedViewCommand");
+    select(ObjectPath(&views()).child(views().views().front()));
     for (const wchar_t* refused :
          {L"NamedView.RemoveNamedView HOME", L"NamedView.UpdateNamedViewName HOME Away",
-          L"NamedView.UpdateNamedViewName NamedView \" \""})
+          L"NamedView.UpdateNamedViewName NamedView \" \"", L"KuCommands.RenameCommand Away"})
         EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(refused).code, 1);
     EXPECT_EQ(names(), (Names{L"HOME", L"NamedView"}));
 }

@@ -5,7 +5,9 @@
 #include "Platform/Data/Documents/Triangles.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
+#include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Projects/Upload/QTUploadFileOptions.h"
+#include "UI/Commands/Projects/Upload/TranslationOptions.h"
 
 #include <QtCore/QMimeData>
 #include <QtGui/QDropEvent>
@@ -213,17 +215,28 @@ using Upload = Tests::Uploads;
 
 TEST_F(Upload, GetsItsPictureLaterWhenTheProgramHadEndedBefore) {
     upload({sample("Wedge.stl")});
-    Store::Version created;
-    ASSERT_TRUE(service
-                    .addVersion({.folderId = inbox.id,
-                                 .name = "Without",
-                                 .extension = "v3d",
-                                 .file = service.content(item("Wedge", inbox.id).tipVersionId())},
-                                created)
-                    .isOk());
-    ASSERT_TRUE(service.thumbnail(created.id).empty());
-    CloudBrowser::Aggregator::get()->openTicket("get_thumbnails", "{\"ids\": [\"" + created.id + "\"]}", {});
-    Tests::waitUntil([&] { return !service.thumbnail(created.id).empty(); });
+    Document* const post = design("Post");
+    addBody(post, L"High", 5);
+    save(post);
+    design("Frame", {post});
+    for (const Store::Item& whole : {item("Wedge", inbox.id), item("Frame", home)}) {
+        const auto picture = [&](const HString& version) {
+            Tests::waitUntil([&] { return !service.thumbnail(version).empty(); });
+            return FileUtil::readTextFile(service.thumbnail(version));
+        };
+        Store::Version created;
+        ASSERT_TRUE(service
+                        .addVersion({.folderId = inbox.id,
+                                     .name = whole.name + " without",
+                                     .extension = "v3d",
+                                     .file = service.content(whole.tipVersionId())},
+                                    created)
+                        .isOk());
+        ASSERT_TRUE(service.thumbnail(created.id).empty());
+        CloudBrowser::Aggregator::get()->openTicket("get_thumbnails", "{\"ids\": [\"" + created.id + "\"]}",
+                                                    {});
+        EXPECT_TRUE(picture(created.id) == picture(whole.tipVersionId())) << whole.name;
+    }
 }
 
 TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
@@ -255,6 +268,21 @@ TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
     EXPECT_EQ(FileUtil::readTextFile(local / "Hull.3dm"), bytes);
     EXPECT_EQ(hard_link_count(local / "Hull.3dm"), 1u)
         << "the upload must not share its contents with the user's file, which can still change";
+}
+
+TEST_F(Upload, JobStatusOpensAfterTheLastFile) {
+    struct : Ku::TranslationOptionsEventSite {
+        void onBeforeImport(Ku::TranslationOptionsEvent&) override { wasOpen |= jobs->isVisible(); }
+        Ku::QTJobManagerDlg* jobs = Ku::QTJobManagerDlg::get();
+        bool wasOpen = false;
+    } site;
+    Ku::TranslationOptionsEventSource::get()->subscribe(&site);
+    site.jobs->closeUI();
+    ASSERT_TRUE(start({file("a.txt"), file("b.txt")}).isOk());
+    EXPECT_FALSE(site.wasOpen) << "Escape would close the list or cancel the upload, depending on the moment";
+    Tests::waitUntil([&] { return site.jobs->isVisible(); });
+    EXPECT_TRUE(site.jobs->isVisible());
+    waitForUploads();
 }
 
 TEST_F(Upload, AnAssemblyArrivesWholeOrNotAtAll) {

@@ -469,6 +469,23 @@ TEST_F(AssetShells, lead_the_tab_key_from_the_toolbar_into_a_dialog) {
     EXPECT_EQ(QApplication::focusWidget(), Ku::SplitViewMgr::get()->activeCanvas());
 }
 
+TEST_F(AssetShells, close_a_panel_in_its_own_window_like_any_other) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->show();
+    Tests::run(L"Commands.Start DefineGridCmd");
+    // As Alt+F4 does.
+    const auto close = [&](const char* name) {
+        auto* const panel = qobject_cast<Ku::PanelWindow*>(area(name)->widget());
+        panel->setFloating(true);
+        panel->close();
+        return panel->isHidden();
+    };
+    EXPECT_TRUE(close("BrowserPalette"));
+    EXPECT_FALSE(area("BrowserPalette")->visible());
+    EXPECT_FALSE(close("QTCommandDialogPalette")) << "the command is still running";
+}
+
 TEST_F(AssetShells, give_a_dialog_its_height_above_another_panel) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));

@@ -280,7 +280,7 @@ void TeamPickerWebController::endWithTeam(const HString& hubId) {
 
 void TeamPickerWebController::closeAndNotifyHubReady() {
     close();
-    // During the sign-in, the session manager reports that the hub is ready.
+    // Fires no event during the sign-in, since the session manager then reports that the hub is ready.
     if (const auto personal = Browser::get()->getPersonalHub();
         fillParent || (personal && !personal->isReadOnly()))
         return;

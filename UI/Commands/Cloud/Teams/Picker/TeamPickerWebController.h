@@ -39,8 +39,8 @@ public:
     bool linkClicked(const Ks::IString& address) override;
 
     const TeamWorkflow workflowType;
-    /// Called when the workflow has ended and `newTeamId` is set. A callback of the browser is still running
-    /// then.
+    /// Called when the workflow has ended and `newTeamId` is set. Must not destroy this controller, since a
+    /// callback of the browser is still running.
     std::function<void()> onExitWizard;
 
 private:

@@ -52,7 +52,7 @@ public:
     explicit QTHubItem(HubEntry hub);
 
     const HubEntry entry;
-    /// Null, except in the row that creates a team and in the row of a team that was created there.
+    /// Shows the progress of creating a team. Null in rows of teams that weren't created in this dialog.
     QTStatusControl* statusControl = nullptr;
 
 private:

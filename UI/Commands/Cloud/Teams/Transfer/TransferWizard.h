@@ -38,7 +38,7 @@ private:
     QTTransferProjectsPage* transferPage_ = nullptr;
 };
 
-/// Begins with the choice of the team. The given projects are always transferred.
+/// Transfers projects that the user has chosen in the data panel. Begins with the choice of the team.
 class QTTransferProjectsOnSidePanelWizard : public QTTransferProjectsWizard {
 public:
     QTTransferProjectsOnSidePanelWizard(ProjectIds projectIds, QWidget* parent)
