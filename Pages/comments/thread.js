@@ -157,7 +157,7 @@ export function thread(comment) {
             { className: "bar" },
             linkButton(text("Reply"), () => {
                 reply().querySelector("textarea").focus();
-                // The panel may show only a few lines, and the buttons are below the text.
+                // Scrolls to the buttons below the text, since the panel may show only a few lines.
                 replying.scrollIntoView({ block: "nearest" });
             }),
             canView && linkButton(text("Click to view"), () => view(comment, hint), "view"),

@@ -101,7 +101,7 @@ export function makeList(view, { menuOf, onKey, onPlace }) {
     search.onkeydown = ({ key }) => void (key === "ArrowDown" && list.focus());
 }
 
-/** Whether the page knows who has the listed designs open. After that it only gets changes. */
+/** Whether the page knows who has the listed designs open. If it does, the application only sends changes. */
 let knowsUsers = false;
 /** Offline, the list doesn't show who has a design open, so the page has to ask again later. */
 export const forgetUsers = () => void (knowsUsers = false);

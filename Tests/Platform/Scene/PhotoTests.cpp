@@ -39,7 +39,7 @@ double lightAt(const QImage& picture, int x, int y) {
 }
 
 TEST(PathTracing, WhatSwallowsNoLightDisappearsUnderEvenLight) {
-    // Mirrors and coats are approximations, which lose a little light at the outline.
+    // The numbers are tolerances: mirrors and coats are approximations, and lose some light at the outline.
     const std::pair<Appearance, double> cases[] = {{{Appearance::diffuse}, 0.01},
                                                    {{Appearance::metal, 0.05f}, 0.04},
                                                    {{Appearance::glass}, 0.04},

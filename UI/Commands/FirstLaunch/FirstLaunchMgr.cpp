@@ -70,8 +70,8 @@ FirstLaunchMgr::FirstLaunchMgr() {
 
 // ---- the user's state
 
-/// Loads the state of the current user. Not only called after the sign-in, since the user's options may be
-/// loaded later.
+/// Loads the state of the current user, unless it is loaded. Called before each use of the state, since the
+/// user's options may be loaded only some time after the sign-in.
 void FirstLaunchMgr::followUser() {
     const Ks::HString user = Ks::OptionMgr::get()->userFolderId();
     if (user.empty() || user == user_)

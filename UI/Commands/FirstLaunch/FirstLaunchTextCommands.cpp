@@ -331,7 +331,7 @@ public:
     struct Step {
         Options::EUserIntent intent;
         const char* name;
-        /// Null if the user's own choice must stay.
+        /// The default document type that the intent must set. Null if the user's own choice must stay.
         std::optional<Options::DocumentTypes> type = {};
     };
     IntentTest(const Ks::HString& name, bool overridden, std::vector<Step> steps)

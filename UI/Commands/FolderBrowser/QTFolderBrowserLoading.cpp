@@ -229,7 +229,7 @@ void QTFolderBrowser::insertFiles(const FileColl& files) {
             rowsByUser[user][row] = time;
     }
 
-    // Samples come with the program, so nobody needs to know who has changed them.
+    // Samples come with the program, so their tooltips don't tell who has changed them.
     if (m_bSamplesSelected || !Browser::get()->currentTenant())
         return;
     for (const auto& [userId, rows] : rowsByUser) {

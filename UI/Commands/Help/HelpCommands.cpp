@@ -58,7 +58,7 @@ struct Link {
         /// Like `online`, and a script can't open the page in that case either.
         strictlyOnline = 2 | online,
         needsShell = 4,
-        /// If the command has the argument "Address", it is used instead.
+        /// If the command has the argument "Address", it opens that address instead of the entry's own.
         takesAddress = 8,
     };
 
@@ -221,7 +221,7 @@ bool isThere(const std::filesystem::path& file) {
     return std::filesystem::exists(file, unreachable);
 }
 
-/// Returns the start page of the documentation. The scripts folder may contain its own.
+/// Returns the start page of the documentation for scripts. One in the scripts folder is preferred.
 const std::filesystem::path& helpHtmlPath() {
     static const std::filesystem::path page = [] {
         constexpr char start[] = "Documentation/html/index.html";

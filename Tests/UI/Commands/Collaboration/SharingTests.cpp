@@ -45,7 +45,7 @@ protected:
                 workflow, arguments.stringify(),
                 [answer](auto&, const HString& data, auto...) { *answer = data; }))
             return JSONNode("");
-        // Hashing a password takes seconds with the sanitizers.
+        // The answer can take seconds, since hashing a password is slow with the sanitizers.
         Tests::waitUntil([&] { return !answer->empty(); });
         return JSONNode(*answer);
     }

@@ -173,7 +173,7 @@ private:
             return;
         if (!answer.exists("details"))
             return status.addError(L"incontentValidation failed: " + answer["reason"].asIString());
-        // The answer contains the differences of all journals in both files.
+        // The answer contains the differences of all journals. Uses only those of this one.
         const JSONRef differences = answer["details"][journal.member];
         if (!differences.isValid())
             return;

@@ -472,7 +472,7 @@ TEST_F(Editing, RepeatIsCalledAfterTheLastCommand) {
     Tests::run(L"Commands.Start FitCommand");
     camera().zoom(0.2);
     const double width = camera().extentsWidth();
-    // The mouse is over the canvas but not over the design. The browser can float there.
+    // The mouse is over the canvas but not over the design. The component browser can float at this place.
     camera().dolly({100, 0, 0});
     QCursor::setPos(canvas->mapToGlobal(canvas->rect().center()));
     auto context = Ku::CommandContext::activeContext(Ku::CommandContext::contextMenu);
