@@ -172,6 +172,11 @@ void MainDashboardController::addSessionMessages() {
 
 namespace {
 
+/// The lineage of an open design, also while its first upload is still waiting.
+IString lineageOf(const Ks::Document& document) {
+    return document.isCloud() ? document.lineageId() : document.lineageUrl();
+}
+
 /// What the page can't get from the service: which files are open, cached or waiting for their upload, and
 /// which design is the current one.
 JSONNode localState() {
@@ -182,7 +187,7 @@ JSONNode localState() {
     for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
         if (const Ks::Document* document = Ks::DocumentMgr::get()->document(i);
             !document->openedForReference())
-            json["open"].push_back(document->lineageUrl());
+            json["open"].push_back(lineageOf(*document));
     }
     for (const auto& file : CloudFileStore::get()->files()) {
         json["cached"].push_back(file.lineageUrn);
@@ -196,7 +201,7 @@ JSONNode localState() {
     const DocumentSession* const session = SessionMgr::get()->currentDocumentSession();
     json["current"] = session ? int(session->document()->sessionWideID()) : -1;
     json["currentIsNew"] = session && !session->document()->isOnDisk();
-    json["currentLineage"] = session ? session->document()->lineageUrl() : IString();
+    json["currentLineage"] = session ? lineageOf(*session->document()) : IString();
     json["takesDesigns"] = MainDashboardController::takesDesigns();
     return json;
 }

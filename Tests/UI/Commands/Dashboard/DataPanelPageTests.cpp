@@ -122,6 +122,18 @@ TEST_F(DataPanelPage, SavesTheOpenDesignIntoTheFolder) {
     EXPECT_EQ(service.item(bracket)->tipVersion, 1);
 }
 
+TEST_F(DataPanelPage, ADesignIsTheOpenOneAlsoWhileItsFirstUploadWaits) {
+    showProject();
+    run(L"Store.Answers slow 60000 upload");
+    page->click("#saveHere");
+    confirmName("Housing");
+    page->see("#status", "Upload progress");
+    page->see(".item .open");
+    page->click(".item", "Housing", "contextmenu");
+    page->see(".menu");
+    page->expect("!find('.menu button', 'Insert into')");
+}
+
 TEST_F(DataPanelPage, ARefusedUploadIsToldEachTimeAndNotShownAsRunning) {
     showProject();
     run(L"Store.Answers slow 60000 upload");
