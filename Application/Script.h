@@ -30,6 +30,9 @@ private:
     void tell(const Ks::HString& reason) const;
     /// Prints a notice that the program would show to a user, since an automated run has none.
     void errorMessage(Ks::CloudFileStoreErrorEvent& event) override;
+    /// Waits for the user's uploads, because a sign-out closes their queue and the list of jobs, which tell
+    /// what failed.
+    void onPreSignOut(Ks::CloudFileStoreEvent&) override { waitForUploads(); }
     void waitForUploads();
     void leave();
 

@@ -26,6 +26,22 @@ TEST(SafetyJourney, a_script_is_told_where_a_save_without_its_record_is_kept) {
     EXPECT_THAT(Tests::execute({"Store.Check"}, data).errors, HasSubstr((data / "data/Rescued").string()));
 }
 
+TEST(SafetyJourney, a_script_that_signs_out_is_told_what_has_not_arrived) {
+    const fs::path damaged = Tests::newFolder() / "damaged.v3d";
+    Ks::FileUtil::writeFile(damaged, "damaged");
+    const auto import = Tests::execute(
+        {"Commands.Start UploadCommand path string::" + QString::fromStdString(damaged), "MockLogin.Logout"});
+    EXPECT_EQ(import.status, 1);
+    EXPECT_THAT(import.errors, HasSubstr("damaged.v3d: "));
+
+    const auto save =
+        Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Hinge",
+                        "AssetMgt.MarkDirty", "Store.Answers slow 1000 upload", "Dashboard.SaveCmd Second",
+                        "Store.Colleague role Hinge reader", "Test.Answer Open", "MockLogin.Logout"});
+    EXPECT_EQ(save.status, 1);
+    EXPECT_THAT(save.errors, HasSubstr("\"Hinge\" has not arrived in its project"));
+}
+
 TEST(SafetyJourney, a_renamed_design_keeps_its_name_and_outlives_its_cached_copy) {
     const fs::path data = Tests::newFolder() / "Größe";
     const auto first = Tests::execute({"Document.Create VeltraAssetType", "Test.Dialog editName Gehäuse",
