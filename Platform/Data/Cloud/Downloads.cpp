@@ -112,7 +112,8 @@ bool isGivenUp() {
     return isWanted && !*isWanted;
 }
 
-/// Asks the service for permission to download, and waits for its answer.
+/// Simulates the network request for a download. It fails while there is no connection, and text commands can
+/// make it slow or fail.
 Status ask() {
     const Status answer = LocalService::get()->answer("download");
     if (isGivenUp())

@@ -30,7 +30,8 @@ void giveUpWhenClosed(Document& document);
 bool neverArrived(const CloudFile& cached);
 /// Returns the jobs of a design's cancelled saves. The user can open the design from their rows in the list.
 std::vector<std::shared_ptr<JobManager::Job>> cancelledSaves(const HString& lineageUrn);
-/// Describes a recovery copy of a cached design, which is recovered as a version of its item.
+/// Returns the data with which `keepForRecovery` stores a recovery copy of a cached design. The recovered
+/// work is saved as a new version of that design.
 AutoSavedFileInfo recoveryOf(const CloudFile& cached);
 /// Has to be called before a cached file is replaced or removed. If it contains a save that never arrived in
 /// its project, makes a recovery copy. The user is told `why`.

@@ -126,7 +126,7 @@ Ks::Document* NewFromLocalCmd::import(Ks::Translator* translator, const Ks::IStr
                                                                     commandDefinition(), true);
     if (document && !displayName().empty())
         document->documentName(displayName());
-    // Meshes are imported without a computation that could fail, so the status is 0.
+    // The 0 reports that no computation of solid bodies has failed, since a mesh needs none.
     if (document && translator->fileFilterExtensions() == L"*.stl")
         sendAnalyticsReport(path, "NewDesignFromFile", *document, 0);
     return document;
