@@ -6,8 +6,8 @@ class TopoDS_Shape;
 
 namespace Ks {
 
-/// Gives the faces and edges of a shape triangles that are fine enough to look smooth. With `inParallel`, all
-/// processors share the faces.
+/// Divides the faces of a shape into triangles, and its edges into lines, that are fine enough to look
+/// smooth. With `inParallel`, all processors share the faces.
 void triangulate(const TopoDS_Shape& shape, bool inParallel);
 
 /// The triangles of the shape, in centimetres, with the faces, edges and normals of the exact surfaces. Empty

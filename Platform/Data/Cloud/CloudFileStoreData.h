@@ -16,7 +16,7 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     void serviceChanged(LocalServiceEvent& event) override;
 
     /// Opens the cache and the upload queue of the signed-in user. Returns an error if that isn't possible.
-    /// Only the user-interface thread can open them, since it also changes the list of recovery copies.
+    /// Only works on the user-interface thread, since it also changes the list of recovery copies.
     Status open();
     /// Tries to open them again if that has failed at the sign-in.
     Status ensureOpen();
@@ -28,7 +28,7 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
                     Path& path);
     Status keep(const CloudFile& file, const Path& content, const std::optional<CloudFile>& working,
                 std::filesystem::file_time_type savedBefore);
-    /// Returns an error with the reason if a reference is missing that should have been available.
+    /// Downloads the references of a version. Deleted ones and those without permission are no error.
     Status fetchReferences(const HString& versionUrn);
 
     FileCache cache;

@@ -27,7 +27,7 @@ Status refusal(const char* key, const char* text) {
     return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, text));
 }
 
-/// The result of a conversion.
+/// How a conversion has ended, and the lineage of the new design; empty after a failure.
 struct Outcome {
     const char* state = "ConversionFailed";
     HString newLineage;

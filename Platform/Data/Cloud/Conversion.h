@@ -7,7 +7,7 @@
 namespace Ks::CloudService {
 
 struct Conversion {
-    /// The version of the foreign file in its project.
+    /// The version of the file to convert, which another program has made.
     HString versionUrn;
     /// The folder for the new design, and its name.
     HString folderUrn;

@@ -194,7 +194,7 @@ private:
 
     /// The state of a link with a password.
     struct Door {
-        /// Replaces the password in the address of the download.
+        /// Stands in the address of the download instead of the password.
         HString pass = newId();
         int wrongPasswords = 0;
         Clock::time_point closedUntil;

@@ -9,7 +9,7 @@ struct ServiceRoute {
     /// Runs on a thread of the server. `match` is the text that the first group of the pattern has matched.
     /// Returns JSON.
     using Handler = std::function<HTTPResponse(const HString& match, const HString& body)>;
-    /// For addresses with their own key: whether this path needs no authorization.
+    /// Whether a path needs no authorization, because it contains a key of its own.
     using Pass = std::function<bool(const HString& path)>;
 
     ServiceRoute(HTTPRequest::Method method, HString pattern, Handler handler, Pass pass = {})

@@ -110,7 +110,7 @@ private:
 
 }  // namespace PIM
 
-/// The services behind the projects want the status icon to be shown again. `Service.Notice icon` plays this.
+/// A cloud service has a new state, so the status icon is shown anew. `Service.Notice icon` simulates this.
 class OSSServiceEventSite : public EventSite {
 public:
     virtual void serviceStatusChanged() {}

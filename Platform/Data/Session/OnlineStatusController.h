@@ -55,7 +55,7 @@ public:
         std::bitset<flagCount> flags_;
     };
 
-    /// Why a change is wanted.
+    /// Why the program is to go online or offline.
     class ReasonInfo {
     public:
         ReasonInfo(OnlineStateChangeReason reason = OnlineStateChangeReason::eStartup) : reason_(reason) {}

@@ -108,7 +108,7 @@ private:
     Stage stage_ = Stage::none;
     double progress_ = 0;
     bool major_ = false;
-    /// Whether the user is being asked about the last check.
+    /// Whether the user is being told about the result of the last check, or asked what to do.
     bool deciding_ = false;
     bool userAsked_ = false;
     bool restartRequested_ = false;

@@ -77,8 +77,8 @@ void LivePhoto::advance() {
     const auto& settings = *LuxtraceSettings::get();
     if (!tracer_ || step_.valid() || settings.renderState != LuxtraceSettings::running)
         return;
-    // Steps get longer as the picture gets better, since each step has to develop the picture and late
-    // samples change little.
+    // Steps get longer as the picture gets better, since each step has to make an image from all samples,
+    // and late samples change little.
     int samples = std::clamp(samples_ / 2, 1, 8);
     const int wanted = int(std::ceil(std::pow(settings.qualityLimit, 2) * PathTracer::finalSamples));
     if (samples_ < wanted)

@@ -31,7 +31,7 @@ private:
     int severity_;
 };
 
-/// Gets the answer to a question, found by the message's key. A question without a receiver isn't asked.
+/// Receives the answer to the message with the same key. A question without a receiver isn't asked.
 class ResponseReceiver {
 public:
     using Callback = std::function<void(const Message&)>;

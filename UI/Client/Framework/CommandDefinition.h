@@ -80,8 +80,8 @@ public:
     /// Makes toolbars and menus read the state of the command again.
     void invalidate();
     void updateInputControl(const CommandContext& context);
-    /// The control that the definition or a companion has made for the command; null if it has an ordinary
-    /// button.
+    /// The control that the definition or its `CommandDefinitionUI` has made for the command; null if it has
+    /// an ordinary button.
     InputControl* ownInputControl();
     void addToContextMenu(const CommandContext& context, std::vector<CommandDefinition*>& menu) {
         if (onAddToContextMenu(&context) && isAvailable(context))
@@ -97,7 +97,7 @@ protected:
     /// Makes the command object for one run. Returning null is no error; nothing runs then.
     virtual std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) = 0;
     virtual void onUpdateInputControl(const CommandContext&) {}
-    /// A definition that makes its own control registers it at the first call, and returns true.
+    /// For a definition with its own control: makes it once, registers it in CmdDefUIUtility, returns true.
     virtual bool isInputControlCreated() { return false; }
     virtual InputControl* onInputControl() { return nullptr; }
 

@@ -48,7 +48,7 @@ private:
     std::vector<std::unique_ptr<Workspace>> workspaces_;
 };
 
-/// A workspace needs a shell, or a shell was activated or removed.
+/// Asks for a shell that a window needs, or reports that a window was created, closed or activated.
 class WorkspaceShellEvent : public Ks::Event {
 public:
     explicit WorkspaceShellEvent(Workspace* workspace, Ks::Asset* asset = nullptr)

@@ -9,7 +9,7 @@ Ks::HString CommandsAddInIdentifier();
 
 namespace Commands {
 
-/// Makes all commands of this module. GetIAddIn returns the single object to the program.
+/// Makes the add-in object, which makes all commands of this module. The program gets it from GetIAddIn.
 std::unique_ptr<Ks::IUIAddIn> makeCommandsAddIn();
 
 }  // namespace Commands

@@ -147,7 +147,7 @@ void MainDashboardController::onAggregatorEvent(Ks::CloudBrowser::AggregatorEven
     sendLater(jsObject(), event.commandId(), event.jsonArgs());
 }
 
-/// Shows the active project after the user has changed it outside the panel.
+/// Shows the active project after the user has selected another one outside the panel.
 void MainDashboardController::onEvent(Ks::CloudBrowser::AggregatorBaseEvent& event) {
     if (event.id() != "last_user_project_set" || !jsObject())
         return;

@@ -50,8 +50,8 @@ private:
     Ks::HString fileId_;
 };
 
-/// While this object exists, `waitUntilCloudFileReady` can also wait until the cloud reports that others can
-/// use the document.
+/// While this object exists, `waitUntilCloudFileReady` also waits until the cloud reports that others can use
+/// the document, if the context that it gets has the argument "waitContent".
 class BrowserEventWaitorScope {
 public:
     explicit BrowserEventWaitorScope(const Ks::Document* document);

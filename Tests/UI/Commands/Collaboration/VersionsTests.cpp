@@ -339,7 +339,7 @@ TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
     save(shown());
     const auto mark = CloudService::unsentMark(toPath(shown()->path()));
     closeAll();
-    // Leaves the mark behind, as a kill between queueing and the end of the save does.
+    // Leaves the mark of an unsent save, as when the program is killed right after queueing the save.
     std::ofstream{mark};
     EXPECT_FALSE(open(lineage)->isDirty());
     EXPECT_FALSE(std::filesystem::exists(mark)) << "the save has arrived";

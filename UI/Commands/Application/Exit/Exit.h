@@ -11,7 +11,7 @@ namespace Ku::Commands {
 /// unsaved work that can't be stored in recovery copies. Then he may stay.
 void leaveApplication();
 
-/// Whether the user is currently asked about what the exit would end. The program may exit soon.
+/// Whether the program is asking the user before an exit, for example about unsaved work. It may exit soon.
 bool isAskingBeforeExit();
 
 /// Whether the program itself is creating this drawing. It can't be saved before it is complete.

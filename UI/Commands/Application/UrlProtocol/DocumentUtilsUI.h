@@ -23,7 +23,7 @@ using LinkArguments = std::map<Ks::IString, Ks::IString>;
 
 bool handleOpenCommand(const LinkArguments& arguments);
 bool handleInsertCommand(const LinkArguments& arguments);
-/// Asks the user whether to upload a design or an archive.
+/// Uploads the design or archive that the link names, if the user agrees.
 bool handleOpenAssemblyCommand(const LinkArguments& arguments);
 
 }  // namespace Commands::Utils

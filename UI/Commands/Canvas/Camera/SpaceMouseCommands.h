@@ -14,7 +14,7 @@ private:
     DefaultSpaceMouseEventSite() { subscribe(); }
 };
 
-/// Fires the event of an orbit command when the 3D mouse has moved the camera.
+/// Reports that the 3D mouse has moved the camera, with the event that orbit commands fire.
 class SpaceMouseCameraListener : public SpaceMouseEventSite {
 public:
     static SpaceMouseCameraListener* get();

@@ -87,7 +87,7 @@ public:
     /// one. Can be called on any thread.
     HubStatus hubStatus(bool cachedOnly);
     static Ks::HString getAllHubsJson(int& httpCode);
-    /// Creates a hub for a user who has none. Returns the service's document, or an empty text after a
+    /// Creates a hub for a user who has none. Returns the service's answer as JSON, or an empty text after a
     /// failure. This may take minutes. Can be called on any thread.
     Ks::HString createDefaultSite(int& httpCode, const std::shared_ptr<Ks::NWReqInfo>& request);
     Ks::HString createDefaultSite(const Ks::HString& baseUrl, bool personal, int& httpCode,
@@ -152,7 +152,7 @@ private:
 
     std::unique_ptr<Cloud::PulsaroEventHandler> eventHandler;
     Ks::IString userId;
-    std::int64_t lastTimeStamp = 0;  // seconds since the machine was started
+    std::int64_t lastTimeStamp = 0;  // when the timer last ran, in seconds since the machine was started
     Ks::HString teamHubUrl;
     const bool showCloudDialogs;
     const bool automatedRun;

@@ -107,7 +107,7 @@ void CyclonChooseVersionInput::downloadItems(int offset, int count) {
 
 void CyclonChooseVersionInput::processItems(const Ks::Status& status, const XRefDocFacade::Page& page) {
     currentTask_.reset();
-    // After a failure the last row stays, so that the user can try again.
+    // After a failure, the row that loads more versions stays, so that the user can try again.
     if (status.isError()) {
         failure_ = status.toString();
         return reloadData();

@@ -290,7 +290,7 @@ void noteProperties(const OpenDocumentParams& params) {
     auto& tracker = Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::open);
     if (!missingLinks(*params.document).empty())
         tracker.setProperty(params.lineageUrn, "Warning", L"UnresolvedComponentWarning");
-    // Reports that the design comes from an archive, since it contains the ids of its former versions.
+    // A design that contains the ids of its former versions comes from an archive, which is reported.
     if (!params.document->getCustomFlag("OldVersionUris").empty())
         tracker.setProperty(params.lineageUrn, "OldVersionUris", L"Found");
 }

@@ -484,7 +484,7 @@ bool QTSaveFileOptions::shouldEnableActionButton() const {
 void QTSaveFileOptions::save() {
     if (ignoreEvents())
         return;
-    // Checks the file type again, since the connection may have changed.
+    // Checks the file type again, since some types need a connection, which may have been lost.
     askCallback();
     // Checks the place and the name again, since other users may have changed the folder. The labels show
     // what is wrong.

@@ -32,7 +32,7 @@ public:
     static QString extensionOf(const QString& fileType);
     /// Returns the path for a file on this computer.
     std::filesystem::path getLocalSavePath() const;
-    /// Returns the new part number. Empty if the design keeps the shared one.
+    /// Returns the new part number; empty if the copy shares that of the original design.
     QString getPartNumber() const;
     bool replaceAllInstances() const { return isChecked(m_replaceAllInstancesCheck); }
     bool isIncludeDrawingsChecked() const { return isChecked(m_IncludeDrawingsButton); }

@@ -53,7 +53,7 @@ private:
     bool lockRatio_ = true;
     int unitIndex_ = 0, sizeIndex_ = 0, resolution_ = 0;
     QSize window_{800, 600};
-    /// The size of the view with the camera's aspect ratio.
+    /// The largest size with the camera's aspect ratio that fits into the view.
     QSize framed_;
 
     QComboBox *sizes_ = nullptr, *units_ = nullptr;
