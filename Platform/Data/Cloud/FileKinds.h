@@ -5,7 +5,7 @@
 /// What the files of a project are, by the type that the service gives them.
 namespace Ks::CloudFileUtility {
 
-/// A component or an assembly.
+/// A design of this application, whether it is a part or an assembly.
 bool isDesignFile(std::string_view mimeType);
 /// A file that this application creates, such as a design, a drawing or a board.
 bool isNativeFile(std::string_view mimeType);

@@ -8,8 +8,8 @@ namespace Ks {
 
 class Document;
 
-/// The names of these designs. Equal ones get their project, folder or kind behind them. Only designs that
-/// have none of these, such as new ones, get numbers.
+/// The names of these designs. Equal ones are followed by the project, folder or kind of the design. Designs
+/// that differ in none of these, such as new ones, get numbers.
 std::vector<IString> distinctNames(const std::vector<const Document*>& documents);
 
 }  // namespace Ks

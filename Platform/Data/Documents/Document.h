@@ -35,7 +35,7 @@ public:
     /// the cloud.
     Attribute<IString> url;
     Attribute<IString> lineageUrl;
-    /// The id of the design's lineage. New designs also have one.
+    /// The id of the design's lineage. Unlike `lineageUrl`, it also exists for a new design.
     Attribute<IString> lineageId;
     void resetLineageId();
     Attribute<IString> sourceVersionUrn;
