@@ -1,5 +1,5 @@
-// The history of a design, in a dialog or in a panel. Hubs that have opted in get a second form of the page, which
-// identifies entries by their time and has more options.
+// The history of a design, in a dialog or in a panel. In Brightwater hubs the page has a second form, which identifies
+// entries by their time and has more options.
 import { call, on, ticket } from "../common/bridge.js";
 import { Collection } from "../common/collection.js";
 import { askName, field, showDialog } from "../common/dialog.js";

@@ -111,8 +111,8 @@ function history(file, versions) {
 }
 
 /**
- * The tabs. Each has a title, a text for several items, a text for no or an unsuitable item, and a function that fills
- * it.
+ * The tabs. Each has a title, a text that it shows while several items are selected, a text for when there is no item
+ * that it can show, and a function that fills it.
  */
 function tabs() {
     const { detailsViewStrings: details, historyViewStrings: past, focusPanelStrings: properties } = app.texts;

@@ -156,7 +156,7 @@ public:
         MSAA = 6,
         /// Not an effect. Set while effects are switched off because there isn't enough memory.
         lowMemory = 7,
-        /// Not an effect. Set when another effect has to be switched off.
+        /// Not an effect. Set when one more of the effects has to be switched off.
         pressure = 8
     };
     static EffectsAutoThrottler* get();

@@ -14,7 +14,7 @@ class Component;
 
 namespace Ks::Scene {
 
-/// The kinds of objects in a scene, by which they are hidden.
+/// The kinds of objects in a scene. All objects of a kind can be hidden at once.
 namespace Category {
 inline constexpr char bodies[] = "Bodies";
 inline constexpr char sketches[] = "Sketches";

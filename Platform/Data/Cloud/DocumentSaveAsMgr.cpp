@@ -23,8 +23,8 @@ DocumentSaveAsMgr::DocumentSaveAsMgr() {
     CloudFileStoreEventSource::get()->subscribe(this);
 }
 
-/// The name of the open argument with the original's version. It is stored with the cached file, so that the
-/// drawings are copied even if the program is restarted before the upload has ended.
+/// While the drawings of a copied design still have to be copied too, `openArguments` of its cached file has
+/// the original's version under this name. So they are copied even if the program is restarted meanwhile.
 static constexpr const char* orderName = "copyDrawingsOf";
 
 static HString orderOf(const IString& path) {

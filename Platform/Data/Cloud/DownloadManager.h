@@ -23,7 +23,7 @@ public:
     std::vector<Download> downloads;
 };
 
-/// The files that have to be downloaded for a file, folder or project are determined.
+/// It is now known which files have to be downloaded for a file, folder or project.
 class DownloadPreprocessorCompleteEvent : public Event {
 public:
     HString urn;

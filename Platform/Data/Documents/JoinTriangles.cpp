@@ -165,8 +165,8 @@ private:
     Indices above_;
 };
 
-/// Joins triangles that meet smoothly to faces. Returns for each side whether it is an edge; an edge counts
-/// only at the first of the sides that share it.
+/// Joins triangles into faces where they meet smoothly. Returns for each side whether it is an edge; an edge
+/// counts only at the first of the sides that share it.
 std::vector<char> findFaces(const Welded& welded, Groups& faces) {
     const auto meetSmoothly = [&](Index a, Index b) {
         constexpr double smooth = 0.866;  // 30 degrees

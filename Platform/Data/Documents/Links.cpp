@@ -103,7 +103,7 @@ void LinkMgr::change(const IString& name, const std::shared_ptr<LinkInfo>& link)
 }
 
 void LinkMgr::announce(const std::set<IString>& names) const {
-    // One event is enough, since handlers look at all links.
+    // One event of each kind is enough, since handlers look at all links.
     const auto there = std::size_t(
         std::ranges::count_if(names, [this](const IString& name) { return links_.contains(name); }));
     AssetEvent event(document_->activeAsset(), Event::after);
@@ -195,7 +195,7 @@ static fs::path fileOf(const LinkInfo& link) {
     return {};
 }
 
-/// Whether a file lies beside or below a design, or was stored by the program itself.
+/// Whether a file lies in the design's folder or in one below it, or was stored by the program itself.
 static bool belongsTo(const fs::path& design, const fs::path& file) {
     std::error_code ignored;
     return FileUtil::isBelow(fs::canonical(file, ignored),
@@ -232,8 +232,8 @@ bool LinkMgr::mayShow(const IString& file) {
     return true;
 }
 
-/// Whether a link may use an open exported copy. Only plain files may, since changes of an exported copy
-/// never reach the project.
+/// Whether the link may show an open design that was exported from its project to a file. Designs in projects
+/// may not refer to such a file, since changes of it never reach the project.
 static bool mayLeadToCopies(const LinkInfo& link) {
     const LinkMgr* const manager = link.linkMgr();
     return !manager || !manager->document()->isOnDisk() || Utility::isPlainFile(*manager->document());
@@ -336,7 +336,7 @@ static void openForReference(const LinkedFiles& files, const Document& holder, O
 void LinkMgr::resolve(Status& status) {
     const LongWork::Series series(StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
                                   document_->displayName());
-    // After this many files the window is painted.
+    // Files are opened in groups of this size. Between the groups, the window is painted.
     constexpr std::size_t atOnce = 64;
     OpenDocuments open;
     LinkedFiles files;
@@ -456,7 +456,7 @@ int versionNumFromVersionURI(std::string_view version) {
     return versionNumFromVersionURI(ToIString(version));
 }
 
-// The copies of references are stored in …/XRefs/<folder of the top-level design>/<file>.
+// The cached copies of referenced designs are in …/XRefs/<folder of the top-level design>/<file>.
 IString getContextFolderFilePath(const IString& path) {
     const fs::path folder = toPath(path).parent_path();
     return folder.parent_path().filename() == toPath(xRefFolderName) ? ToIString(folder) : IString();

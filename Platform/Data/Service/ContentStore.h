@@ -41,10 +41,10 @@ private:
 
 /// Computes the hash of a file, under which its content is stored.
 Status hashFile(const std::filesystem::path& file, HString& hash);
-/// Returns a function that computes the name of a file in the background while the file is written, so that
-/// `nameOf` has it sooner. The bytes between the two positions must be complete, but may still be on their
-/// way to the disk. The last call is for the whole file. Use it for the file that is added next, under this
-/// or another path.
+/// Returns a function for `ZipPackage::save`, which calls it while it writes a file. It hashes each finished
+/// part in the background, so that `nameOf` needs less time afterwards. The last call has `from` 0 and is for
+/// the whole file. Then the file may be renamed, but call `nameOf` before another file is hashed, since only
+/// the last result is kept.
 std::function<void(const std::filesystem::path& file, std::uint64_t from, std::uint64_t to)> hashAhead();
 /// The same as `hashFile`, but remembers the result for the last file until that changes.
 Status nameOf(const std::filesystem::path& file, HString& name);

@@ -76,7 +76,7 @@ thread_local bool readsLastKnown = false;
 /// Locked while a change writes a new seal, first into the database and then beside the stored files. Only
 /// changes of versions need one. `LocalServiceContents.cpp` explains seals.
 std::mutex sealing;
-/// The change that this thread is making. Its further calls are part of it, and see what it has done.
+/// The change that this thread is making. Calls that the thread makes meanwhile belong to the same change.
 thread_local Store::Change* runningChange = nullptr;
 
 /// Locks the folder. The system removes the lock when this process ends in any way.
@@ -394,7 +394,7 @@ std::shared_ptr<Store::Database> LocalService::Data::borrowReader() {
     }
     if (!reader) {
         reader = std::make_unique<Database>(file, true);
-        reader->script("PRAGMA cache_size = -16000;");  // kilobytes: the items of a large folder
+        reader->script("PRAGMA cache_size = -16000;");  // kilobytes, for the items of a large folder
     }
     return {reader.release(), [this, idle](Database* returned) {
                 const std::lock_guard lock(reading);

@@ -191,13 +191,13 @@ private:
     /// Called before each change. If the file of the database was deleted, writes it again, since the change
     /// would otherwise be lost.
     void keepDatabase();
-    /// Called before a database is created. Puts the log and the stored files of a lost one aside.
+    /// Called before a database is created. If a former one was lost, puts its log and stored files aside.
     void startOver();
-    /// Deletes what crashes and replaced pictures have left, or puts it aside if it may be more than that.
+    /// Deletes stored files that no version uses, or puts them aside if the database may be out of date.
     void tidyContents();
     void putAside(const std::vector<std::filesystem::path>& files, const IString& reason,
                   const IString& advice = {});
-    /// Gives the database a new seal and returns it.
+    /// Gives the database a new seal and returns it. `LocalServiceContents.cpp` explains seals.
     HString renewSeal();
     Status damagedDatabase();
     /// Fills an empty database: the local user with a team, projects and sample designs.
@@ -214,8 +214,8 @@ private:
     /// a new list.
     using Readers = std::vector<std::unique_ptr<Database>>;
     std::shared_ptr<Readers> readers = std::make_shared<Readers>();
-    /// A connection whose transaction never ends. So it still reads the state from the beginning of that
-    /// transaction.
+    /// The connection for `LastKnownData`. It still reads the state from the moment when the program went
+    /// offline, since its transaction began then and is kept open.
     std::unique_ptr<Database> lastKnown;
 };
 

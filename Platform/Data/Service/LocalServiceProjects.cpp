@@ -321,8 +321,8 @@ Status LocalService::renameProject(const HString& id, const HString& name) {
 Status LocalService::archiveProject(const HString& id, bool archived) {
     return data_->change([&](Change& change) {
         const Project project = change.need<Project>(id);
-        // An archived project is read-only, so the role in its hub counts. The owner needs only to be a
-        // member there.
+        // In an archived project everybody is at most a reader, so the role in the hub is checked. The owner
+        // needs only to be a member there.
         change.allow(project.hubId, change.userId == project.ownerId ? Role::reader : Role::administrator);
         change.db.run("UPDATE projects SET archived = ?, modified = ? WHERE id = ?", archived, change.time,
                       id);

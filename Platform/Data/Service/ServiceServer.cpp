@@ -69,7 +69,7 @@ void restoreForPage(const httplib::Request& request, httplib::Response& response
     }
 }
 
-/// The picture of the version whose URN ends the address.
+/// Answers with the picture of a version. The last part of the address is the version's encoded URN.
 void answerWithThumbnail(const httplib::Request& request, httplib::Response& response) {
     const LocalService& service = *LocalService::get();
     const HString version = Base64::decodeURLSafeBase64(request.matches[1].str());
@@ -144,7 +144,7 @@ struct ServiceServer::Data {
     /// Opens only the pages for details and accounts. They are shown in the user's own browser, which would
     /// send a cookie to every port of this machine, so their addresses have the pass.
     const HString pass = newKey();
-    /// Keys of signed addresses that were not used yet, each with whether it is for a details page.
+    /// Keys of signed addresses that were not used yet, each with whether it is for the user's own browser.
     std::set<std::pair<HString, bool>> oneTimeKeys;
 };
 

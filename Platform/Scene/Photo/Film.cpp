@@ -73,7 +73,7 @@ Vec toneMapped(const Vec& light) {
     return (light * (shown / peak)).mix({shown, shown, shown}, 1 - 1 / (0.2f * (peak - shown) + 1));
 }
 
-/// The screen's values for amounts of light, in 256ths of a step.
+/// For equally spaced amounts of light, the values from 0 to 255 that the screen needs, times 256.
 const std::vector<int>& screenValues() {
     static const auto& table = *new std::vector<int>([] {
         std::vector<int> values(16384);

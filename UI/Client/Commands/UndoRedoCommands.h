@@ -47,7 +47,7 @@ private:
     const bool isUndo_;
 };
 
-/// Undoes or redoes several steps, up to the one that an argument names. A companion shows the list of steps.
+/// Undoes or redoes several steps, up to the one that an argument names. `UndoRedoList` shows the steps.
 class UndoRedoDropDownCommandDef : public CompanionedCommandDefinition<UndoRedoDropDownCommandDef> {
 public:
     explicit UndoRedoDropDownCommandDef(bool isUndo);

@@ -300,7 +300,7 @@ int MessageBox::show() {
         if (dialog) {
             result = dialog->answer();
             checked_ = dialog->isChecked();
-            // Stored only if the user has accepted, since hidden boxes accept automatically.
+            // "Don't show this again" counts only if the user accepts, since a hidden box accepts by itself.
             if (hidden && result == usual && dialog->dontShowAgain())
                 hidden->value(true);
             delete dialog;

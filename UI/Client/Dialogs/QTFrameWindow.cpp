@@ -77,8 +77,8 @@ void QTFrameWindow::place() {
     QTimer::singleShot(1000, this, [this] { isSettled_ = true; });
 }
 
-/// Some window managers first report a position at the edge of the screen, and don't report when the dialog
-/// is moved to the right one. Setting the position again makes them report it.
+/// Some window managers first report that the dialog is at the edge of the screen, and don't report its final
+/// position. Setting the position again makes them report it.
 void QTFrameWindow::moveEvent(QMoveEvent* event) {
     QDialog::moveEvent(event);
     if (!isVisible() || !place_ || event->pos() == *place_)

@@ -30,7 +30,7 @@ static bool isEditingInPlace(const CommandContext* context) {
 }
 
 bool CommandDefinition::isApplicable(const CommandContext* context) const {
-    // Doesn't apply while nobody is signed in: the program is offline, but signing in must be possible.
+    // While nobody is signed in, the program is offline too, but the commands for signing in must work.
     if (requiresConnection() && Ks::OfflineFileCache::get()->isOffline() &&
         Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return false;

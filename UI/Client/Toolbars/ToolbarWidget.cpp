@@ -228,7 +228,7 @@ QSize ToolbarWidget::minimumSizeHint() const {
     return {more_ ? more_->sizeHint().width() + 8 : 0, whole_.height()};
 }
 
-/// Hides buttons for which there is no room. They are in the menu of their group, or of the button for more.
+/// Hides buttons for which there is no room. They are in the menu of their group, or of the button "»".
 void ToolbarWidget::shrinkToFit() {
     // Toolbars are refreshed very often and measuring them takes long, so this only happens after a change.
     Fitted now{isVisible() ? width() : -1, {}};
@@ -250,7 +250,7 @@ void ToolbarWidget::shrinkToFit() {
         return layout()->sizeHint();
     };
     QSize whole = measure();
-    // The button for more isn't hidden even for a moment, since it would lose the focus.
+    // The button "»" isn't hidden even for a moment, since it would lose the focus.
     if (more_ && !more_->isHidden())
         whole.rwidth() -= more_->sizeHint().width() + layout()->spacing();
     if (std::exchange(whole_, whole) != whole)

@@ -57,7 +57,7 @@ public:
     bool ask(const std::function<bool(IWebBrowserObserver&)>& question);
     void tell(const std::function<void(IWebBrowserObserver&)>& news);
 
-    /// All existing browsers, to check an address that came as text.
+    /// All existing browsers. Use it to check a pointer to a browser that was passed as text.
     static const std::vector<WebBrowser*>& all();
 
 protected:

@@ -6,7 +6,7 @@ namespace Ku {
 
 class SingleTabBrowser;
 
-/// The form for new users, and its short version, which only changes the intent.
+/// The form for new users, and its short version, which only asks for the intent: the user's field of work.
 class PersonalizationWebController : public PageWindowController {
 public:
     static PersonalizationWebController* get();

@@ -31,7 +31,7 @@ struct CoachMarkStep {
     QString content;
     /// The size of the bubble with its arrow.
     QSize size;
-    /// The position of the arrow, from the top left corner of the step.
+    /// The position of the arrow, from the top left corner of the bubble.
     QPoint offset;
     Direction direction = top;
     /// The corner or edge of the target that is marked.

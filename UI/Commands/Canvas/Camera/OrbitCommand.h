@@ -36,7 +36,7 @@ public:
     OrbitCmdDef() : FreeOrbitCmdDef(info(), false) {}
     ~OrbitCmdDef() override;
     static Info* info();
-    /// The argument with the id of the one to run.
+    /// The argument with the id of the command that the button has to run.
     static const Ks::UniqueString* orbitType();
     static CommandDefinition* usedOrbitCommandDefinition();
     /// Shows the button as pressed while one of the commands runs.

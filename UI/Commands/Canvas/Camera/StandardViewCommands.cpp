@@ -25,7 +25,7 @@ void roll(const CommandContext& context) {
 }
 
 void showStandardView(const CommandContext& context) {
-    // The numbers that devices send for the views.
+    // The numbers with which a 3D mouse requests the views.
     static const std::map<int, SpaceMouseView::VIEWTYPE> views{
         {2, SpaceMouseView::home},          {3, SpaceMouseView::top},
         {4, SpaceMouseView::left},          {5, SpaceMouseView::right},

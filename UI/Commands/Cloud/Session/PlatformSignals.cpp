@@ -133,8 +133,8 @@ void OnlineStatusControllerImpl::jobStatusNotificationCleared() {
 }
 
 void OnlineStatusControllerImpl::serviceStatusChanged() {
-    // The service wants the status icon to be shown again. Forgets the icon, so that the next one is always
-    // reported as a change.
+    // Tells the listeners to show the current icon again, and forgets it here. So the next icon counts as a
+    // change even if it is the same one.
     StatusIconChangeEvent event(icon_.exchange(0), getScheduledMaintenanceTime());
     OnlineStatusUIEventSource::get()->fireIconStatusChanged(event);
 }

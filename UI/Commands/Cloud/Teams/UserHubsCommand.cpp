@@ -240,8 +240,8 @@ bool confirmPersonalHub(const Hub& hub) {
     return false;
 }
 
-/// Asks the user about all consequences of the switch. If the hub is lost, he isn't asked about uploads,
-/// because the service refuses them anyway.
+/// Asks the user about all consequences of the switch. If he has lost his access to the current hub, he isn't
+/// asked about uploads, because the service refuses them anyway.
 bool closingIsFine(bool isHubLost) {
     // First, since saving the open designs starts further uploads.
     if (!isHubLost && !confirmSwitchDuringUploads())
@@ -327,7 +327,7 @@ protected:
         const bool isHubLost = argument(context, "hub") == L"any";
         if (closingIsFine(isHubLost))
             return std::make_unique<UserHubsCmd>(this, context);
-        // If the current hub is lost, the user can keep the designs open, but he can't stay in that hub.
+        // A user who has lost his access to the hub can keep the designs open, but he can't stay there.
         if (isHubLost)
             return std::make_unique<UserHubsKeepDocumentsOpenCmd>(this, context);
         notifyHomeTabSwitchCancelled(context);

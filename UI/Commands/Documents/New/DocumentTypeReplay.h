@@ -29,7 +29,7 @@ namespace DocumentTypeReplay {
 enum class DialogAction { Accept = 1, Cancel = 2 };
 
 std::optional<int>& documentTypeChangeState();
-/// Settings of the panel, as a JSON object.
+/// The settings of the chosen kind, as a JSON object.
 std::optional<Ks::HString>& uiDataJsonState();
 std::optional<DialogAction>& dialogActionState();
 void clear();

@@ -408,7 +408,7 @@ void detach(Ks::Document* document) {
 /// them.
 void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks::Status& status) {
     const bool drawing = document->documentType()->identifier() == "VeltraDrawingDocType";
-    // An automated service gets an error, so that it doesn't continue with a design that it can't save.
+    // For an automated service, this is an error, so that it doesn't go on with a design that it can't save.
     const bool isService = Ks::VASUtil::isVASContext() && context && context->runAPIMode();
     if (isInOtherTeam(document)) {
         status.addWarning(

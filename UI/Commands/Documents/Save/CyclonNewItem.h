@@ -21,7 +21,7 @@ public:
     static const Ks::UniqueString* description();
     static const Ks::UniqueString* docType();
     static const Ks::UniqueString* documentId();
-    /// The document's address. It is only compared with those of the open documents, see `openDocument`.
+    /// The pointer to the document. It is only compared with the open documents, see `openDocument`.
     static const Ks::UniqueString* documentPtr();
     static const Ks::UniqueString* isForceSave();
     static const Ks::UniqueString* isMilestoneChecked();

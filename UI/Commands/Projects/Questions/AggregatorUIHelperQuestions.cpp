@@ -169,7 +169,7 @@ bool saveElsewhere(const Ks::WIPFileMetaData& design) {
     context.addArgument("CyclonItemName", design.name());
     context.addArgument("isForceSave", 1);
     context.addArgument("DocumentId", documentIdText(document.get()));
-    // Open earlier versions have the same id, so the pointer is needed too.
+    // If earlier versions of the design are open, they have the same id, so the pointer is needed too.
     context.addArgument("DocumentPtr", documentPtrText(document.get()));
     context.argumentTranscriptSupport("DocumentPtr", false);
     const Ks::IString former = document->path();
@@ -330,7 +330,7 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
     const int answer = known ? *known : box.show();
     if (hasMore && (known || box.isChecked()))
         answerForGoneProjects_ = answer;
-    // The file isn't deleted before the design is saved elsewhere, since it may be the only copy.
+    // The file stays in the upload queue until the design is saved elsewhere, since it may be the only copy.
     if (answer == saveAs)
         return saveElsewhere(design);
     openLocally(design.designFilePath());

@@ -5,8 +5,8 @@
 
 namespace Ku {
 
-/// Only teams can use parts of other programs as references. A user without a team who uploads such parts is
-/// invited to create one.
+/// Only teams can use components whose files come from other programs. A user without a team who uploads such
+/// files is invited to create one.
 class UploadTeamInvitation : public QTHubOnboardingWidget {
 public:
     UploadTeamInvitation();

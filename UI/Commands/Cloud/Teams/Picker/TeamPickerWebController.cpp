@@ -280,7 +280,7 @@ void TeamPickerWebController::endWithTeam(const HString& hubId) {
 
 void TeamPickerWebController::closeAndNotifyHubReady() {
     close();
-    // Fires no event during the sign-in, since the session manager then reports that the hub is ready.
+    // During the sign-in, the session manager fires this event. A usable personal hub was ready before.
     if (const auto personal = Browser::get()->getPersonalHub();
         fillParent || (personal && !personal->isReadOnly()))
         return;
