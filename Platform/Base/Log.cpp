@@ -154,7 +154,7 @@ void AppLogMgr::listener(std::function<void(LogType, const HString&)> listener) 
 }
 
 void bugAlertInternal(std::string_view message, const char* function, const char* file, int line) {
-    // The validation of logged errors finds these lines by "KORVANE_ASSERT" and ignores their numbers.
+    // The validation of logged errors finds these lines by "KORVANE_ASSERT" and ignores all numbers in them.
     appLog(LogType::error, "KORVANE_ASSERT: " + HString(message) + " (" + function + ", " +
                                std::filesystem::path(file).filename().string() + ":" + std::to_string(line) +
                                ")");

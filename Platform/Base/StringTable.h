@@ -10,7 +10,7 @@ namespace Ks {
 class StringTable {
 public:
     static IString getLocalizedString(const HString& table, const HString& key, const HString& otherwise);
-    /// A language such as "en" or "de". Until it is set, the environment decides.
+    /// A language such as "en" or "de". Until it is set, the system's language is used.
     static void language(const HString& language);
     static HString language();
 };

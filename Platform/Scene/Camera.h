@@ -114,7 +114,7 @@ public:
     /// Turns about the target, or the pivot, by a movement on the screen in pixels, y upwards.
     void orbit(double dx, double dy);
     void orbitAroundPivot(double dx, double dy);
-    /// Turns about the axis `up`, also in pixels, or with `vertical` tilts the camera up to that axis.
+    /// Turns about `up`, or with `vertical` tilts the camera, at most until it looks along `up`. In pixels.
     void constrainedOrbit(double amount, bool vertical, const DrGeVector3d& up, const DrGePoint3d& centre);
     /// Changes the projection and keeps the size at the target.
     void toggleProjection(EProjection projection);

@@ -5,8 +5,8 @@
 
 namespace Ks::Scene {
 
-/// The rays through the pixels of a viewport. Their direction has length 1 along the view, so the distance of
-/// a hit, counted from `begin`, is its depth.
+/// The rays through the pixels of a viewport. Their direction has length 1 along the view, so the depth of a
+/// hit is its distance plus `begin`.
 class Rays {
 public:
     Rays(const Projection& projection, const BBox& scene);

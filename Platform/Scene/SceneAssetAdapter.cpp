@@ -430,8 +430,8 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     if (asset_->assetTypeIdentifier() == drawingAssetType)
         putOnPaper(picture);
     colorByComponent(GraphicsOptionGroup::get()->MaterialColorCycling());
-    // Each save makes many thumbnails anew. So the file isn't flushed to the disk, and the compression is a
-    // quick one.
+    // Thumbnails are drawn again with every save. So the file isn't flushed to the disk, and the compression
+    // is a quick one.
     constexpr int quickly = 85;
     const std::filesystem::path file = toPath(path), beside = std::filesystem::path(file) += ".new";
     QFile target(toQString(beside.string()));

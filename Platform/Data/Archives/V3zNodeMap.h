@@ -49,7 +49,7 @@ struct V3zNode {
     int configuredDesign = 0;
     HString row;
 
-    // The result of an import. A file of another program gets no path.
+    // Set by an import. `localPath` is the unpacked design; empty for files of other programs.
     std::filesystem::path localPath;
     HString newLineage;
     /// The number of the new version; 0 when it is added to an item that already has versions.

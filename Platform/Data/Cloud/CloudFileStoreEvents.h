@@ -57,8 +57,8 @@ public:
 
 class CloudFileStoreEventSite : public EventSite {
 public:
-    /// Unsubscribes. Uploads fire events on their own threads, so this must happen before the object is
-    /// partly destroyed.
+    /// Unsubscribes already here, and not only in the destructor of `EventSite`. Otherwise an upload thread
+    /// could call a handler in between, when the object is partly destroyed.
     ~CloudFileStoreEventSite() override;
     virtual void userAuthenticated(CloudFileStoreEvent&) {}
     virtual void sessionReady(CloudFileStoreEvent&) {}

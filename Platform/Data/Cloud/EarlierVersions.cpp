@@ -321,7 +321,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
             relink(*link, &document);
         replaced->close();
     }
-    // This comes last, since the user may change or close documents while a version is downloaded.
+    // Other designs get the earlier version again. This comes last: the user can close designs meanwhile.
     std::vector<StrongRef<Document>> holders;
     for (const auto& link : shownThen)
         holders.emplace_back(link->linkMgr()->document());
@@ -406,7 +406,7 @@ Document* openForReference(const HString& versionUrn, Status& status) {
     if (!mayClose(stale.get(), status))
         return nullptr;
     const auto followers = stale ? linksTo(stale.get()) : std::vector<std::shared_ptr<LinkInfo>>();
-    // Keeps the documents that show the old version open. Closing a component also closes these if no tab or
+    // Keeps open the documents that show the old version. They would be closed together with it if no tab or
     // other document uses them.
     std::vector<StrongRef<Document>> holders;
     for (const auto& link : followers)

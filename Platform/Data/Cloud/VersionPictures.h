@@ -6,8 +6,8 @@ namespace Ks::CloudService {
 
 /// Draws and stores the thumbnail of a new version that was never opened.
 void drawVersion(const Document& design, const HString& versionUrn);
-/// Draws a thumbnail that is missing because the program ended between an import and its `drawVersion`.
-/// Reads the design in the background, and only once. From any thread.
+/// Draws a thumbnail that is missing because the program ended between an import and its `drawVersion`. Tries
+/// this in the background, once for each version. Can be called from any thread.
 void drawMissing(const HString& versionUrn);
 
 }  // namespace Ks::CloudService

@@ -312,7 +312,7 @@ std::vector<fs::path> ContentStore::others(const std::set<HString>& used) const 
     return found;
 }
 
-/// Only lists the folders, since looking at each of many thousand files would delay the start.
+/// Reads only the names in the folders, since checking many thousand files would delay the start.
 std::set<HString> ContentStore::names() const {
     std::error_code ignored;
     std::set<HString> found;

@@ -212,7 +212,7 @@ Status Accounts::signIn(const IString& name, const IString& password, HString& t
         std::lock_guard lock(mutex_);
         accounts = readJSONFile(accountsFile());
     }
-    // Done for an unknown name too, so that it takes as long as a wrong password.
+    // The password is hashed for an unknown name too, so that this takes as long as a wrong password.
     HString userId, salt = "00", hash;
     int count = rounds;
     for (const Store::User& user : LocalService::get()->users()) {

@@ -23,7 +23,7 @@ IString text(const char* key, const char* english) {
     return StringTable::getLocalizedString("KsScene", key, english);
 }
 
-/// Calls `visit(part, list)` for each list of a mesh that is stored.
+/// Calls `visit(part, list)` for those lists of a mesh that the file contains.
 template <class AnyMesh, class Visit>
 void forEachList(int number, AnyMesh& mesh, const Visit& visit) {
     const HString folder = "Meshes/" + std::to_string(number);

@@ -37,8 +37,8 @@ struct Sky {
     /// What the camera sees behind the design, from the top of the picture to its bottom.
     Vec top, bottom;
     /// The dome is brighter in this direction and darker in the opposite one, since metal needs something to
-    /// mirror. The vector's length says how much. It is horizontal, so the ground gets the same light from
-    /// all sides together.
+    /// mirror. The vector's length says how much. It is horizontal, so that the sum of the light on the
+    /// ground stays the same.
     Vec brightSide;
     friend bool operator==(const Sky&, const Sky&) = default;
 };

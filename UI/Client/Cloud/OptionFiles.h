@@ -39,7 +39,7 @@ private:
     int lastRun_ = 0;
 };
 
-/// Shown while preferences are still being uploaded. It closes when they are.
+/// Shown at exit or sign-out while preferences are still being uploaded. Closes after the upload.
 class OptionsUploadShutdownDialog : public TransferDialog {
     Q_OBJECT
 public:

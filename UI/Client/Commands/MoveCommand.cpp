@@ -21,7 +21,7 @@ namespace {
 
 using Ks::Comp::ComponentInstance;
 
-/// The component that is selected alone or contains the selected object. It must belong to the design itself.
+/// Returns the selected component or the one around the selected object. A linked design moves as a whole.
 Ks::ObjectPath selectedComponent(const CommandContext& context) {
     SelectionMgr* const selection =
         context.assetSession() ? context.assetSession()->selectionManager() : nullptr;

@@ -60,8 +60,8 @@ private:
     bool placed_ = false;
     /// The position that was set, until the window manager has confirmed it.
     std::optional<QPoint> place_;
-    /// How many times the position may still be corrected, if the window manager insists on the screen's
-    /// corner.
+    /// How many times the dialog may still set its position again, when the window manager reports the corner
+    /// of the screen instead.
     int corrections_ = 4;
     bool isSettled_ = false;
     bool keepHeight_ = false;

@@ -50,7 +50,7 @@ Ks::IString lineOf(const CommandInputBase& input) {
     return L"Commands.SetInput " + quote(input.info()->key()) + L" " + quote(input.valueText());
 }
 
-/// Between `hold` and `release`: the lines of commands with their answers.
+/// The lines of commands with their answers, while the program is being left. Unset at other times.
 std::optional<std::vector<std::pair<Ks::IString, BoxAnswers>>> held;
 
 /// Records the run of a command as a line that runs it again.

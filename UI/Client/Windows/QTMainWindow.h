@@ -19,7 +19,7 @@ public:
 
     ApplicationBar* applicationBar() const { return bar_.get(); }
     QStackedWidget* pages() const { return pages_; }
-    /// Shows the program's name and its current task while there is no arrangement.
+    /// Covers the contents of the window with the program's name and `text`, or shows them again.
     void showWallpaper(bool value, const QString& text = {});
     void dim(bool value);
     void refreshAll();

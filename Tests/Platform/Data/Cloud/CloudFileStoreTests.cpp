@@ -546,7 +546,7 @@ TEST_F(CloudFiles, ADownloadLeavesWhatWasSavedMeanwhile) {
     Tests::run(L"Store.Colleague save Crank");
     service.answers("slow", 60000, "download");
     auto kept = std::async([&] { return store->makeAvailableOffline(lineage).isOk(); });
-    // When this upload has ended, the download is waiting for the service.
+    // This upload gives the download time to begin. The download then waits for the slow service.
     save(other, "other");
     waitForUploads();
     save(path, "mine");

@@ -235,8 +235,8 @@ TEST_F(Copies, OfOneVersionAreOfferedOnce) {
     save("two");
     waitForUploads();
     EXPECT_FALSE(Ks::EarlierVersions::apartFromWorkingCopy(cached, true).empty());
-    // Keeps a recovery copy of a version that is still in the cache, as if the program had been killed
-    // between the two steps.
+    // Keeps a recovery copy of a version that is still in the cache, as if the program had been killed before
+    // it removed the version from the cache.
     ASSERT_TRUE(
         Ks::keepForRecovery(cached, {.oriSourceFile = Ks::ToIString(cached), .lineageID = lineage}).isOk());
     restore(backup);

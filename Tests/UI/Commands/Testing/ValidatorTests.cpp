@@ -193,7 +193,7 @@ TEST_F(Validators, SeeTheCacheAndTheDialogOfACopy) {
     HString listing = textOf(baseline);
     const HString id = lineage.substr(lineage.rfind(':') + 1);
     ASSERT_THAT(listing, HasSubstr(id));
-    // Changes the ids, since they are different on each computer.
+    // Simulates a baseline from another computer, where the designs have other ids.
     for (std::size_t place; (place = listing.find(id)) != listing.npos;)
         listing.replace(place, id.size(), "5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e04");
     FileUtil::writeFile(baseline, listing);

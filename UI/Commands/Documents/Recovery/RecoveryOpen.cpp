@@ -70,8 +70,8 @@ bool isInCache(const Ks::IString& path) {
     return Ks::FileUtil::isBelow(Ks::toPath(path), Ks::CloudService::CloudFileStore::get()->cacheDirectory());
 }
 
-/// Returns the recovery copy of this file, or else of another version of the same design. The copies of
-/// exported files don't count for that, although they have the same lineage.
+/// Returns the recovery copy of this file, or else of another version of the same design. A file that was
+/// exported from the design doesn't count as a version, although it has the same lineage.
 std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
     const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles(!inScript(), inScript());
     const auto file = cloudFileOf(path);
@@ -113,7 +113,7 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
     box.text((boost::wformat(text) % name % saved).str());
     box.icon(Ku::MessageBox::informationIcon);
     const int yes = box.addButton(Ku::MessageBox::yes, true);
-    // "No" deletes the copy. So it must not be the standard button, which the Escape key would press.
+    // "No" deletes the copy. So it isn't `MessageBox::no`, which the Escape key would press.
     const int no = box.addButton(localizedString("No", "No"));
     box.forceCloseButton(true);
     const int answer = box.show();

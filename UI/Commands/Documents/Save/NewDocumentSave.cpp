@@ -89,8 +89,8 @@ static DocumentUtils::FolderPointer knownFolder(const Ks::HString* named) {
     return folder;
 }
 
-/// Returns the place where the design is saved if the user isn't asked, with the options that the dialog
-/// offers.
+/// Returns a place to save to, and the options that the dialog offers. If no dialog is needed, the design is
+/// saved to that place.
 static CloudPlace proposePlace(const NewDocumentSave& save, bool interactive) {
     Ks::Document* const document = save.document;
     CloudPlace place;

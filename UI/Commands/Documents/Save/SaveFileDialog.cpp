@@ -58,8 +58,8 @@ bool takeScriptedTarget(SaveQuestion& question) {
     return !path.empty() || (!name.empty() && !folder.empty());
 }
 
-/// Returns the item with exactly this name, which gets a file of another program as its new version. Empty
-/// for a new item.
+/// Returns the id of the item to which the saved file is added as a new version: one with exactly its name
+/// and type. Empty if the file becomes a new item, as designs and drawings always do.
 Ks::HString existingItem(const SaveFileDialogCloud& cloud) {
     const Ks::HString name = Ks::ToHString(cloud.name), type = Ks::ToHString(cloud.type);
     if (type == "v3d" || type == "v2d" || type == "v2t" || type.empty())
@@ -124,7 +124,7 @@ void reportExport(const SaveQuestion& question) {
     Ks::Analytics::trackEvent(report);
 }
 
-/// Completes a place that a script has given.
+/// Adds the file type to a place that a script has given. Returns whether the place can be used.
 int completeScriptedTarget(SaveQuestion& question) {
     SaveFileDialogCloud& cloud = question.cloud;
     if (!cloud.accepted || !cloud.chosen)

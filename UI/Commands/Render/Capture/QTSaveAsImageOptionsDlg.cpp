@@ -237,7 +237,7 @@ void QTSaveAsImageOptionsDlg::setValue(Side& side, double value) {
     side.pixels = whole(isInInches() ? side.value * resolution_ : side.value);
 }
 
-/// Shows the user's own value only when it is used. It stays stored while another size is chosen.
+/// While a preset is chosen, shows its size. The size that the user has typed stays stored meanwhile.
 void QTSaveAsImageOptionsDlg::showValue(const Side& side) {
     const double value = sizeIndex_ == customRow ? side.value : inUnit(side.pixels);
     side.edit->setText(numberText(value, isInInches()));

@@ -30,7 +30,7 @@ protected:
     using Payload = const Ks::JSONRef&;
     struct Kind {
         const char *identifier, *file;
-        /// Titles for errors and events of the page, which are shown in the verbose mode.
+        /// Titles of the messages that show the page's errors and events while `VxVerboseMode` is on.
         Ks::IString errorTitle, eventTitle;
     };
 

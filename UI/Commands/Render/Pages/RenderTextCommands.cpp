@@ -41,7 +41,7 @@ Ks::JSONNode ask(const Ks::HTTPRequest& request) {
     return Ks::JSONNode(response.isOk() ? response.getData() : Ks::HString());
 }
 
-/// Returns the service's number for this version, or 0 or less after a failure.
+/// Registers the version with the render service. Returns its number there, or 0 or less after a failure.
 int createSPDGallery(const Ks::CloudService::CloudFile& design) {
     const Ks::JSONNode gallery;
     gallery["designId"] = design.lineageUrn;

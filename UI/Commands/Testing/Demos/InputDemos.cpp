@@ -20,7 +20,7 @@ Ks::IString randomText(int length) {
     return text;
 }
 
-/// Asks the user whether the text is set later, immediately or not at all.
+/// Makes a random text. First asks the user whether to do this slowly, immediately or not at all.
 class DemoFutureCommandInput : public FutureCommandInput {
     KS_INTERFACE("Ku::Commands::DemoFutureCommandInput", DemoFutureCommandInput, FutureCommandInput)
 public:

@@ -111,8 +111,8 @@ WebControl* WebShell::createWebControl(Area* area, QWidget* parent) {
 WebControl* WebShell::createDashboard(Area* area, QWidget* parent) {
     auto* const controller = SingleBrowserHomeTabController::get(HomeTabMode::DataPanel);
     WebControl* const control = controller->createWebControl(this, parent, area->name());
-    // The same size as for the panel's own page. Otherwise the layout would make it too low beside other
-    // panels.
+    // The same smallest size as in `MainDashboardController`. Otherwise the layout would make the panel too
+    // low beside other panels.
     control->getQWidget()->setMinimumSize(280, 260);
     controller->launch();
     return control;

@@ -76,7 +76,7 @@ TEST_F(AssetShells, draw_a_design_only_once_its_canvas_has_its_size) {
             drawn.push_back(canvas.size());
     });
     newDesign(L"Part");
-    // Handles the events that follow soon.
+    // Handles the events that opening the design has caused.
     for (int i = 0; i < 10; ++i)
         QCoreApplication::processEvents();
     Ku::GraphicsCanvas::overlayAll(&drawn, {});
