@@ -22,7 +22,7 @@ public:
     /// Whether the form for new users must be shown. Decided once for each sign-in.
     bool shouldLaunchPersonalization();
     void setPersonalizationCompleted(bool completed);
-    /// A user who has seen the intent selector doesn't get the form any more.
+    /// A user who has seen the intent selector, a shorter form, doesn't get the form for new users any more.
     void setIntentSelectorShown();
     /// Makes the next call of `shouldLaunchPersonalization` decide again.
     void resetAndSaveDialogState();
