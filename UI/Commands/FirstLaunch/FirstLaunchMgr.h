@@ -40,8 +40,8 @@ public:
     static Ks::HString getFirstLaunchIntentAsStr();
     static void setIntent(std::uint32_t intent);
 
-    /// Shows the home tab or queues a new design when the window has nothing to show. Without `force`, does
-    /// nothing in tests and during a sign-out.
+    /// Shows the home tab or queues a new design when the window has nothing to show. Without `force`, tests
+    /// get at most the home tab, and nothing is shown during a sign-out.
     void zeroDocLaunch(bool closeDocuments, bool force);
     /// True only while `zeroDocLaunch` runs.
     bool isZeroDocLaunched() const { return launching_; }
