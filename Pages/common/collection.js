@@ -57,7 +57,7 @@ export class Collection {
             "div",
             {
                 className: "collection",
-                // For tests, which also read items without elements.
+                // For tests, which also read the items that aren't drawn.
                 collection: this,
                 tabIndex: 0,
                 "aria-label": options.label,

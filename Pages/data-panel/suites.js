@@ -83,7 +83,7 @@ async function archive(name) {
     if (made) await goTo([]).then(() => ticket("deactivate_project", { id: made.id }));
 }
 
-/** Counts the lines of the page's scripts that have sent messages to the application. */
+/** Counts how often each line of the page's scripts takes part in sending a message to the application. */
 function measureCoverage() {
     const hits = new Map();
     const count = () => {

@@ -1,4 +1,4 @@
-// The side panel with the team, New and Open, the pivots and the help links.
+// The side panel with the team, New and Open, the main entries (called pivots) and the help links.
 
 import { call, on } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";
@@ -7,7 +7,7 @@ import { menuButton, showMenu } from "../common/menu.js";
 import { avatar } from "./people.js";
 import { app, listen, log, newDocument, pivots, run, selectPivot } from "./session.js";
 
-/** The error code with which the application reports that the user has no team any more. */
+/** The error code that tells the content panel that the user has no team any more. */
 const noTeamLeft = 100;
 
 const [team, primary, navigation, links] = ["team", "primary bar", "pivots", "links"].map((className) =>

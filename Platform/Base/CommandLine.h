@@ -7,8 +7,8 @@
 
 namespace Ks {
 
-/// An option of the command line. Static objects register it when their library is loaded, so that the help
-/// lists it.
+/// An option of the command line. It has to be a static object: this registers itself when its library is
+/// loaded, so that the help lists the option.
 class CommandLineOption {
 public:
     CommandLineOption(HString name, HString help, bool takesValue = false);
@@ -42,8 +42,8 @@ public:
     /// The links and files to open.
     const std::vector<HString>& targets() const { return targets_; }
     std::vector<const CommandLineOption*> knownOptions() const;
-    /// What `read` has found wrong with the arguments. It doesn't know the options of modules that are loaded
-    /// later. Empty when nothing is wrong.
+    /// What `read` has found wrong with the arguments; empty when nothing is. Options of modules that weren't
+    /// loaded before `read` are reported as unknown.
     const HString& mistake() const { return mistake_; }
 
 private:

@@ -94,7 +94,7 @@ Ground::Sight Ground::look(const Rays& rays, float x, float y) const {
         sight.shade[i] = isHit[i] && slope[i] < 0 ? shadow_.at(u[i], v[i]) : 0;
     if (!hasGrid_)
         return sight;
-    // The size of a line of width 1 on the ground.
+    // How wide a line of width 1 is when it lies on the ground.
     const Floats pixel = (rays.pixelSize(0) + (rays.pixelSize(1) - rays.pixelSize(0)) * distance) * scale_;
     const auto perPixel = [&](const Vec& axis, Floats axisHeading) {
         const auto moves = [&](const Vec& step) {

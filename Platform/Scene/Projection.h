@@ -39,7 +39,7 @@ private:
     DrGeVector3d right_, up_, direction_;
 };
 
-/// The projection at the time of a hit. It stays the same when the camera moves on.
+/// The projection with which an object was picked. It stays the same when the camera moves on.
 class ViewFragmentTransformer {
 public:
     explicit ViewFragmentTransformer(Projection projection = {}, DrGeMatrix3d localToWorld = {})

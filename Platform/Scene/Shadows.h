@@ -75,7 +75,7 @@ public:
     /// Sends the rays of some more pixels, so that no call takes long. Returns true when a round is complete.
     bool refine(const Surface& surface, const Daylight& light, bool inCorners);
     int rounds() const { return rounds_; }
-    /// The missing light of each pixel, from 0 to 256. Empty until there are enough rays for a picture
+    /// The missing light of each pixel, in 256ths. Empty until there are enough rays for a picture
     /// without noise.
     const std::vector<std::uint8_t>& shade() const { return shade_; }
 

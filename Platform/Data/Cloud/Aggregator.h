@@ -162,7 +162,7 @@ public:
     virtual void error(const HString& reason);
     virtual void error(const Status& status) { error(ToHString(status.toString())); }
 
-    /// Returns the arguments for transcripts, which record them unchanged.
+    /// A translator for `registerWorkflow`. With it, recordings contain the arguments unchanged.
     static HString translateArgs(const HString& args) { return args; }
 
 private:
@@ -181,8 +181,8 @@ private:
 /// changes.
 ///
 /// A ticket is a request by name with JSON arguments. Its callback runs on the user-interface thread, once or
-/// several times. Its parameters are the ticket name, the data, whether the answer is complete, the flag
-/// `partial` of `AggregatorEventPackage`, and whether the request has failed. After a failure, the data are
+/// several times. Its parameters are the ticket name, the data, whether the answer is complete, a flag that
+/// is always false, and whether the request has failed. After a failure, the data are
 /// {"error_reason": …}.
 class Aggregator {
 public:
@@ -198,7 +198,7 @@ public:
     bool openTicket(const HString& name, const HString& json, const Callback& callback);
     bool openTicket(const HString& name, const std::shared_ptr<JSONNode>& args, const Callback& callback);
 
-    /// Fills `answer` from the arguments. Runs on the browser's own thread, or on the user-interface thread
+    /// Fills `answer` from the arguments. Runs on the cloud browser's thread, or on the user-interface thread
     /// for tickets that may ask the user.
     using Ticket = std::function<Status(const JSONRef& args, const JSONRef& answer)>;
     void registerTicket(const HString& name, Ticket ticket, bool onUIThread = false);

@@ -45,7 +45,7 @@ Status checkSources(const JSONRef& sources) {
 
 Status QueuedImport::prepare() {
     existing_ = LocalService::get()->item(item_.lineageUrn);
-    // The item exists already: the service had stored it before the program ended.
+    // An earlier session has stored the item, but ended before it removed the import from the queue.
     if (existing_ && item_.target == QueueItem::Target::newItem)
         return {};
     const JSONRef sources = item_.arguments["sources"];

@@ -25,7 +25,7 @@ struct Object {
     /// Replaces all ids in a JSON value by paths, and all paths by ids.
     static void toPaths(const JSONRef& value);
     static Status toObjects(const JSONRef& value);
-    /// Replaces a path by the id of its object. Other texts are returned unchanged.
+    /// If `text` is a path, sets `value` to the id of its object. Errors are logged with `name`.
     static void getValueFromJobPath(const HString& text, const HString& name, IString& value);
 };
 

@@ -19,7 +19,7 @@ struct CloudFile;
 
 namespace CloudBrowser::Comments {
 
-/// Reads new comments of the open designs at intervals. After a pause it reads everything that it has missed.
+/// While this is running, new comments on open designs are read. After a pause, the missed ones are read too.
 class ServiceTaskExecutor {
 public:
     enum Status { idle = 0, running = 1, paused = 2, stopped = 3 };

@@ -66,7 +66,7 @@ public:
     /// The time for which an earlier state of the design was opened; empty for other documents.
     HString documentTimestamp(const Document* document) const;
     void documentTimestamp(const Document* document, const HString& time);
-    /// Tells that the file of an open document was moved, so that references to it are changed.
+    /// Changes the references of the open documents to a file that was moved.
     void remap(const IString& oldPath, const IString& newPath);
     /// The name of the folder that holds the copies of a design's references.
     IString getContextFolderName(const Document* document) const;

@@ -13,7 +13,7 @@ public:
 class TranslatorContext {
 public:
     Attribute<HString> identifier;
-    /// Whether a new document is made.
+    /// Always true, since a translated file is opened as a new document.
     Attribute<bool> open{true};
     /// For scripts that only read: whether the document gets no tab, or isn't drawn.
     Attribute<bool> noUI, noGraphics;

@@ -15,7 +15,7 @@ namespace Ks {
 /// refused request is never read.
 class GuardedServer : public httplib::Server {
 public:
-    /// Decides from the headers. The reason for a refusal is written into the response.
+    /// Decides from its headers whether a request is admitted. If not, writes the reason into the response.
     using Admission = std::function<bool(const httplib::Request&, httplib::Response&)>;
 
     explicit GuardedServer(Admission admission);

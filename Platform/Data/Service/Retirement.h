@@ -5,20 +5,20 @@
 
 #include <optional>
 
-/// The end of personal hubs, and notices about migrations.
+/// The end of personal hubs, and the service's notices about hubs that are being migrated.
 namespace Ks::Store {
 
 struct Retirement {
     /// When the hub's owner was told for the first time, and when the hub ends.
     Time announced = 0;
     Time date = 0;
-    /// The owner isn't asked again at sign-in before this time.
+    /// Until this time, the owner isn't asked again at sign-in to choose a team instead.
     Time skipUntil = 0;
 };
 
 /// Nothing for a hub that doesn't end.
 std::optional<Retirement> retirementOf(const HString& hubId);
-/// Postpones the question for one day.
+/// Lets the owner sign in for one more day without being asked to choose a team.
 Status postponeRetirement(const HString& hubId);
 /// Makes a hub read-only when it is to end and all its projects were moved away.
 Status closeIfRetiredAndEmpty(const HString& hubId);

@@ -294,7 +294,7 @@ private:
             askAndWait();
     }
 
-    /// Asks on a worker thread, since a slow service must not block the window.
+    /// Waits for the service on a worker thread, so that the window isn't blocked. Then updates the designs.
     void askAndWait() {
         if (std::exchange(asking_, true))
             return;
@@ -309,8 +309,8 @@ private:
             });
     }
 
-    /// Updates the state of the open designs. If the service `answers`, asks it first, and then tells it
-    /// which designs are in use. Changes that this causes come back as events, which start another round.
+    /// Updates the state of the open designs. If the service `answers`, asks it first who uses them, and then
+    /// tells it which ones this user has open. Its changes come back as events, which start another round.
     void exchange(bool answers) {
         again_ = true;
         if (std::exchange(running_, true))

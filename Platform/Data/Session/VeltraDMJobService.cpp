@@ -72,7 +72,7 @@ void VeltraDMJobService::queryJobs(std::function<void()> done, bool quietly) {
     CloudBrowser::Browser::get()->laterOnline(
         "jobs", [] { return Status(); },
         [done = std::move(done), quietly](const Status& status) {
-            // The transfers are read only now: `serviceChanged` updates only jobs that are in the list
+            // Doesn't read the transfers earlier: `serviceChanged` updates only jobs that are in the list
             // already, so a change between reading and listing would be lost.
             for (const Store::Job& job : status.isOk() ? Store::transfers() : std::vector<Store::Job>()) {
                 if (job.state == "IN_PROGRESS" || job.modified > Store::now() - day)

@@ -100,8 +100,8 @@ bool shows(const Ks::Document* design, const Ks::Document* wanted, std::set<cons
                        [&](const auto& link) { return shows(link.second->toDocument(), wanted, seen); });
 }
 
-/// Whether the user still has the design open after waiting. If other designs refer to it, it may be open
-/// without a tab.
+/// Whether the design still has a tab, which the user may have closed during a download. If other designs
+/// refer to it, it stays open without one.
 bool hasTab(const Ks::Document* document) {
     return SessionMgr::documentSession(document);
 }
@@ -239,7 +239,7 @@ void showInserted(GraphicsView& view, const ComponentInstance& inserted, const K
     });
 }
 
-/// Inserts another design into the edited one. The component follows its versions.
+/// Inserts another design into the edited one. It shows its newest version, unless the user chooses one.
 void insertDesign(const CommandContext& context, Ks::Status& status) {
     Ks::Asset* const asset = editedAsset(context);
     Ks::Comp::Component* const root = Ks::Comp::rootComponentOf(asset);
@@ -363,7 +363,7 @@ void fetchReferences(const Ks::Document& document) {
     }
 }
 
-/// Looks again for the designs that weren't there when this one was opened, or that its components lack.
+/// Looks again for missing designs: those that the active design refers to, and those of its components.
 void findReferences(const CommandContext& context, Ks::Status& status) {
     if (!context.asset())
         return;
@@ -435,7 +435,7 @@ Ks::IString whyNothingIsNewer(const Ks::Document& document) {
                      blocked.missing;
 }
 
-/// Updates the components, stores their present versions, and updates drawing views and derived components.
+/// Updates components, drawing views and derived components, and notes in the links which versions they show.
 void computeReferences(const CommandContext& context, Ks::Status& status) {
     Ks::Asset* const asset = context.asset();
     if (!asset)

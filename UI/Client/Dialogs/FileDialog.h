@@ -32,7 +32,7 @@ public:
                                                    Ks::IString& path, const CommandContext& context,
                                                    Ks::IString* selectedFilter = nullptr,
                                                    const Ks::IString& folder = {});
-    /// Makes the name of a file to write a full path. False when it can't be written, which the user is told.
+    /// Completes the path of a file to write. If it can't be written there, tells the user and returns false.
     static bool completeTarget(Ks::IString& path);
     /// `key` is the kind of file. The last folder is remembered for each kind.
     static bool getSpecialFilenameForOpen(const Ks::IString& filter, Ks::IString& path,

@@ -38,7 +38,7 @@ private:
     const int order_;
 };
 
-/// The state of a design in one of its workspaces, and the workspace to which it returns.
+/// The state of a design in one of its workspaces. `returnState` is that of the workspace shown before it.
 class EnvironmentState {
 public:
     EnvironmentState(AssetSession* session, EnvironmentDefinition* definition)
@@ -94,7 +94,7 @@ public:
     }
 };
 
-/// Asks in which workspace a design is to be shown.
+/// Asks the window to show a design in this workspace.
 class PreferredEnvironmentEvent : public Ks::Event {
 public:
     PreferredEnvironmentEvent(AssetSession* session, EnvironmentDefinition* definition)

@@ -89,7 +89,7 @@ QWebEngineProfile* BrowserStorage::profile(const WebBrowserSettings& settings) {
 void BrowserStorage::clearAll() {
     for (const auto& [key, profile] : profiles()) {
         profile->cookieStore()->deleteAllCookies();
-        // The private profile has no cache. If it were cleared, pages could no longer load there.
+        // The private profile has no cache. After an attempt to clear it, pages could no longer load there.
         if (!profile->isOffTheRecord())
             profile->clearHttpCache();
         profile->clearAllVisitedLinks();

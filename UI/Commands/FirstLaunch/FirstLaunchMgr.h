@@ -22,7 +22,7 @@ public:
     /// Whether the form for new users must be shown. Decided once for each sign-in.
     bool shouldLaunchPersonalization();
     void setPersonalizationCompleted(bool completed);
-    /// A user who has seen the intent selector doesn't get the form any more.
+    /// A user who has seen the intent selector, a shorter form, doesn't get the form for new users any more.
     void setIntentSelectorShown();
     /// Makes the next call of `shouldLaunchPersonalization` decide again.
     void resetAndSaveDialogState();
@@ -40,8 +40,8 @@ public:
     static Ks::HString getFirstLaunchIntentAsStr();
     static void setIntent(std::uint32_t intent);
 
-    /// Shows the home tab or queues a new design when the window has nothing to show. Without `force`, does
-    /// nothing in tests and during a sign-out.
+    /// Shows the home tab or queues a new design when the window has nothing to show. Without `force`, tests
+    /// get at most the home tab, and nothing is shown during a sign-out.
     void zeroDocLaunch(bool closeDocuments, bool force);
     /// True only while `zeroDocLaunch` runs.
     bool isZeroDocLaunched() const { return launching_; }

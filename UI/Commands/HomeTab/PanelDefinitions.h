@@ -32,7 +32,7 @@ private:
     void onUpdateConfig() override;
 };
 
-/// The right panel.
+/// The home tab's right panel, if the home tab consists of two pages.
 class ContentPanelDef : public PanelDef {
 public:
     static ContentPanelDef* get();
@@ -42,7 +42,7 @@ private:
     void onUpdateConfig() override;
 };
 
-/// The left panel.
+/// The home tab's left panel, if the home tab consists of two pages.
 class SidePanelDef : public PanelDef {
 public:
     static SidePanelDef* get();

@@ -423,7 +423,7 @@ TEST_F(DataPanelPage, ShowsNothingOfAnotherHubOrSession) {
     };
     page->click("#team", {}, "mouseenter");
     waitUntil(hasToolTip);
-    // This event also arrives when the pointer leaves the whole page.
+    // The page uses this event, since it also arrives when the pointer leaves the whole page.
     page->click("#team", {}, "mouseleave");
     waitUntil([&] { return !hasToolTip(); });
     const Tests::LoggedLines log;

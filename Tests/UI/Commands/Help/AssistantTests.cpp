@@ -24,7 +24,7 @@ class Assistant : public Tests::HelpSession {
 protected:
     void SetUp() override {
         HelpSession::SetUp();
-        // Files outside this folder count as the user's own files.
+        // Images in this folder are deleted after the preview. All others count as the user's own files.
         qputenv("TMPDIR", QByteArray::fromStdString(temporary.string()));
     }
     void TearDown() override {

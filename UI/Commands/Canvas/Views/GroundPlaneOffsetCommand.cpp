@@ -42,7 +42,7 @@ protected:
 
     void onCommandInputEventSink(CommandInputEvent& event) override {
         if (event.commandInput() == adaptiveInput_) {
-            // After this change, the offset is measured from the design's own height again.
+            // After this change, the offset is measured from the automatic height of the ground again.
             startOffset_ = 0;
             offsetInput_->value(0, false);
             offsetInput_->enable(!adaptiveInput_->value());

@@ -9,7 +9,7 @@ public:
     enum Kind {
         /// A user has reserved these designs.
         reserved = 0,
-        /// The reservations were released, or are kept because the user is offline.
+        /// The reservations were released, or the user keeps them while he works offline.
         settled = 1
     };
     CollaborationUIEvent(const Ks::ReservationEvent& event, Kind kind)

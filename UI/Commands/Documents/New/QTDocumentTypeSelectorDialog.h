@@ -46,7 +46,7 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
-    /// Closes the dialog even if cancelling is blocked, since the next user gets a new design.
+    /// Closes the dialog even if cancelling is blocked, since the next user gets a new design anyway.
     void onLoggedOut(Ks::AuthenticationEvent&) override { done(Rejected); }
 
     QWidget* makeBody();
@@ -67,7 +67,7 @@ private:
     QScrollArea* panelArea_ = nullptr;
     QPointer<QWidget> panel_;
     int selectedId_ = -1;
-    /// Whether the user has to choose a kind, because the program can't be without a design.
+    /// Whether the user has to choose a kind, because no design is open and there is no home tab.
     const bool cancelBlocked_;
     bool filterInstalled_ = false;
 };

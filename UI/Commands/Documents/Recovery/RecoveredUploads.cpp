@@ -34,8 +34,8 @@ private:
             Ks::OldNotificationType::makeByType(Ks::OldNotificationType::started));
     }
 
-    /// When the upload queue is empty, removes the warnings about uploads. The event makes
-    /// `CyclonNotifyMessageCmdDef` remove the notice from this class.
+    /// When the upload queue is empty, removes the warnings about uploads. The event that is fired here makes
+    /// `CyclonNotifyMessageCmdDef` remove the notice that this class has shown.
     void fileUploaded(Ks::CloudFileStoreEvent& event) override {
         if (CloudFileStore::get()->numQueuedFiles() > 0)
             return;

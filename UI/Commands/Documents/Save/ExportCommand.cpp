@@ -126,8 +126,8 @@ void listAsJob(const Ks::IString& path) {
     appLog(Ks::LogType::information, L"Exported to " + path);
 }
 
-/// Saves the changes before an export as an archive, since the dialog has announced that an archive contains
-/// a saved version.
+/// Saves the changes before the design is exported to an archive, since the dialog has announced that an
+/// archive contains a saved version.
 Ks::Status saveChanges(Ks::Document& document, const SaveQuestion& answer) {
     DocumentSession* const session = SessionMgr::documentSession(&document);
     if (!answer.fileType.ends_with(Archive::extension() + L")") || !document.isDirty() ||

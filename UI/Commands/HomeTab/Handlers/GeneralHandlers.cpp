@@ -32,7 +32,7 @@ Ks::JSONNode handleMakeHomeTabDefaultExperience() {
 }
 
 void handleViewTypeChange(const Ks::JSONNode& arguments) {
-    // The content panel uses other names for the pivots.
+    // The content panel uses other names for the pivots, which are the main entries of the side panel.
     static constexpr const char* inPanel[] = {"Recent", "Projects", "Samples"};
     const auto viewTypes = UIHomeTabOptionGroup::get()->viewTypes();
     const Ks::HString pivot = arguments["pivot"].asHString();
@@ -56,7 +56,7 @@ Ks::HString createVersionStatusCode(const Ks::HString& lineage) {
     if (lineage.empty())
         return "CV_UNSUPPORTED";
     const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
-    // Open earlier versions of the design are ignored.
+    // Ignores earlier versions of the design that are open.
     const auto current = std::ranges::find_if(open, [](const Ks::Document* one) {
         return !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(one->path()));
     });

@@ -94,7 +94,7 @@ public:
 
 private:
     bool uploadAbortedDialogShown_ = false;
-    /// The user's answer for all designs whose projects no longer exist.
+    /// The answer for all designs that can't be uploaded since their projects are gone: Save As or Open.
     std::optional<int> answerForGoneProjects_;
 };
 

@@ -30,7 +30,7 @@ public:
     /// The reason why nothing can be uploaded to the folder. Empty if that is possible, or without a folder.
     QString refusal() const;
     const Ks::HString& projectId() const { return projectId_; }
-    /// Empty without a destination.
+    /// Describes the destination with its project and hub. Empty without a destination.
     Ks::HString mergedProjectJson() const;
 
 Q_SIGNALS:
