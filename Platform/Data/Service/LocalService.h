@@ -32,7 +32,7 @@ public:
     /// written to its path meanwhile would be lost.
     Status checkFolder() const;
 
-    /// With `keep`, `LastKnownData` reads the state of this moment from now on. Otherwise, the last state is
+    /// With `keep`, `LastKnownData` reads the state of this moment from now on. Otherwise, the kept state is
     /// deleted.
     void keepLastKnown(bool keep);
 

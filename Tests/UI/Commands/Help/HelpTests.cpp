@@ -702,7 +702,7 @@ TEST_F(Help, the_manual_names_only_what_the_program_shows) {
                                             Ku::ToolbarManager::get()->toolbarById(toolbar)->items());
                 EXPECT_TRUE(menu);
             }
-            // Below the toolbars' menus, the names are those of lists and of pages in dialogs.
+            // Follows the menus. Further names in the path are those of lists, or of pages in dialogs.
             for (; menu && !menu->items.empty() && path.size() > 1; path.removeFirst()) {
                 menu = itemNamed(path.at(1), menu->items);
                 EXPECT_TRUE(menu) << path.at(1).toStdString();
