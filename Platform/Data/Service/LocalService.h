@@ -208,8 +208,8 @@ private:
     HString former_;
 };
 
-/// While this object exists, this thread reads the state from which the program went offline, without later
-/// changes of others. Only for the user-interface thread.
+/// While this object exists, this thread reads the data as they were when the program went offline, without
+/// later changes of others. Only for the user-interface thread.
 class LastKnownData {
 public:
     explicit LastKnownData(bool isWanted = true);

@@ -26,8 +26,8 @@ public:
     /// Returns false while a `SessionMgr::BlockSwitch` exists.
     virtual bool setCurrentAssetSession(AssetSession* session,
                                         const std::shared_ptr<Ks::NWReqInfo>& request = {}) = 0;
-    /// Shows the design that `state` names, in the workspace that it names. `seamlessReturn` does the same for
-    /// its `returnState`.
+    /// Shows the design of `state` in the workspace of `state`. `seamlessReturn` does so with the state's
+    /// `returnState`.
     virtual bool seamlessActivate(EnvironmentState* state) = 0;
     bool seamlessReturn(EnvironmentState* state);
     AssetSession* nextAssetSession() const;

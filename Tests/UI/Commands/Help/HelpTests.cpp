@@ -584,7 +584,7 @@ TEST_F(Help, every_link_of_the_menu_leads_to_its_page_offline_too) {
         {L"APIHelp", "scripting"},          {L"Feedback", "support"},       {L"Help", "first-steps"},
         {L"LearningAndTutorials", "index"}, {L"QuickStart", "first-steps"}, {L"ReleaseNotes", "whats-new"},
         {L"Tutorials", "tutorials"},        {L"WhatsNew", "whats-new"}};
-    // The command works without the id of a button.
+    // Must not fail if no command is under the mouse pointer, so that the id is empty.
     start(L"MoreHelpCommand ToolTipCommandId string::");
     for (const auto& [name, topic] : links) {
         const std::wstring id = name + L"Command";
