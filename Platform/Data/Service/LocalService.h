@@ -161,7 +161,7 @@ public:
     std::vector<HString> lockedItems() const;
     Status lock(const HString& itemId, bool locked);
     std::vector<Store::Invitation> invitations() const;
-    /// The unanswered invitations of other people into a hub or its projects.
+    /// All unanswered invitations to a hub or its projects, whoever was invited.
     std::vector<Store::Invitation> openInvitations(const HString& hubId) const;
     Status invite(Store::Invitation& invitation);
     Status answerInvitation(const HString& id, bool accept);

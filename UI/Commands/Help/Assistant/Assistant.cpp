@@ -35,7 +35,7 @@ using Commands::Manual;
 
 namespace {
 
-/// A link with this scheme in the conversation runs a tool.
+/// A link with this scheme in the conversation runs a tool, such as "Save a picture of the design".
 constexpr char toolScheme[] = "tool";
 
 class AssistantWindow : public QDockWidget {
