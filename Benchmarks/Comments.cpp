@@ -18,7 +18,7 @@ namespace {
 
 constexpr int patience = 120'000;
 
-/// Ends when the first screen of the whole list is drawn.
+/// Waits until the page has all 1,000 comments and has drawn the first screen of them.
 constexpr char watch[] = R"((async () => {
     do await new Promise(requestAnimationFrame);
     while (!document.querySelector(".heading h2")?.textContent.includes("1000"));

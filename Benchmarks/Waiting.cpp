@@ -40,8 +40,8 @@ Status import(const std::string& sources, const char* type) {
     return status;
 }
 
-/// Queues this many files, and measures the first seconds of their import: files a second, the share of the
-/// user-interface thread, and the processor time for each file.
+/// Queues as many files as the parameter says, and measures the first seconds of their import: files a
+/// second, the share of the user-interface thread, and the processor time for each file.
 TextCommandResult importMany(const TextCommandParameters& parameters) {
     constexpr int untilCalm = 3000, start = 1000, milliseconds = 5000;
     auto& store = *CloudFileStore::get();
@@ -80,7 +80,7 @@ TextCommandResult importMany(const TextCommandParameters& parameters) {
                    .toStdWString()};
 }
 
-/// Imports this many files at once, and measures the longest time that a change takes meanwhile.
+/// Imports as many files as the parameter says, and measures the longest time that a change takes meanwhile.
 TextCommandResult changeMeanwhile(const TextCommandParameters& parameters) {
     auto& service = *LocalService::get();
     const auto sample = service.search(service.hubs().at(0).id, "").at(0);

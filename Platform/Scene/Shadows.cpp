@@ -10,7 +10,7 @@ namespace Ks::Scene {
 
 namespace {
 
-constexpr int period = 4, pattern = period * period;
+constexpr int period = 4, pattern = period * period;  // the directions of rays repeat every 4 x 4 points
 /// Each tile has one packet of rays for each place in the pattern.
 constexpr int tile = 4 * period;
 constexpr int skyRaysPerRound = 2;

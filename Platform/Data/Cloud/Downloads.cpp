@@ -393,7 +393,7 @@ Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
             if (!item || MissingXRefUtil::isInTrash(*item))
                 continue;
             // The newest version of a design shows the newest versions of its components, except where the
-            // user has chosen others. So both versions are downloaded.
+            // user has chosen others. So the referenced version and the newest one are downloaded.
             std::set<int> wanted{reference.toVersion};
             if (isNewest && reference.kind == "XREF")
                 wanted.insert(0);

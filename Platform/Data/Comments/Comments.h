@@ -31,7 +31,7 @@ public:
     const Store::Comment& record() const { return record_; }
 
     /// {"id", "actor": {"id", "name"}, "body", "published", "updated", "parent": {"id", "version"}}, and what
-    /// the request had: "layoutName", "camera", "links", "image".
+    /// was sent with the comment: "layoutName", "camera", "links", "image".
     const JSONNode& data() const { return data_; }
 
 private:

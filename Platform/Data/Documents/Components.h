@@ -121,7 +121,7 @@ public:
 };
 using ComponentBaseInstance = ComponentInstance;
 
-/// A frame at which components are joined.
+/// A coordinate system at which components are joined.
 class JointOrigin : public DesignObject {
     KS_INTERFACE("Ks::Comp::JointOrigin", JointOrigin, DesignObject)
 public:

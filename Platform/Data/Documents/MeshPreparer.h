@@ -4,8 +4,8 @@
 
 namespace Ks {
 
-/// Prepares what takes longest in the first picture of a design. The library that draws designs adds one to
-/// each of them.
+/// Prepares the meshes of a design for drawing, which would take longest in its first picture. The library
+/// that draws designs adds a preparer to each of them.
 class MeshPreparer : public AssetExtension {
     KS_INTERFACE("Ks::MeshPreparer", MeshPreparer, AssetExtension)
 public:

@@ -21,7 +21,7 @@ public:
         if (!document_.isDirty())
             savedAt_ = lastStep();
         else if (document_.changeCount() != explained_)
-            savedAt_.reset();  // undo can't reverse that change
+            savedAt_.reset();  // undo can't reverse a change without a step
         explained_ = document_.changeCount();
         wasDirty_ = document_.isDirty();
     }

@@ -32,7 +32,7 @@ public:
     /// written to its path meanwhile would be lost.
     Status checkFolder() const;
 
-    /// With `keep`, `LastKnownData` reads the state of this moment from now on. Otherwise, the last state is
+    /// With `keep`, `LastKnownData` reads the state of this moment from now on. Otherwise, the kept state is
     /// deleted.
     void keepLastKnown(bool keep);
 
@@ -161,7 +161,7 @@ public:
     std::vector<HString> lockedItems() const;
     Status lock(const HString& itemId, bool locked);
     std::vector<Store::Invitation> invitations() const;
-    /// The unanswered invitations of other people into a hub or its projects.
+    /// All unanswered invitations to a hub or its projects, whoever was invited.
     std::vector<Store::Invitation> openInvitations(const HString& hubId) const;
     Status invite(Store::Invitation& invitation);
     Status answerInvitation(const HString& id, bool accept);
@@ -208,8 +208,8 @@ private:
     HString former_;
 };
 
-/// While this object exists, this thread reads the state from which the program went offline, without later
-/// changes of others. Only for the user-interface thread.
+/// While this object exists, this thread reads the data as they were when the program went offline, without
+/// later changes of others. Only for the user-interface thread.
 class LastKnownData {
 public:
     explicit LastKnownData(bool isWanted = true);

@@ -1,5 +1,5 @@
-// Checks that database and stored contents belong together. A database may be missing, older than the
-// contents, or another user's. So contents are deleted only if the database has their seal and is intact.
+// Checks that database and stored contents belong together: both have the same seal, a random text. Contents
+// are deleted only then, and if the database is intact. It may be older than they are, or another user's.
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
@@ -51,7 +51,7 @@ Status LocalService::Data::damagedDatabase() {
 }
 
 /// Writes a deleted database anew, since its content is still accessible while it is open. If the file was
-/// emptied or replaced, the user has to decide.
+/// emptied or replaced, refuses the change, and the error tells the user how to restore a backup.
 void LocalService::Data::keepDatabase() {
     if (!writer->isLost())
         return;

@@ -16,7 +16,7 @@ public:
     HString address();
     /// The address of one of the application's pages, such as "home/index.html".
     HString pageAddress(const HString& page) { return address() + "/pages/" + page; }
-    /// Adds a key to an address, which can be used once. Never write the result anywhere.
+    /// Adds a key to an address, so that a browser can open it once. Never log or store the result.
     HString signedAddress(const HString& address);
     /// The value of the "Authorization" header for an address; empty for other servers.
     HString authorization(const HString& address) const;

@@ -178,7 +178,7 @@ JSONNode entry(const HString& id, const HString& name) {
     return json;
 }
 
-/// The teams that the user's projects can be moved to, and the personal hub with these projects.
+/// The projects of the personal hub, the teams that they can be moved to, and the day when the hub ends.
 void describeChoices(const Request&, Response& response) {
     const JSONNode body;
     body["teams"].makeEmptyArray();

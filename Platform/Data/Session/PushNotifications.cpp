@@ -55,8 +55,8 @@ void PushNotificationManager::publish(const HString& subject, const HString& eve
     PushSubscriberEventSource::get()->fireReceived(event);
 }
 
-/// Whether the user has worked in this hub. The cloud browser can't tell, since it changes to another hub
-/// when the user loses his rights.
+/// Whether this is the hub in which the user worked last. The cloud browser can't tell, since it changes to
+/// another hub when the user loses his rights.
 static bool isLastUsedHub(const HString& id) {
     const auto hub = LocalService::get()->hub(id);
     return hub && ToIString(hub->url()) == Ku::UserMachineSpecificOptionGroup::get()->lastUserHubUrl();

@@ -35,7 +35,7 @@ public:
     const HString* getScheduledMaintenanceTime() const { return maintenanceTime_; }
     bool waitingToGoOnline() const { return waiting_; }
 
-    /// Simulates a state of the service, for scripts and tests. All clients get it.
+    /// A simulated state of the service, for scripts and tests. All objects of this class get it at once.
     struct Condition {
         int health = good;
         HString maintenanceTime;

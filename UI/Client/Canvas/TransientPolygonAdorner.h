@@ -6,7 +6,7 @@
 
 namespace Ku {
 
-/// A translucent area over a canvas, for example a selection rectangle. It exists as long as the object.
+/// Shows a translucent area over a canvas, such as a selection rectangle, until this object is destroyed.
 class TransientPolygonAdorner {
 public:
     /// Makes an area over the canvas of the active design. Returns null when there is none.

@@ -42,8 +42,8 @@ Ks::Status checkReadable(const std::filesystem::path& file) {
     return first.matchingError("DAMAGED") && CloudFileStore::get()->fetchAgain(file) ? read() : first;
 }
 
-/// Called when the newest version can't be opened; the open command has told the user why. The references can
-/// still be updated.
+/// Called while the newest version isn't available yet. The open command tells the user so and, if the design
+/// has links, asks whether to update them anyway.
 void reloadWhatIsAvailable(const Ks::Document& document, CommandDefinition& open, Ks::Status& status) {
     const bool hasLinks = document.linkMgr()->hasLinks();
     CommandContext opening(CommandContext::programCode);

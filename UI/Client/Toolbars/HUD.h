@@ -13,8 +13,8 @@ namespace Ku {
 
 class Toolbar;
 
-/// A slider of a heads-up display. While an input of a command with the same key is associated, that input is
-/// shown instead.
+/// A slider of a heads-up display. While the display shows the inputs of a command, an input with the same
+/// key replaces the slider.
 class ToolbarSlider {
 public:
     Ks::IString key;

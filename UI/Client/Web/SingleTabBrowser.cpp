@@ -80,8 +80,8 @@ private:
     }
 };
 
-/// Keeps the keys with which lists and text fields are used from the window's shortcuts while a page has the
-/// keyboard: Delete and Undo must not reach the design behind it.
+/// While a page has the keyboard, it gets the keys that lists and text fields use, and the window's shortcuts
+/// don't: Delete and Undo must not reach the design behind it.
 class PageKeys : public QObject {
 public:
     explicit PageKeys(QWidget* view) : QObject(view) { view->installEventFilter(this); }

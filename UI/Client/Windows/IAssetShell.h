@@ -26,7 +26,7 @@ public:
     /// Returns false while a `SessionMgr::BlockSwitch` exists.
     virtual bool setCurrentAssetSession(AssetSession* session,
                                         const std::shared_ptr<Ks::NWReqInfo>& request = {}) = 0;
-    /// Shows a design in one of its workspaces. `seamlessReturn` shows the one that is stored as
+    /// Shows the design of `state` in the workspace of `state`. `seamlessReturn` does so with the state's
     /// `returnState`.
     virtual bool seamlessActivate(EnvironmentState* state) = 0;
     bool seamlessReturn(EnvironmentState* state);

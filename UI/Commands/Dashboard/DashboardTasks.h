@@ -47,7 +47,7 @@ public:
     void run(const Ks::JSONNode& json) override;
 };
 
-/// Asks the user before he leaves or archives a project, and sends the answer to the page as
+/// Asks the user to confirm that he leaves or archives a project, and sends the answer to the page as
 /// "confirmationAnswer".
 class ProjectConfirmationTask : public PageMessageTask {
     KS_INTERFACE("Ku::Commands::ProjectConfirmationTask", ProjectConfirmationTask, Ks::Task)

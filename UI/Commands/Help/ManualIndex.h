@@ -19,8 +19,8 @@ public:
         QString text;
     };
 
-    /// Each line of `synonyms` has words with the same meaning. Two words that users write apart or together
-    /// are a single one there, such as "screenshot".
+    /// Each line of `synonyms` has words with the same meaning. Two words that some users write as one, such
+    /// as "screen shot", are written as one there.
     explicit ManualIndex(const QString& synonyms);
 
     /// `subject` has the words for the whole page, and `heading` those for this answer, which count most.

@@ -24,8 +24,8 @@ private:
     ContentHandlers handlers_{*this};
 };
 
-/// The side panel of a home tab with two browsers. Shows hubs, pivots and links, and determines what the
-/// content panel shows. Both panels share one `pageState`.
+/// The side panel of a home tab with two browsers. Shows hubs, links and the main entries, called pivots, and
+/// determines what the content panel shows. Both panels share one `pageState`.
 class LeftPanel : public HomeTabPage {
 public:
     explicit LeftPanel(RightPanel& content);

@@ -27,7 +27,7 @@ constexpr int targetRadius = 9;
 constexpr int arrowZone = 24;
 constexpr int arrowSize = 6;
 
-/// The direction from the target to the bubble, as one pixel.
+/// The direction from the target to the bubble, as a step of one pixel.
 QPoint inward(Step::Direction direction) {
     static constexpr QPoint steps[] = {{0, 1}, {1, 0}, {-1, 0}, {0, -1}};
     return steps[direction];

@@ -60,7 +60,7 @@ TEST_F(BrowserTest, AnswersAtOnceAndCompletesLater) {
     root->createFolder("New", [&](const Status& status, std::shared_ptr<Folder>) { refusal = status; });
     Tests::waitUntil([&] { return refusal.isError(); });
     EXPECT_TRUE(refusal.matchingError("NAME_TAKEN"));
-    // The callback for the end may be empty.
+    // The callback for the result may be empty.
     root->createFolder("Another", {});
     Tests::waitUntil([&] { return root->folders().count() == 2; });
 }

@@ -139,7 +139,7 @@ endsolid)";
         const Document* document = import(folder / name, status);
         ASSERT_TRUE(document) << name;
         EXPECT_EQ(bodiesOf(document)[0]->mesh()->triangles.size(), size);
-        EXPECT_EQ(bodiesOf(document)[0]->bounds().maxPt(), (DrGePoint3d{1, 1, 0}));  // millimetres
+        EXPECT_EQ(bodiesOf(document)[0]->bounds().maxPt(), (DrGePoint3d{1, 1, 0}));  // 10 mm
     }
 }
 

@@ -584,7 +584,7 @@ TEST_F(Help, every_link_of_the_menu_leads_to_its_page_offline_too) {
         {L"APIHelp", "scripting"},          {L"Feedback", "support"},       {L"Help", "first-steps"},
         {L"LearningAndTutorials", "index"}, {L"QuickStart", "first-steps"}, {L"ReleaseNotes", "whats-new"},
         {L"Tutorials", "tutorials"},        {L"WhatsNew", "whats-new"}};
-    // The command works without the id of a button.
+    // Must not fail if no command is under the mouse pointer, so that the id is empty.
     start(L"MoreHelpCommand ToolTipCommandId string::");
     for (const auto& [name, topic] : links) {
         const std::wstring id = name + L"Command";
@@ -702,7 +702,7 @@ TEST_F(Help, the_manual_names_only_what_the_program_shows) {
                                             Ku::ToolbarManager::get()->toolbarById(toolbar)->items());
                 EXPECT_TRUE(menu);
             }
-            // Below the toolbars' menus, the names are those of lists and of pages in dialogs.
+            // Follows the menus. Further names in the path are those of lists, or of pages in dialogs.
             for (; menu && !menu->items.empty() && path.size() > 1; path.removeFirst()) {
                 menu = itemNamed(path.at(1), menu->items);
                 EXPECT_TRUE(menu) << path.at(1).toStdString();

@@ -20,7 +20,7 @@ public:
     /// Asks about running work, unsaved designs and uploads, and closes the designs. Returns true if the user
     /// stays.
     static bool shouldCancelExitApplication();
-    /// Continues as before, since the user stays. Always returns false.
+    /// Takes back the preparations for the exit, since the user stays. Always returns false.
     static bool cancelApplicationShutdownProcess();
 
     void onClicked() override;

@@ -101,7 +101,7 @@ OpCode save(Ks::Document* document, DocumentSession* session, bool offerDontSave
     return queryCloseWithoutSave(document, status);
 }
 
-/// Asks about the changes of a design that can't be saved where it is.
+/// Asks whether to save a changed design as a new one, since it can't be saved where it is.
 OpCode askAboutReadOnly(Ks::Document* document) {
     const Ks::IString question = localizedString(
         "ClosingDirtyReadOnlyDocument", "Do you want to save changes made to the %1% as a new document?",

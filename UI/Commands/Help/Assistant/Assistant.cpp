@@ -35,7 +35,7 @@ using Commands::Manual;
 
 namespace {
 
-/// A link with this scheme in the conversation runs a tool.
+/// A link with this scheme in the conversation runs a tool, such as "Save a picture of the design".
 constexpr char toolScheme[] = "tool";
 
 class AssistantWindow : public QDockWidget {
@@ -119,8 +119,8 @@ private:
             Ks::OS::platformShellOpen(link.toString(QUrl::FullyEncoded).toStdWString());
             return;
         }
-        // Tools open dialogs. While one is open, the user may close this window or replace the text with the
-        // link. So the tool runs later, with copies of the data.
+        // Tools open dialogs. While one is open, the user may close this window or replace the text that
+        // contains the link. So the tool runs later, with copies of the data.
         Ks::Application::get()->tasks()->add([window = QPointer(this), tool = link.path()] {
             const QString trouble = runTool(tool);
             if (window && !trouble.isEmpty())

@@ -6,7 +6,7 @@
 /// Functions that the commands for importing files share.
 namespace Ku::Commands::FileImport {
 
-/// Shows the request's file in the lists, after `CloudFileStore::importDocument` has queued it.
+/// Shows the request's file in the lists of files, after `CloudFileStore::importDocument` has queued it.
 void tellDataPanel(const Ks::JSONNode& request);
 /// During a replay, waits until the file has been uploaded.
 void waitWhileReplaying(const Ks::JSONNode& request, Ks::Status& status);

@@ -354,7 +354,7 @@ private:
     }
 
     /// Writes which product data the file has. It belongs to a product if one of its versions has a part
-    /// number. A design always has a journal of its product data, since its own file contains them.
+    /// number. Designs always have product data, since their own files contain them.
     static void writePimMetadata(const Cloud::File& file, const XMLNode& node) {
         const bool isAnswered =
             Browser::get()->isOnline() && Ks::LocalService::get()->answerCode("files") == 200;

@@ -270,7 +270,7 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
         << "a question without an answer must keep the program open";
     EXPECT_EQ(shown(), drawing);
 
-    // Closes the drawing's question while a question about another design is open.
+    // The drawing is finished while the user is asked about another design.
     const auto giveUpAnother = [&](const char* name) {
         design(name)->markChange();
         drawing->setCustomFlag("IsAutomatedDrawing", "true");
@@ -332,7 +332,7 @@ TEST_F(LinkedDesignsTest, AComponentThatIsSavedAfterAllIsNotClosedUnaskedLater) 
     addBody(pin, L"Head", 2);
     Ku::ScriptedAnswers::get()->add(L"Don't Save");
     Ku::ScriptedAnswers::get()->add(L"Quit Anyway");
-    click({L"goOnButton", L"goOnButton"});  // for the upload
+    click({L"goOnButton", L"goOnButton"});  // quits during the upload
     EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
     Ku::DialogScript::get()->clear();
     AutoSaveOptionsGroup::get()->performAutoSaveOnClose(false);
@@ -702,7 +702,7 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     EXPECT_THAT(ToHString(notice(L"missingReferences")->message),
                 testing::HasSubstr("<b>Bolt</b>: It is in the trash"));
     EXPECT_FALSE(root(document)->instances().at(0)->targetComponent());
-    // In the window, the user is asked.
+    // A user who opens the design in the window is asked whether to restore the component.
     Ku::ScriptedAnswers::get()->add(L"Open Without Them");
     Ku::MissingXRefDIUtil::showMissingXRefDialogs(document);
     EXPECT_TRUE(service.item(part)->trashed);
@@ -1174,7 +1174,7 @@ TEST_F(LinkedDesignsTest, UndoBringsRemovedLinksBack) {
     const auto target = [&] { return root(holder)->instances().at(0)->targetComponent(); };
     run("Document.RemoveLinks");
     EXPECT_TRUE(root(holder)->instances().empty()) << "the instance must be removed together with its link";
-    // Nothing uses the component now, so it is closed together with any other design.
+    // Nothing uses the component now, so it is closed as soon as any other design is closed.
     newDesign(L"Other")->close();
     ASSERT_TRUE(holder->transactionMgr()->undo());
     EXPECT_TRUE(target());
