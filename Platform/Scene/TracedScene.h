@@ -70,7 +70,7 @@ private:
     const std::vector<HString> hidden_;
     RTCScene scene_;
     std::vector<Solid> solids_;
-    /// The solids that rays can hit, by their places; used only while the scene is built.
+    /// While the scene is built: the solids by mesh and place, so that equal ones are traced only once.
     std::unordered_map<Placed, std::size_t, PlaceHash> met_;
     std::vector<Shape> shapes_;
     BBox bounds_;

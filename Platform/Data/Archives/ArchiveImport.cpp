@@ -297,7 +297,7 @@ Status ArchiveImport::rewrite(bool asFiles) {
     FileOnDiskBatchUpdater updater;
     for (const int id : uploadOrder_) {
         const V3zNode& node = *map_.find(id);
-        // Designs of other workspaces stay unchanged, since nothing here can read them.
+        // Designs of workspaces that aren't installed stay unchanged, since nothing here can read them.
         if (!DocumentMgr::get()->documentType(node.extension()))
             continue;
         if (!updater.updateDocumentPropertiesStream(node.localPath, node.about))

@@ -121,9 +121,9 @@ public:
     virtual bool supportsTeamHubOnboarding() const { return false; }
     virtual bool supportManyform() const;
 
-    /// Sends a request to the service and calls `done` later on the user-interface thread. `done` receives an
-    /// error when the service doesn't answer, otherwise the result of `work`, which runs on the browser's own
-    /// thread.
+    /// Runs `work`, which calls the service, on the browser's own thread after the earlier requests. Then
+    /// calls `done` on the user-interface thread with the result of `work`. If the service doesn't answer,
+    /// `done` gets an error, and `work` isn't run.
     void later(const HString& operation, std::function<Status()> work,
                std::function<void(const Status&)> done);
     /// Like `later`, for requests that change something. Offline they fail with the code "eOfflineState".

@@ -4,8 +4,8 @@
 
 namespace Ks::CloudBrowser::Utilities {
 
-/// Opens the web page of a file in its team. Returns false when the file is unknown or no browser can be
-/// opened.
+/// Opens the page that the team's web site has for a file. Returns false when the file is unknown or no
+/// browser can be opened.
 bool openFileOverview(const HString& lineage);
 
 }  // namespace Ks::CloudBrowser::Utilities

@@ -19,7 +19,7 @@ inline constexpr char assembly[] = "assembly";
 /// A whole archive, which the service unpacks.
 inline constexpr char archive[] = "archive";
 
-/// One design of an archive that was unpacked on this computer. "v3zVersion" describes it.
+/// One design of an archive that was unpacked on this computer. The request's "v3zVersion" describes it.
 inline constexpr char v3z[] = "v3z";
 
 }  // namespace Ks::CloudService::ImportType

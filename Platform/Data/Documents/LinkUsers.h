@@ -33,7 +33,7 @@ void removeUnusedLinks(const Document& document, const std::set<HString>& names)
 /// The links of all open designs that lead to the document.
 std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target);
 
-/// The name of an instance that users see. For an instance of another design, this is the current name of
+/// The name that users see for an instance. If the instance shows another design, this is the current name of
 /// that design, with the instance's own number.
 IString shownName(const Comp::ComponentInstance& instance);
 

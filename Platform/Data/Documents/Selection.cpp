@@ -64,7 +64,7 @@ std::map<Key, LogicalSelection*>& interned() {
     return *selections;
 }
 
-// The path keeps its objects alive, so no other object can get their addresses.
+// A key has the addresses of the path's objects. The path keeps them alive, so the addresses stay unique.
 Key keyOf(const ObjectPath& path) {
     Key key;
     for (const auto& entity : path.entities())

@@ -112,8 +112,8 @@ Status DesignVersion::takeFiles(const HString& folderId) {
     version_.folderId = folderId;
     Status status = service().takeFiles(version_);
     for (NewVersion& member : members_) {
-        // The configurations are checked against the design's folder, since their own folder may not exist
-        // yet.
+        // Checks whether the user may save in the design's folder, since the folder of the configurations may
+        // not exist yet.
         const QScopedValueRollback place(member.folderId, folderId);
         if (status.isOk())
             status = service().takeFiles(member);

@@ -13,8 +13,8 @@ namespace Ks::Store {
 class DesignVersion {
 public:
     /// `converts` is the standard design that becomes the member of the first row. It keeps its lineage, so
-    /// that designs and drawings that refer to it now refer to that row. `lineages` has, by the keys of their
-    /// rows, the lineages of new members to which other designs refer already.
+    /// that designs and drawings that refer to it now refer to that row. `lineages` has the lineages that an
+    /// archive's import has already given to new members, by the keys of their rows.
     explicit DesignVersion(NewVersion version, HString converts = {},
                            std::map<HString, HString> lineages = {})
         : version_(std::move(version)), converts_(std::move(converts)), lineages_(std::move(lineages)) {}

@@ -122,8 +122,8 @@ private:
         });
     }
 
-    /// Reports the progress. Text commands can delay it or let it fail. It goes on while the program is
-    /// offline, since the service does this work.
+    /// Reports the progress. Here text commands can delay the transfer or let it fail. It also goes on while
+    /// the program is offline, since the service does this work.
     static Status step(Job& job, int progress) {
         service().answer("transfer");
         if (service().answerCode("transfer") >= 400)

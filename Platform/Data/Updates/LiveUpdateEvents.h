@@ -35,7 +35,7 @@ struct LiveUpdateHubCompatibilityEvent : Event {
 class LiveUpdateEventSite : public EventSite {
 public:
     virtual void minorUpdateRequested(LiveUpdateEvent&) {}
-    /// The user has to decide. His answer is passed to `LiveUpdateBase::draconianDialogComplete`.
+    /// The user has to update now or quit. His answer is passed to `LiveUpdateBase::draconianDialogComplete`.
     virtual void majorUpdateRequested(LiveUpdateEvent&) {}
     virtual void blockedByDraconian(LiveUpdateDraconianBlockEvent&) {}
     virtual void updateByHubCompatibility(LiveUpdateHubCompatibilityEvent&) {}
@@ -51,7 +51,7 @@ public:
     /// The program has to check for updates now, for example because the time is over for which the user has
     /// postponed one.
     virtual void triggerUpdate(LiveUpdateEvent&) {}
-    /// The user should see the update, and immediately if `info` is "1".
+    /// The user should be told about the update: at once if `info` is "1", else after a moment.
     virtual void showUpdate(LiveUpdateEvent&) {}
     virtual void startCheckSnoozeExpirationTimer(LiveUpdateEvent&) {}
     virtual void stopCheckSnoozeExpirationTimer(LiveUpdateEvent&) {}

@@ -255,8 +255,8 @@ void Walker::addSample(int x, int y, int sample, Film::Pixel& pixel) {
         pixel.shade += hit.appearance->color.dot({0.6f, 0.3f, 0.1f}) + float(hit.appearance->kind);
     } else {
         const Vec kept = hit.appearance ? shadowAt(hit, sampler) : Vec(1, 1, 1);
-        // A transparent picture is laid over others with the screen's values, in which a shadow is only about
-        // half as dark.
+        // A transparent picture is blended with others in sRGB. There a shadow needs only about half of the
+        // opacity that it has in linear light.
         if (shot_.transparentBackground)
             covered = 0.55f * (1 - std::min(brightnessOf(kept), 2.0f));
         else

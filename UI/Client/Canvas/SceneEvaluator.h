@@ -34,7 +34,7 @@ private:
 /// The point at which the last selected object was clicked. The selection itself only knows the object.
 namespace SelectedHit {
 void remember(Ks::LogicalSelection* selection, const SceneEvaluator& scene);
-/// Null if another object is selected, or if the object was selected again in another way.
+/// Null if another object is selected, or if this one was selected without a click in a canvas.
 const Ks::Scene::RawHitInfo* of(const Ks::ObjectPath& path);
 }  // namespace SelectedHit
 

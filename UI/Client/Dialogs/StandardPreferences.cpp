@@ -60,8 +60,8 @@ P::Editor presetEditor() {
     return editor;
 }
 
-/// A chosen preset shows its effects. The two fixed presets can't be changed, so changing an effect selects
-/// the custom one.
+/// Shows the effect as the chosen preset has it. The two fixed presets can't be changed, so changing an
+/// effect selects the custom one.
 template <class Widget, class Changed, class Show>
 void followPresets(Widget* effect, Changed changed, Show show) {
     QObject::connect(presets, &QComboBox::activated, effect, show);

@@ -86,7 +86,7 @@ public:
     }
 };
 
-/// A command without a dialog that stays until it is ended.
+/// A command that goes on after its start, until it is ended.
 class StackingCommand : public CommandBase {
 public:
     using CommandBase::CommandBase;

@@ -178,7 +178,7 @@ private:
 };
 
 namespace CmdDefUIUtility {
-/// The control of the command: its own, one of a companion, or an ordinary button.
+/// The control of the command: its own, one that its companion has made, or an ordinary button.
 InputControl* inputControl(CommandDefinition* definition);
 /// Registers a control that the definition has made and owns.
 void setInputControlForCmdDefUI(CommandDefinition* definition, InputControl* control);

@@ -14,7 +14,7 @@ SelectionCommandInput* SelectionCommandInput::make(CommandInputSet* set, std::ui
 
 SelectionCommandInput::SelectionCommandInput(CommandInputSet* set, std::uint8_t id, Info* info)
     : CommandInputBase(set, id, info) {
-    enableTranscript(false);  // the selection is recorded by itself
+    enableTranscript(false);  // each selection is already recorded as a line of its own
     Ks::SelectionSetEventSource::get()->subscribe(this);
     MouseEventSource::get()->subscribe(this);
 }

@@ -5,7 +5,7 @@
 namespace Ku {
 
 /// An additional base class for commands that change the design while they run. Each change is a step. Until
-/// the command ends, only its own steps can be undone. They stay when another command replaces it.
+/// the command ends, only its own steps can be undone. If another command replaces it, its steps stay.
 class StepwiseChanges {
 public:
     bool isWithinReach(const Ks::Transaction& step) const { return step.id() > before_; }

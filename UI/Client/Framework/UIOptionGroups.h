@@ -101,7 +101,7 @@ private:
     UIBaseOptionGroupDI() : OptionGroup("UIBaseOptionGroupDI") {}
 };
 
-/// Values that single features store. They create their options themselves.
+/// Values that single features store. Each feature creates its own options.
 class UIInternalOptionGroup : public Ks::OptionGroup {
 public:
     static UIInternalOptionGroup* get();
@@ -110,7 +110,7 @@ private:
     UIInternalOptionGroup() : OptionGroup("UIInternalOptionGroup") {}
 };
 
-/// Values that features of the data panel store. They create their options themselves.
+/// Values that features of the data panel store. Each feature creates its own options.
 class UIMainDashboardOptionGroup : public Ks::OptionGroup {
 public:
     static UIMainDashboardOptionGroup* get();

@@ -10,8 +10,8 @@ class Workspace;
 /// The areas of a window, as described in a file.
 class Layout : public Area {
 public:
-    /// Returns null when the file can't be read; the log has the reason. `filter` is the initial arrangement
-    /// of canvases.
+    /// Returns null when the file can't be read; the log has the reason. `filter` is the id of the initial
+    /// arrangement of canvases.
     static Layout* load(const Ks::IString& path, const Ks::IString& filter = {});
     static Ks::IString loadVersion(const Ks::IString& path);
     /// Loads the layout that the user has left. A damaged file, or one of another version, is renamed.

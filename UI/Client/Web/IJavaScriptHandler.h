@@ -5,8 +5,8 @@
 
 namespace Ku {
 
-/// Receives the messages of the pages with one script object. If several handlers have the same identifier,
-/// they are called in the order of their creation, until one handles the message.
+/// Receives the messages of all pages whose script object has its identifier. If several handlers have the
+/// same identifier, they are called in the order of their creation, until one handles the message.
 class IJavaScriptHandler : public PageMessages {
 public:
     explicit IJavaScriptHandler(const Ks::UniqueString* identifier);

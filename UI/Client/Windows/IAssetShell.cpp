@@ -57,7 +57,7 @@ Ks::IString IAssetShell::documentToolTipText(const Ks::Document* document, bool 
     const Ks::DesignState state = Ks::DesignStates::get()->of(*document);
     const Ks::IString reason = state.reason();
     // If a colleague has saved a newer version, the user can still save over it, so the design isn't called
-    // read-only. An earlier version that the user has opened is.
+    // read-only. But an earlier version is called so, if the user has opened one.
     const bool isOnlyOvertaken =
         state.main() == Ks::DesignState::newerVersion && !document->isReadOnlyOnDisk();
     return document->displayName() + (readOnly && !isOnlyOvertaken ? L" (read-only)" : L"") +

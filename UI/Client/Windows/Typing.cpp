@@ -34,8 +34,8 @@ private:
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() != QEvent::MouseButtonPress)
             return false;
-        // Other buttons take the focus from the field, which ends the input too. A button in the field
-        // belongs to the input.
+        // Only needed for buttons that don't take the focus, since losing it ends the input. A button in the
+        // field belongs to the input.
         const auto* const button = qobject_cast<QAbstractButton*>(watched);
         const QWidget* const field = QApplication::focusWidget();
         if (button && !(button->focusPolicy() & Qt::ClickFocus) && field && !field->isAncestorOf(button))

@@ -93,7 +93,7 @@ QTMainWindow::QTMainWindow(WorkspaceWindow* owner)
     middle->addStretch(3);
     pages_->addWidget(wallpaper_);
 
-    // Makes the window use the graphics interface from the start, which pages need. Otherwise the first page
+    // Makes the window use from the start the graphics interface that pages need. Otherwise the first page
     // would close the window and open it again.
     (new QQuickWidget(this))->hide();
     new Shortcuts(this);

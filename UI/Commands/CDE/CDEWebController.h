@@ -27,7 +27,7 @@ public:
     CDEWebController(CDEComponentDef* definition, const Ks::UniqueString* jsObjectIdentifier);
     ~CDEWebController() override;
 
-    /// The page's definition with updated values.
+    /// The page's definition. Each call brings its configuration up to date.
     CDEComponentDef* cdeDef() const;
     void cdeDef(CDEComponentDef* definition);
     const Ks::UniqueString* jsObjectIdentifier() const { return jsObjectIdentifier_; }
@@ -45,7 +45,7 @@ public:
     /// The browser with the page, or null.
     virtual WebBrowser* webBrowser() const;
 
-    /// Returns the browser's number for the page, or 0 when nothing is loaded.
+    /// Returns the id that the browser gives to the page, or 0 when nothing is loaded.
     std::uint64_t loadUrl(const Ks::IString& url);
     std::uint64_t loadUrl(const std::function<void()>& onFailure = {});
 

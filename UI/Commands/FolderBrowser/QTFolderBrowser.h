@@ -65,7 +65,7 @@ public:
     std::shared_ptr<Folder> getFolder() const;
 
     void setTitle(QString title);
-    /// Whether the next dialog proposes to include drawings.
+    /// Whether the next dialog begins with the box "Include Drawings" checked.
     static void changeIncludeDrawingsState(bool include) { s_bLastIncludeDrawings = include; }
     static bool lastIncludeDrawings() { return s_bLastIncludeDrawings; }
 

@@ -49,7 +49,7 @@ protected:
     HomeTabBaseController(const char* name, const char* form, HomeTabMode mode)
         : name_(name), form_(form), mode_(mode) {}
 
-    /// The pages from left to right. The first one shows the hubs and pivots, the last one shows the files.
+    /// The pages from left to right. The first one has entries such as Projects, the last one shows files.
     virtual std::vector<HomeTabPage*> pages() = 0;
     static WebControl* createWebControl(HomeTabPage& page, const Ks::HString& title,
                                         WebControlFactory* factory, QWidget* parent);

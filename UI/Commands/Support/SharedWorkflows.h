@@ -31,7 +31,7 @@ public:
         return createNewDocument(status, assetType, {}, std::move(name));
     }
 
-    /// Shows a design in its own window.
+    /// Shows a design in the window to which its session belongs.
     static void setCurrentAssetSessionForWorkspace(AssetSession* session);
 };
 

@@ -24,7 +24,7 @@ void checkNow() {
 }
 
 /// The menu entry Check for Updates. It is only visible if updates can be postponed. Otherwise the program
-/// checks for updates by itself.
+/// checks for updates every ten minutes.
 struct UpdateNowCmdDef : SimpleCommand, private Ks::OnlineStatusEventSite {
     UpdateNowCmdDef()
         : SimpleCommand({.id = "UpdateNowCommand",
@@ -42,8 +42,8 @@ struct UpdateNowCmdDef : SimpleCommand, private Ks::OnlineStatusEventSite {
 };
 KU_ADDIN_MEMBER(UpdateNowCmdDef);
 
-/// Stores the names of the waiting updates. Running the command logs them on a new thread, which then stays
-/// alive for about two minutes.
+/// Stores the names of the waiting updates. Running the command logs them on a new thread, which then only
+/// sleeps for about two minutes.
 class SubscriptionCmdDef : public SimpleCommand, private Ks::LiveUpdateEventSite {
 public:
     SubscriptionCmdDef()

@@ -57,7 +57,7 @@ DrGeVector3d upFor(const Target& target, const DrGeVector3d& sight, const Ks::Sc
     return sight.crossProduct(up).length() < 1e-5 ? x.crossProduct(sight) : up;
 }
 
-/// Looks at the target from the user's side and from the same distance.
+/// Looks straight at the target, from the side where the camera is and from the same distance.
 void lookAt(const Target& target, Ks::Scene::Camera& camera) {
     auto next = camera.parameters();
     const DrGeVector3d sight =

@@ -25,7 +25,7 @@ protected:
     }
 };
 
-/// Runs the last command again. Its own name contains that of the command.
+/// Runs the last command again. Menus show the name of that command too, for example "Repeat Move".
 class RepeatCmdDef : public CommandDefinition {
 public:
     RepeatCmdDef() : CommandDefinition(info()) {

@@ -12,7 +12,7 @@ namespace Ku::Commands {
 
 namespace {
 
-constexpr int patience = 3;  // seconds until the user is asked
+constexpr int patience = 3;  // seconds until the user is asked whether to wait for the upload
 
 void log(Ks::LogType type, const Ks::HString& text) {
     Ks::appLog(type, "OptionsUploadShutdownDialog: " + text);

@@ -149,7 +149,7 @@ void showNotice(const wchar_t* reportName, const std::vector<Ks::JSONNode>& desi
     Notice(designs).doModal();
 }
 
-/// Forwards events of the job manager to the pages, and collects the notices that saves contain.
+/// Forwards events of the job manager to the pages, and collects what the user must know about saves.
 class JobNews : Ks::JavaScriptEventSite {
 public:
     JobNews() { Ks::JavaScriptEventSource::get()->subscribe(this); }

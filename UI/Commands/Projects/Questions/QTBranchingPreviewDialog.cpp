@@ -28,7 +28,7 @@ QString withLinks(QString text) {
     return text;
 }
 
-/// Loads only the first page, since the titles of the page are run as commands.
+/// Never leaves its first page, since the dialog obeys the page's title, such as "BTN:OK".
 class FixedPage : public QWebEnginePage {
 public:
     using QWebEnginePage::QWebEnginePage;

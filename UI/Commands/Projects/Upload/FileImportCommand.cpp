@@ -53,7 +53,7 @@ Ks::Analytics::WorkflowTracker& tracker() {
     return Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::import);
 }
 
-/// Imports the file "fileUri" into a project. All arguments of the command are sent as the request.
+/// Imports the file "fileUri" into a project. `importDocument` gets all arguments of the command.
 class CyclonFileImportCmd : public CyclonCmd {
 public:
     using CyclonCmd::CyclonCmd;

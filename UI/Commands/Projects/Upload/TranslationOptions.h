@@ -9,7 +9,7 @@ namespace Ku {
 
 class CommandContext;
 
-/// The options for the translation of a file. They are stored with the version that is created by it.
+/// The options for the translation of a file. They are stored with the version that the translation creates.
 class TranslationOptions {
 public:
     enum OptionType { source = 0, target = 1, other = 2 };

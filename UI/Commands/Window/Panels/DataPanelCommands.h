@@ -12,7 +12,7 @@ namespace Ku::Commands {
 class DashboardModeCloseCmdDef : public SimpleCommand {
 public:
     DashboardModeCloseCmdDef();
-    /// Stores that the user doesn't want the panel, and hides it. The caller updates the area.
+    /// Stores that the user doesn't want the panel, and hides it as soon as the caller updates the area.
     static void hide(Area* area);
 
 protected:

@@ -54,7 +54,7 @@ protected:
         const HString holder = ToHString(design("Holder", {shown()})->lineageId());
         const HString other = ToHString(design("Other", {open(pin)})->lineageId());
         closeAll();
-        // After this save, the holder's recovery copies are the same as its newest version.
+        // The holder's recovery copy will equal this version. It must stay, as it leads to the changed pin.
         save(open(holder));
         Document* const changed = componentOf(shown());
         PartNumbers::set(*changed, L"P-2");
