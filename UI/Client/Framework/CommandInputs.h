@@ -13,7 +13,7 @@ class CommandInputBase;
 class CommandInputGroup;
 class CommandInputSet;
 
-/// Something happened to an input of a command.
+/// The value of an input has changed, or a button was pressed. Derived classes report other events.
 class CommandInputEvent : public Ks::Event {
 public:
     /// Who has changed a value; none for other events.
@@ -57,7 +57,7 @@ struct SliderControlAppearance {
     bool showsValues = true;
     /// Whether there are ticks at the values of `valueList`.
     bool showsTicks = true;
-    /// Colours the track up to the handle, or between the two.
+    /// Colours the track up to the handle or, if there are two, between them.
     bool fillsTrack = true;
 };
 
