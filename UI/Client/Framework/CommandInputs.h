@@ -55,7 +55,7 @@ struct SliderControlAppearance {
     int valueWidth = 40;
     int trackWidth = 100;
     bool showsValues = true;
-    /// Whether there are ticks at the values of `valueList`.
+    /// Whether there are ticks if the handle can only have certain values.
     bool showsTicks = true;
     /// Colours the track up to the handle or, if there are two, between them.
     bool fillsTrack = true;
