@@ -9,9 +9,9 @@ namespace Veltra {
 /// Ends the program without asking the user.
 void leave();
 
-/// While this object exists, the system can end the program, as it does at the end of the user's session.
-/// Nobody can answer questions then, so unsaved work is stored in recovery copies. A second request ends the
-/// program at once.
+/// While this object exists, the program loses no work when the system ends it, as at the end of the user's
+/// session. Nobody can answer questions then, so unsaved work is stored in recovery copies. A second request
+/// ends the program at once.
 class Termination {
 public:
     Termination();

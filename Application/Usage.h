@@ -5,7 +5,7 @@
 namespace Veltra {
 
 /// Reads the command line. Returns an exit status if the program is not to start: 0 after printing the help,
-/// 2 after printing a mistake. Needs no display and changes no data.
+/// 2 after printing what is wrong with the command line. Needs no display and changes no data.
 std::optional<int> readCommandLine(int count, char** arguments);
 
 }  // namespace Veltra

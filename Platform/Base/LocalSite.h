@@ -11,8 +11,8 @@ namespace Ks {
 class LocalSite {
 public:
     using Show = std::function<void(const QUrl&)>;
-    /// Used in place of a host, this stands for all sites. `show` then gets the pages that no web browser on
-    /// this computer can open.
+    /// Stands for all sites when it is used in place of a host. `show` then gets the web pages that can't be
+    /// opened because this computer has no web browser.
     static constexpr char withoutBrowser[] = "*";
 
     LocalSite(QString host, Show show);

@@ -19,7 +19,7 @@ private:
     const IString length_;
 };
 
-/// The form in which users see values.
+/// How numbers are written for the user, for example with how many decimal places.
 class UnitDisplaySettings : public OptionGroup {
 public:
     /// The settings of this user. When they change, the event source below fires an event.

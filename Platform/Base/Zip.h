@@ -44,8 +44,8 @@ public:
     /// Copies the next bytes to `into`. Returns false if they are damaged or the thread's progress was
     /// cancelled.
     using Take = std::function<bool(void* into, std::size_t count)>;
-    /// Reads a stored part in pieces. `reader` gets a function with which it has to read all bytes. Returns
-    /// false if `reader` returns false, if it hasn't read everything, or if the checksum is wrong.
+    /// Reads a part of an opened package in pieces. `reader` gets a function with which it has to read all
+    /// bytes. Returns false if `reader` does, if it hasn't read everything, or if the checksum is wrong.
     bool readInPieces(const std::function<bool(const Take&)>& reader) const;
 
 private:

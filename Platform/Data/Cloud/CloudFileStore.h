@@ -121,7 +121,7 @@ public:
     /// continue at the next sign-in or after startUploadThreads.
     void stopUploadThreads(std::chrono::milliseconds patience = {});
     void startUploadThreads();
-    /// Stops downloads and lookups. Uploads continue.
+    /// Stops all downloads. Uploads continue.
     void stopNonUploadingThreads();
     /// Cancels only the download that the window waits for.
     void cancelDownload();

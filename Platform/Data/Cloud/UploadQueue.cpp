@@ -76,8 +76,8 @@ bool isSavedDesign(const QueueItem& item) {
     return item.arguments.exists("savedOffline");
 }
 
-/// Marks the open design as changed, since its project doesn't have this save. The designs that contain it
-/// can be saved too, which saves their components.
+/// Marks the open design as changed, since its project doesn't have this save. Also marks the designs that
+/// contain it, since saving one of them saves its components too.
 void markUnsaved(const QueueItem& item) {
     auto* const documents = DocumentMgr::get();
     Document* const unsaved = documents->document(item.localPath);
@@ -807,7 +807,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status, int rele
 }
 
 void UploadQueue::refused(const QueueItem& item, const Status& status) {
-    // The user is asked only for saved designs, since he can open these and save them elsewhere.
+    // For a saved design, the user is asked to save it elsewhere. He can't do that with an import.
     const bool again = isPassing(status), asks = isSavedDesign(item) && isRefusedByPlace(status);
     Found entry;
     int attempts = 0;

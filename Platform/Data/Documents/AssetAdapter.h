@@ -52,7 +52,7 @@ private:
     std::vector<std::pair<const UniqueString*, std::unique_ptr<AssetExtension>>> made_;
 };
 
-/// Access to a design for the rest of the program.
+/// The object through which the other libraries get a design's settings, thumbnail and extensions.
 class AssetAdapter : public AssetExtensions, public RefCounted {
     KS_INTERFACE("Ks::AssetAdapter", AssetAdapter, AssetExtensions)
 public:

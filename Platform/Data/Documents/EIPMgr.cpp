@@ -129,8 +129,8 @@ void EIPMgr::endEditInPlace(Document* document) {
     const EntityChange change(const_cast<Comp::ComponentInstance*>(instance));
     const Asset* const edited = editingAsset(document);
     if (edited && edited->document()->isDirty()) {
-        // The component has no context if it was opened again since the editing began. A context that another
-        // design has set stays.
+        // If the component was opened again since the editing began, it has lost its context, the design
+        // around it. A context that another design has set stays.
         if (!edited->document()->contextDocumentForRWOpen())
             edited->document()->contextDocumentForRWOpen(document);
         // This design counts as changed, since saving it also saves the changes of the component.

@@ -96,11 +96,11 @@ private:
     Document* const document_;
     std::vector<LinkChange> changes_;
     LinkInfos links_;
-    /// Files elsewhere that the user has chosen or agreed to.
+    /// Files outside the design's folder that the user has chosen or has agreed to show.
     std::set<IString> agreed_;
 };
 
-/// Finds the file of a link. The resolver that was made last is asked first, until it is destroyed.
+/// Finds the file of a link. `LinkResolverMgr` first asks the resolver that was added last.
 class LinkResolverBase {
 public:
     virtual ~LinkResolverBase();
@@ -151,9 +151,9 @@ inline bool isLineageURI(std::string_view text) {
     return isLineageURI(ToIString(text));
 }
 
-/// Whether the file is a cached copy that designs only refer to.
+/// Whether the file is in a folder below "XRefs", which contains only copies of referenced designs.
 bool isReferencedFilePath(const IString& path);
-/// The folder of a cached copy that was made for a design and its references; empty for other files.
+/// The folder below "XRefs" that contains the file; empty for other files.
 IString getContextFolderFilePath(const IString& path);
 /// Whether the link leads to a version that is not the latest one.
 bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>& link);

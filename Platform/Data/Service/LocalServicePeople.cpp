@@ -18,7 +18,7 @@ HString hashOfPassword(const HString& password, const HString& salt) {
         .toStdString();
 }
 
-/// The item of a link. The link belongs to the file even if the version that it is stored with was deleted.
+/// Returns the item of a public link, even if the link's version was deleted. The user must be an editor.
 Item itemOfLink(Change& change, const HString& versionId) {
     const auto item = change.need<Item>(lineageOfVersion(versionId));
     change.allow(item.folderId, Role::editor);

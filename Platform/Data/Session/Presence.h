@@ -2,7 +2,7 @@
 
 namespace Ks::Presence {
 
-/// Gives up all designs that the user has open or reserved, until the next sign-in.
+/// Tells the service that the user has no design open or reserved, until he signs in again.
 void leave();
 /// Asks the service again what the user may do with the open designs. Doesn't wait for a slow service.
 void refreshPermissions();

@@ -26,7 +26,7 @@ class GraphicsView;
 class NavoraViewFragment {
 public:
     explicit NavoraViewFragment(GraphicsView& view) : view_(view) {}
-    /// Shows the whole design from its home position. `period` is as in `changeCamera`.
+    /// Shows the whole design from its home position. With a `period` of 0, the camera takes the usual time.
     void goHome(int period = 0);
     /// Called after the camera has turned, since "Perspective with Ortho Faces" may need the other projection
     /// now.

@@ -163,7 +163,7 @@ void UploadOptionsThread::forceUploadFiles() {
 }
 
 bool UploadOptionsThread::waitForUploadWithTimeout(int seconds) const {
-    // An option that changes meanwhile is uploaded later. The user isn't asked about it.
+    // Waits only for the running upload. An option that changes meanwhile belongs to the next one.
     return Ks::waitFor([this] { return !isRunning(); }, seconds * 1000);
 }
 

@@ -4,7 +4,7 @@
 
 namespace Ku::ClientCommands {
 
-/// A command of the window, as a table row.
+/// Describes a command, as a row of a table.
 struct CommandRow {
     const char* id;
     const char* name;

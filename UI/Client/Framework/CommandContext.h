@@ -82,7 +82,7 @@ public:
     }
     void addArgument(ArgumentName name, double value, Ks::Status* status = nullptr);
     void addArgument(ArgumentName name, Ks::Object* value, Ks::Status* status = nullptr);
-    /// Adds an address. Recordings leave it out. Unless the command gets the ownership, it must check that
+    /// Adds a pointer, which recordings leave out. Unless the command gets the ownership, it must check that
     /// the object still exists.
     void addVoidPointerArgument(ArgumentName name, void* value);
     void removeArgument(ArgumentName name);

@@ -13,7 +13,7 @@ class CommandInputBase;
 class CommandInputGroup;
 class CommandInputSet;
 
-/// Something happened to an input of a command.
+/// The value of an input has changed, or a button was pressed. Derived classes report other events.
 class CommandInputEvent : public Ks::Event {
 public:
     /// Who has changed a value; none for other events.
@@ -55,9 +55,9 @@ struct SliderControlAppearance {
     int valueWidth = 40;
     int trackWidth = 100;
     bool showsValues = true;
-    /// Whether there are ticks at the values of `valueList`.
+    /// Whether there are ticks if the handle can only have certain values.
     bool showsTicks = true;
-    /// Colours the track up to the handle, or between the two.
+    /// Colours the track up to the handle or, if there are two, between them.
     bool fillsTrack = true;
 };
 

@@ -333,7 +333,7 @@ void LayoutWindow::takeSizes() {
     const bool isWidthNew = std::ranges::any_of(findChildren<PanelWindow*>(), isNew(&QSize::width));
     for (const Qt::DockWidgetArea side : {sides[0], sides[1], Qt::BottomDockWidgetArea}) {
         const auto open = openPanelsOn(side);
-        // Not for a panel that is alone at the left or right, which is always as high as the window.
+        // Not stored for a panel that is alone at the left or right, which is always as high as the window.
         if ((open.size() > 1 || !isUpright(side)) && std::ranges::any_of(open, isNew(&QSize::height))) {
             for (const PanelWindow* panel : open)
                 sizes_[panel->area()].setHeight(panel->height() / scale.height());

@@ -45,7 +45,7 @@ private:
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { watch_->touch(); }
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {
         if (event.selectionSet ==
-            SelectionMgr::activeSessionSelectionSet())  // not for the object under the mouse
+            SelectionMgr::activeSessionSelectionSet())  // the object under the mouse is in another set
             watch_->touch();
     }
     CommandWatch* watch_;

@@ -17,12 +17,12 @@ namespace {
 
 class HUDFrame : public QFrame, private SessionEventSite {
 public:
-    /// A display for a design is hidden while another design is shown.
+    /// If a design is given, the frame is visible only while this design is active.
     HUDFrame(QWidget* window, const AssetSession* design) : QFrame(window), design_(design) {
         window->installEventFilter(this);
         SessionEventSource::get()->subscribe(this);
     }
-    /// The fields are deleted first, since a field that loses the focus sends its text to its input.
+    /// Deletes the widgets before their inputs, to which a field sends its text when it loses the focus.
     ~HUDFrame() override { qDeleteAll(findChildren<QWidget*>(Qt::FindDirectChildrenOnly)); }
 
     void moveInsideWindow(QPoint place) {

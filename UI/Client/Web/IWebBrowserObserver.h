@@ -33,7 +33,7 @@ public:
                                           int, const Ks::IString&) {}
 };
 
-/// Receives the HTML of a page with the name of its script object.
+/// Receives the HTML of a page. The key is the name of the page's `JavaScriptObject`.
 class IWebBrowserDataCollector {
 public:
     virtual ~IWebBrowserDataCollector() = default;

@@ -62,7 +62,7 @@ private:
     int lastNumber_ = 0;
 };
 
-/// The object behind the page's script, see Pages/common/bridge.js.
+/// Exchanges messages with the page's script, which calls this object in Pages/common/bridge.js.
 class PagePort : public QObject {
     Q_OBJECT
 public:
@@ -93,7 +93,7 @@ private:
     JavaScriptObject* const owner_;
     bool connected_ = false;
     std::deque<JavaScriptObject::Message> outgoing_;
-    /// How much of the first payload has been sent.
+    /// How much of the payload of the first outgoing message has been sent.
     qsizetype begun_ = 0;
     QStringDecoder decoder_{QStringDecoder::Utf8};
 };

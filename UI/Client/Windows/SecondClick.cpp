@@ -33,7 +33,7 @@ private:
             return std::exchange(isStray_, false);
         if (type == QEvent::MouseButtonDblClick)
             return isStray_ = first_ != window;
-        // Not for the second press of a double click, which is delivered before the double-click event.
+        // Not stored for the second press of a double click, which comes before the double-click event.
         if (!static_cast<QMouseEvent*>(event)->flags().testFlag(Qt::MouseEventCreatedDoubleClick))
             first_ = window;
         return false;

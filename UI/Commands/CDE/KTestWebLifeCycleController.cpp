@@ -41,7 +41,7 @@ struct KTestWebLifeCycleController::Exchange {
     Ks::HString answer;
     /// The answer if the page is closed, since the last click may close it before it can answer.
     Ks::HString answerIfClosed;
-    /// A limit for pages that send pulses forever.
+    /// A limit for pages that report forever that they are still working.
     QDeadlineTimer end{std::chrono::minutes(10)};
 };
 

@@ -1,4 +1,4 @@
-// Shows the service's notices about hubs: invitations, and the upgrade of project types. Each is shown once.
+// Shows the service's notices about hubs: invitations, and the upgrade of their projects. Each is shown once.
 
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Base64.h"

@@ -37,7 +37,7 @@ std::filesystem::path stateFile(const Ks::HString& user) {
     return Ks::PathInfo::userDataDirectoryLocal() / user / "FirstLaunchState.json";
 }
 
-/// Replaces an intent that is no longer offered with the most general one.
+/// If the user's field of work, the intent, is no longer offered, replaces it with the most general one.
 void refreshUserIntents() {
     const auto& offered = FirstLaunchMgr::offeredIntents;
     const std::uint32_t mask = std::reduce(std::begin(offered), std::end(offered), 0u, std::bit_or());

@@ -5,8 +5,8 @@
 
 namespace Ku {
 
-/// Lets the user choose a destination for designs or, if a filter is set, files. Create the dialog with
-/// `create`, change its settings, and call `doModal`, which returns 0 if nothing was chosen.
+/// Lets the user choose a folder as the destination of designs or, if a filter is set, files. Create the
+/// dialog with `create`, change its settings, and call `doModal`, which returns 0 if nothing was chosen.
 class QTDestinationsDlg : public QTFolderBrowser {
     Q_OBJECT
 public:

@@ -132,7 +132,7 @@ void HomeTabSelectionUtility::resetParsingCheck() {
 }
 
 bool HomeTabSelectionUtility::isOnSingleBrowser() {
-    // A launched home tab keeps its form, since its layout and its pages belong together.
+    // A launched home tab keeps its one or two browsers, since its layout and its pages belong together.
     if (const HomeTabBaseController* active = HomeTabSimpleFactory::getActiveHomeTab();
         active && active->isLaunched())
         return dynamic_cast<const SingleBrowserHomeTabController*>(active);

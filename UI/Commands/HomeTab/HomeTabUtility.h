@@ -18,7 +18,7 @@ public:
     Ks::Option<Ks::IString> projectsLocation{"AppHome_ProjectsPivot_Location", L"", this};
     Ks::Option<Ks::IString> globalSearchHistory{"AppHome_GlobalSearch_History", L"{}", this};
 
-    /// The options for the view types, with the names that the page uses for its pivots.
+    /// The options for the view types, by the names that the page uses for its sections, the pivots.
     std::array<std::pair<const char*, Ks::Option<Ks::IString>*>, 3> viewTypes() {
         return {{{"NavItemRecentData", &recentViewType},
                  {"NavItemWorkspaces", &projectsViewType},

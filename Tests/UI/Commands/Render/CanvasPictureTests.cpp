@@ -110,7 +110,7 @@ TEST_F(CaptureImage, TheDialogConvertsInchesKeepsTheShapeAndRemembers) {
 class InCanvasRender : public DesignOnCanvas, protected LXTRenderingProgressEventSite {
 protected:
     InCanvasRender() {
-        Ks::Test::TestMgr::get()->testing(true);  // prevents the gallery
+        Ks::Test::TestMgr::get()->testing(true);  // so the gallery of renderings isn't shown
         settings.resolutionLimit = 0.2f;
         settings.qualityLimit = 0.125f;
         LXTRenderingProgressEventSource::get()->subscribe(this);

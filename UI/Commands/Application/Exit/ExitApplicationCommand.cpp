@@ -116,8 +116,8 @@ void ExitApplicationCmd::onExecute(Ks::Status&) {
         OperationContext::startOperation(OperationContext::eApplicationExit, L"ExitApplicationCommand");
     if (isForced_) {
         appLog(LogType::information, "Signal shutdown to script manager");
-        // Usually the questions before an exit also tell the scripts. This exit has skipped the questions, so
-        // the scripts are told here, and can't stop it.
+        // Usually the scripts are told about the exit together with the questions, and can stop it. This exit
+        // asks no questions, so the scripts are told here, and can't stop it.
         Ks::Status ignored;
         Ks::PythonAutorunScripts::get()->fireClosingDown(ignored);
     } else {

@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// Starts camera commands with the mouse, according to the mode that the user has chosen, while no such
-/// command is active.
+/// Starts a camera command when the user presses the mouse buttons and keys that the option
+/// `mouseNavigationMode` assigns to it, unless a camera command is already active.
 class PassiveCameraCmdAgent : public MouseEventSite, public KeyEventSite {
 public:
     /// The first call creates the agent, which is never destroyed.

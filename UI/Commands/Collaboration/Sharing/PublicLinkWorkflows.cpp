@@ -41,8 +41,8 @@ bool hasConfigurationLink(const File& file) {
     });
 }
 
-/// Returns the options that a design needs if it is configured or uses a configuration; nothing for other
-/// designs.
+/// Returns the options that a request to the share service must contain for a design that is configured or
+/// uses a configuration; nothing for other designs.
 std::optional<JSONNode> pimOptions(const File* file) {
     if (!file ||
         (file->subType() != Ks::CloudFileUtility::ConfiguredDesignSubType && !hasConfigurationLink(*file)))

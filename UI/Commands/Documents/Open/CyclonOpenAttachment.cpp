@@ -267,8 +267,8 @@ bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOff
         return !path.empty();
     }
     path = link->lineageUrn();
-    // If the component shows an older version that the user is working on, this version is opened, so there
-    // is no warning that the latest one will be.
+    // If the component shows an older version that the user is working on, that version is opened. So the
+    // user isn't warned that the latest one will be opened.
     Ks::Document* const shown = link->toDocument();
     const bool opensOlder =
         shown && Ks::EarlierVersions::isOutdated(*shown) && Ks::EarlierVersions::isInWork(*shown);

@@ -35,8 +35,8 @@ CommandContext withPath(const fs::path& path) {
     return context;
 }
 
-/// Returns the file that the first parameter names. If the user has entered it in the window, this may also
-/// be a file in the folder that was used last.
+/// Returns the file that the first parameter names. If a user has typed the text command, this may also be a
+/// file in the folder that was used last.
 fs::path findFile(const Parameters& parameters) {
     const fs::path file = Ks::FileUtil::fullPath(parameters[0]);
     const fs::path inLast = Ks::toPath(UIBaseOptionGroup::get()->lastDirectory()) / Ks::toPath(parameters[0]);

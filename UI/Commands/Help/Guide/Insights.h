@@ -86,7 +86,7 @@ public:
     Ks::JSONNode getInsights(bool samples);
     /// Adds a tip from the service. It is `matched` at once, since the service has chosen it for this user.
     void addInsight(const Ks::JSONRef& tip);
-    /// Removes a tip from the service.
+    /// Removes a tip that the service has sent.
     void removeInsight(const Ks::HString& id);
     /// Returns nothing if neither a built-in tip nor one from the service has this id.
     std::optional<Insight> getInsightById(const Ks::HString& id);

@@ -32,7 +32,7 @@ protected:
     HomeTabPage& page_;
 };
 
-/// Answers the side panel's messages about the user's hubs, the switch between them, and the pivots.
+/// Answers messages of the side panel: about hubs, switching between them, and its sections, the pivots.
 class LeftPanelEventHandler : IHomeTabEventHandlersBase {
 public:
     /// `content` is the page that shows what the user selects in `page`. With a single browser, both are the

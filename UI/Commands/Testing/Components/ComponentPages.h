@@ -4,8 +4,8 @@
 
 namespace Ku::ComponentPages {
 
-/// Returns the last item number that "assignItemNumber" or "quickRelease" has assigned in the properties;
-/// empty if there is none.
+/// Returns the last item number that the properties page has assigned with the action "assignItemNumber" or
+/// "quickRelease"; empty if there is none.
 Ks::HString lastItemNumber(const Ks::HString& action);
 
 }  // namespace Ku::ComponentPages

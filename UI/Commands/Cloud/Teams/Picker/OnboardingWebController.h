@@ -43,7 +43,7 @@ protected:
     /// Creates the window and loads `pageUrl_`.
     void load(const QSize& size);
     void loadMainPage();
-    /// Loads a public address of the team site for the signed-in user.
+    /// Loads a page of the team site, such as `TeamSite::teamPickerUrl`, for the signed-in user.
     void loadSigned(const Ks::HString& address);
     void loadLocalErrorPage(const Ks::IString& errorType, const Ks::HString& message);
     void showBrowser();
