@@ -28,7 +28,7 @@ void Script::listen() {
 }
 
 void Script::start() {
-    // A Python script runs only after its line has returned, so its output and its error arrive here.
+    // A Python script runs as a task after the command that starts it, so its output and error arrive here.
     Ks::PythonManager::get()->listener([this](const Ks::IString& printed, const Ks::Status& outcome) {
         std::cout << Ks::ToHString(printed) << std::flush;
         if (outcome.isError())

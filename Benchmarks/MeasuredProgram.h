@@ -33,5 +33,5 @@ QString measured(const QString& line);
 /// Runs the lines in a new process and returns the measurements; none after a failure.
 std::vector<Measurement> runProgram(const QString& dataFolder, const QStringList& lines);
 
-/// Runs the lines in each round, and reports the last measurement relative to the time of `bare`.
+/// Runs the lines in each round. Compares the last time with that of `bare`, the work without the program.
 void compare(benchmark::State& state, const QStringList& lines, const std::function<double()>& bare);

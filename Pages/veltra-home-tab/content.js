@@ -30,7 +30,7 @@ let pivot = app.firstPivot;
 let source;
 let data = {};
 let beforeSearch;
-/** The source to show after the next change of the pivot, instead of its first list. */
+/** The source to show after the next change of the pivot (the main entry in the side panel), not its first list. */
 let destination;
 let wantedSelection;
 /** The folder that the user had to leave because it was no longer available. */

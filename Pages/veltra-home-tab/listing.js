@@ -59,7 +59,7 @@ export class Listing {
     #data = { items: [], columns: [] };
     #text = "";
     #uploads = [];
-    /** The user's settings: the sorting by title of the list, and the values of the filters by group. */
+    /** What the user has chosen: the order of each list, by its title, and the values of each group of filters. */
     #orders = new Map();
     #filters = new Map();
     #caption = () => "";

@@ -102,7 +102,7 @@ public:
 
     /// Moves eye and target together.
     void dolly(const DrGeVector3d& by);
-    /// A factor below 1 moves closer. `sceneDiameter` limits how far.
+    /// A factor below 1 moves closer. `sceneDiameter`, if given, limits zooming in and out.
     void zoom(double factor, double sceneDiameter = 0);
     /// Shows the whole box from the same direction, in a viewport of this width to height.
     void fit(const BBox& box, double aspect = 1);

@@ -94,7 +94,7 @@ void ShapePainter::paint(const TracedScene::Shape& shape) {
 
     const auto& style = node.style();
     Pen pen{style.color, style.width * scale_, style.color.alpha, style.dashed, Part::visible};
-    // Makes dark lines lighter on a dark canvas. All lines of a drawing are dark.
+    // Makes dark lines lighter on a dark canvas, where they could hardly be seen.
     if (colors_.bottom.green < 0.5f && std::max(pen.color.red, pen.color.green) < 0.4f) {
         for (float* const channel : {&pen.color.red, &pen.color.green, &pen.color.blue})
             *channel = (*channel + 1) / 2;

@@ -62,7 +62,7 @@ private:
     const ViewColors& colors_;
     std::uint32_t* bits_;
     std::size_t stride_;
-    /// How many pixels are as wide as a line of width 1.
+    /// The width in pixels of a line of width 1.
     float scale_;
     bool fills_ = true;
     /// The rows that this object paints lines into: each thread has its own.

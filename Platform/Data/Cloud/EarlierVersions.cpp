@@ -120,8 +120,8 @@ fs::path fetch(const HString& versionUrn) {
     }
 }
 
-/// Returns the open working copy if it has an older version, so that opening the newest version replaces its
-/// file.
+/// Opening the newest version replaces the file of the working copy. If that file is open with an older
+/// version, returns its document; null for any other version than the newest.
 StrongRef<Document> overtakenBy(const HString& versionUrn) {
     const HString lineage = Store::lineageOfVersion(versionUrn);
     const auto working = CloudFileStore::get()->fileById(lineage);
@@ -175,8 +175,8 @@ void fetchWorkingCopy(const HString& lineageUrn) {
     }
 }
 
-/// Replaces the components that an earlier version has shown by their newest versions. Returns the links and
-/// their former components.
+/// Gives the document the newest versions of its components, in place of those that belong to an earlier
+/// version. Returns the changed links with their former components.
 std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followComponents(Document& document,
                                                                                         Status& status) {
     std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> then;
@@ -321,7 +321,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
             relink(*link, &document);
         replaced->close();
     }
-    // Other designs get the earlier version again. This comes last: the user can close designs meanwhile.
+    // Links set to the earlier version show it again. This comes last: the user can close designs meanwhile.
     std::vector<StrongRef<Document>> holders;
     for (const auto& link : shownThen)
         holders.emplace_back(link->linkMgr()->document());

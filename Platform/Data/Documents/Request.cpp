@@ -133,7 +133,7 @@ static Entity* copyInto(Asset* asset, const Entity* source, Entity* parent) {
     return copy;
 }
 
-/// Gives an instance another number if its component already has one with the same name.
+/// Gives a pasted instance another number if the component that contains it has another one with this name.
 static void makeNameUnique(Comp::ComponentInstance& pasted) {
     const auto* const holder = query<Comp::Component>(pasted.parent());
     const IString name = LinkUsers::shownName(pasted);

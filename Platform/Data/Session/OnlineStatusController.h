@@ -23,7 +23,7 @@ enum class OnlineStateChangeReason {
     eVeltraServiceDown = 8
 };
 
-/// Decides on and performs the switch between online and offline work. The offline file cache owns the mode.
+/// Decides on and performs the switch between online and offline work. `OfflineFileCache` stores the state.
 class OnlineStatusController : public MockableSingleton<OnlineStatusController> {
 public:
     /// How a switch, or the check before it, went: each flag names a cause of failure.

@@ -5,7 +5,7 @@
 
 namespace Ku {
 
-/// Fired in replays. Describes a dialog for scripts and tests, which can't look at it.
+/// Fired in recordings and replays. Describes a dialog for scripts and tests, which can't look at it.
 class QtDialogEvent : public Ks::Event {
 public:
     QtDialogEvent(Ks::HString dialogType, const Ks::JSONNode& details)

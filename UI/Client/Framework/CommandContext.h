@@ -111,7 +111,7 @@ public:
     void postponeToDeferQueue(bool value) { postponeToDeferQueue_ = value; }
     int executionBehavior() const { return executionBehavior_; }
     void executionBehavior(int value) { executionBehavior_ = value; }
-    /// In API mode nothing is shown. The caller reads the cached status and result of the definition.
+    /// In API mode nothing is shown. The caller gets the status and the result from the command's definition.
     bool runAPIMode() const { return runAPIMode_; }
     void runAPIMode(bool value) { runAPIMode_ = value; }
     bool runBatchMode() const { return runBatchMode_; }

@@ -17,7 +17,7 @@ void Typing::take() {
         return;
     const QPointer<QWidget> around = field->parentWidget();
     field->clearFocus();
-    // The field for a name in a tree is closed now, so the focus goes to the widget around it.
+    // A field for renaming in a tree is closed now. Then the focus goes to the widget around it.
     if (QWidget* const next = field && field->isVisible() ? field : around)
         next->setFocus();
 }

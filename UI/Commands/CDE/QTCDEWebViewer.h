@@ -43,7 +43,7 @@ public:
     void positionOffsets(const Ks::Point2& offsets) { offsets_ = offsets; }
     void updatePosAndSize();
 
-    /// A modal viewer returns when it is closed. Meanwhile the main window is dimmed.
+    /// Unless `modeless` is true, returns when the viewer is closed, and dims the main window until then.
     void showViewer(bool modeless);
     /// Shows the window as a modal one. With `noLoop` it returns immediately.
     void showModal(bool noLoop);

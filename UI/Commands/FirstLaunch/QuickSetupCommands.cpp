@@ -99,8 +99,8 @@ private:
     }
 
     /// Stores whether the palette is visible in this workspace. Before the workspace's introduction, nothing
-    /// is stored unless the user has closed the palette. Then the palette stays hidden, but the workspace
-    /// still counts as new at the next start.
+    /// is stored unless the user has closed the palette. Then the workspace gets an entry without
+    /// "firstDisplay": the palette stays hidden, but the next start still counts as the user's first one.
     static void remember(bool refused = false) {
         auto* const options = UIBaseOptionGroup::get();
         const EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::activeEnvironment();

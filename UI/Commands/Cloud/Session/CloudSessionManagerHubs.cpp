@@ -67,8 +67,8 @@ bool worksOffline() {
            UIApplication::isMajorUpdateAvailable();
 }
 
-/// Whether the user has closed the window instead of answering. He stays signed in, and is asked again at the
-/// next start.
+/// Whether the user has closed the program instead of answering a question about hubs. He stays signed in and
+/// is asked again at the next start.
 bool isClosing() {
     return Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing);
 }

@@ -105,7 +105,7 @@ Result executeJavaScriptWithResult(const Parameters& parameters) {
                                                         : Result(1, L"Not available in this environment.");
 }
 
-/// The lines of the report. Headings have no event.
+/// The lines of the report on how long the page took to load, with the browser's events. Headings have none.
 constexpr std::pair<const char*, const char*> timingLines[] = {
     {"", "Page load time break down: "},
     {"", "1. navigation start: 0 ms"},

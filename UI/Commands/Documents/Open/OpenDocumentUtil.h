@@ -74,7 +74,7 @@ private:
 /// If there is a recovery copy of the file, offers it to the user and opens it in place of the file. Returns
 /// null if there is none, or if the user wants the file itself.
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status);
-/// Opens a recovery copy that the user has chosen. It replaces its file, if that still exists.
+/// Opens a recovery copy that the user has chosen, in place of its original file if that is available.
 Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status);
 /// Opens several recovery copies one after the other, until the user cancels. Each design is opened only
 /// once, from its newest copy. Older copies stay in the list. Returns false when a copy could not be opened.

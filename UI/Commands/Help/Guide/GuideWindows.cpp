@@ -92,7 +92,7 @@ void GuideFirstCloseNotification::paintEvent(QPaintEvent*) {
 }
 
 bool GuideFirstCloseNotification::eventFilter(QObject*, QEvent* event) {
-    // Delayed, since the button gets its new position only with the next layout.
+    // Delayed, since the Help button, which the arrow points to, gets its new position only afterwards.
     if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest)
         QTimer::singleShot(0, this, &GuideFirstCloseNotification::place);
     return false;

@@ -14,7 +14,7 @@ using Ks::BatchRender::BatchRenderManager;
 
 bool isWritable(const CommandContext& context) {
     const Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
-    // The cached file of a design in a project is always read-only, even if the user can change the design.
+    // Designs in projects can always be rendered, even if their cached file is read-only.
     return !document || document->isCloud() || !document->isReadOnlyOnDisk();
 }
 
