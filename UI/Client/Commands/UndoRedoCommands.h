@@ -53,7 +53,7 @@ public:
     explicit UndoRedoDropDownCommandDef(bool isUndo);
     static Info* info(bool isUndo);
     bool isUndo() const { return isUndo_; }
-    /// The heading for consecutive steps of commands of one group; empty when there is none.
+    /// The heading in the list of steps for consecutive steps by one group of commands; empty if it has none.
     static Ks::IString group(const Ks::IString& commandId);
     /// The position of the last step to undo or redo, from 0.
     static const Ks::UniqueString* txnIndexArgumentName();
