@@ -45,7 +45,7 @@ void writePlates(const QString& path) {
     writer.Write(path.toUtf8().constData());
 }
 
-/// The time that the library needs to read the file and to triangulate its solids one by one.
+/// The time that Open CASCADE needs to read the file and to triangulate its solids one by one.
 double millisecondsToTriangulate(const QString& path) {
     QElapsedTimer clock;
     clock.start();
@@ -60,8 +60,8 @@ double millisecondsToTriangulate(const QString& path) {
     return double(clock.elapsed());
 }
 
-/// Limit: the first picture of a STEP file of 100 MB in less time than the library alone needs for its
-/// triangles.
+/// Limit: the first picture of a STEP file of 100 MB in less time than Open CASCADE alone needs to read and
+/// triangulate it.
 void openingLargeStep(benchmark::State& state) {
     Message::DefaultMessenger()->RemovePrinters(STANDARD_TYPE(Message_Printer));
     const QTemporaryDir folder;

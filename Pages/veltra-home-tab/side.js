@@ -120,7 +120,7 @@ function choose(pivot) {
     selectPivot(pivot);
 }
 
-/** The side panel in its own browser gets changes of the content panel from the application. */
+/** If the side panel is a page of its own, the application tells it what happens in the content panel. */
 function followContentPanel(element) {
     on("ChangePivot", ({ pivot }) => void (pivot in pivots && choose(pivot)));
     on("isGlobalSearchActive", (isOn) => {

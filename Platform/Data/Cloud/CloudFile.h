@@ -85,7 +85,7 @@ struct QueueItem {
 
     IString fileName() const { return fileNameOf(name, extension); }
 
-    /// The id of the item, and of its job in the job list.
+    /// The id of this entry of the upload queue, and of its job in the job list.
     HString id;
     HString lineageUrn;
     IString name;

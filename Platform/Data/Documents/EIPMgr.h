@@ -33,7 +33,7 @@ public:
     Asset* editingAsset(const Document* document) const;
     /// Whether the object belongs to what is being edited inside this design.
     bool isEdited(const Document* document, const ObjectPath& path) const;
-    /// Whether changes that were made inside this design are unsaved.
+    /// Whether a component that was edited inside this design has unsaved changes.
     static bool hasUnsavedCtxChanges(Document* document);
 
 private:

@@ -10,7 +10,7 @@ namespace Comp {
 class ComponentInstance;
 }
 
-/// The objects of a document that show another one or take geometry from it.
+/// The objects of a document that show another document or take geometry from it.
 namespace LinkUsers {
 
 /// The properties in which they store the name of their link.

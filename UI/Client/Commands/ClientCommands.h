@@ -8,7 +8,7 @@ namespace Ks {
 class ImageSetResource;
 }
 
-/// The commands that come with the window itself.
+/// Helpers for the commands of this library, such as Undo and Paste. The add-in defines all others.
 namespace Ku::ClientCommands {
 
 class Resources {

@@ -141,8 +141,8 @@ private:
         action->setText(text);
         connect(action, &QAction::triggered, this, handler);
     }
-    /// Restores the text of an invalid number. Return would otherwise accept the dialog without the intended
-    /// number.
+    /// Called for Return after an invalid text. Shows the present value again, so that the user notices the
+    /// mistake. Otherwise Return would accept the dialog with that value.
     void putBack() {
         input_->readable(true);
         setText(Ks::toQString(input_->displayText()));

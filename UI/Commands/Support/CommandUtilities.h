@@ -10,7 +10,7 @@ namespace Ku::Commands {
 
 class CommandUtilities {
 public:
-    /// The name of the step that the next undo or redo would reverse; empty if there is none.
+    /// The name of the step that would be undone or redone next; empty if there is none.
     static Ks::IString makeText(bool undo);
     /// Removes a design that a command has added to a document, and closes its view.
     static void removeVeltraAsset(Ks::Asset* asset);

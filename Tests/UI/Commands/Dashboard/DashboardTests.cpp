@@ -296,7 +296,7 @@ TEST_F(Dashboard, AnUpdateKeepsTheProgramOfflineAndSaysSo) {
     expectBox(L"is releasing an update");
     run(L"Commands.Start WorkOfflineCommand");
     expectBox(L"released an update while you were offline");
-    // A request of the cloud browser to go online is checked in the same way.
+    // The program also stays offline when the cloud browser asks it to go online.
     DataPanel::startSwitchToOnlineIfAvailable();
     waitUntil([] { return !DataPanel::isSwitchToOnlineQueued(); });
     EXPECT_FALSE(OnlineStatusController::get()->isOnline());

@@ -43,7 +43,7 @@ void SwitchMenu::onDropDownStart() {
 void SwitchMenu::onMenuSelectionChanged(MenuItem* item) {
     const auto chosen =
         std::ranges::find(switches_, item->source, [](const Switch& one) { return &one.info; });
-    // A copy, since the menu may be filled again while the user is being asked.
+    // A copy, since `turn` may ask the user to confirm, and the menu may be filled again meanwhile.
     const auto turn = chosen != switches_.end() ? chosen->turn : nullptr;
     if (turn && isAvailable(CommandContext::activeContext(CommandContext::menu)))
         turn(item->selected);

@@ -7,7 +7,7 @@
 
 namespace Ku {
 
-/// A hub in the service's hub document.
+/// A hub in the hub document, the JSON text in which the service lists the user's hubs.
 struct HubItem {
     Ks::HString hubId;
     /// Milliseconds since 1970, as text.
@@ -23,8 +23,8 @@ struct HubItem {
     bool isReadOnly() const { return phrOutcome == "READ_ONLY"; }
 };
 
-/// The user's hubs, as listed in the service's hub document. The functions that select a hub return null if
-/// there is none.
+/// The user's hubs, read from the hub document. The functions that select a hub return null if there is
+/// none.
 class HubsData {
 public:
     using Item = std::shared_ptr<const HubItem>;

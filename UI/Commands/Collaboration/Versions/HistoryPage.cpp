@@ -143,7 +143,7 @@ HistoryPage::HistoryPage(const char* jsObjectIdentifier)
     on("run", runCommand);
     on("historyV2Error",
        [this](const Ks::JSONNode& error) { historyError_ = error["operation"].asIString(historyError_); });
-    // The text command `CDE.waitDataLoadFinish` waits for the page's HTML, also outside of tests.
+    // Reads the HTML outside of tests too, since the text command `CDE.waitDataLoadFinish` waits for it.
     on("CDEDataLoadFinished", [this] {
         if (webBrowser())
             webBrowser()->toHtml(CDEDataCollector::get());

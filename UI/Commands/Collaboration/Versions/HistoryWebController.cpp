@@ -105,7 +105,7 @@ CDEHistoryMgr* CDEHistoryMgr::get() {
 }
 
 CDEHistoryMgr::CDEHistoryMgr() {
-    // The page runs these commands itself, so they don't hide it.
+    // Other commands hide the page when they start. The page runs these itself, so it stays visible.
     for (const wchar_t* id :
          {L"DashboardCreateMilestoneCommand", L"DashboardUpdateMilestoneCommand", L"CreateVersionCommand"})
         addCommandToSkipHiding(id);

@@ -70,7 +70,7 @@ private:
     const std::shared_ptr<Ks::CloudBrowser::File> m_file;
     Ks::CloudBrowser::CopySummary m_copySummary;
     std::shared_ptr<Ks::CloudBrowser::Folder> m_destination;
-    /// The number of clicks on options after which the summary isn't updated yet. OK is disabled until then.
+    /// How many changes of options the summary doesn't show yet. OK is disabled while there are any.
     int m_computing = 0;
 
     Option m_components, m_drawings;

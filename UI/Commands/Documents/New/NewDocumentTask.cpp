@@ -46,9 +46,9 @@ bool isZeroDocState() {
     return true;
 }
 
-/// The command that creates the design isn't recorded, since a replay creates the design anyway: at the
-/// start, after the last one was closed, or with the line of New. It only gets the identifier that scripts
-/// use. But New writes its line after its dialog. If none was shown, this command is recorded instead.
+/// This command isn't recorded, since a replay creates the design anyway: at the start, after the last one
+/// was closed, or with the line of New. It only gets the identifier that scripts use for the design. But if
+/// New has shown no dialog, after which it would write its line, this command is recorded instead.
 void prepareRecording(CommandContext& context) {
     if (DeferredNewDocCmdRecording::hasDeferredRecording())
         return DeferredNewDocCmdRecording::clearDeferredRecording();

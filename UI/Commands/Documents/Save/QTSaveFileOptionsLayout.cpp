@@ -56,7 +56,7 @@ void QTSaveFileOptions::build() {
         buildPartNumber();
     if (m_question.cloud.intent != Intent::notOffered) {
         buildLocation();
-        // Ends the section here, so that the list of projects is directly below the location.
+        // `buildLocation` has added the list of projects. All further controls are below it.
         beginSection();
     }
     if (m_question.local.intent != Intent::notOffered)

@@ -74,8 +74,8 @@ bool QTSaveFileOptions::setPath(FolderPath path) {
     return true;
 }
 
-/// Forgets the remembered folder, since it may have caused the error. This dialog stays where it is, so that
-/// the user can try again or choose another folder.
+/// Forgets the remembered folder, since it may have caused the error. Keeps the folder that is open in this
+/// dialog, so that the user can try again or choose another one.
 void QTSaveFileOptions::initializeAfterContentError() {
     m_bUserNavigated = false;
     lastSave.folder.reset();

@@ -65,7 +65,7 @@ struct CloudPlace {
     Ks::IString name;
     Ks::IString extension;
     Ks::IString description;
-    /// Texts such as "milestone:Release 1".
+    /// Settings for the new item and its version, as texts such as "milestone:Release 1".
     std::vector<Ks::IString> options;
     Ks::IString partNumber;
 
