@@ -73,7 +73,7 @@ private:
                                       {{at, at - 1, at - side - 1}, {at, at - side - 1, at - side}});
             }
         }
-        points_.emplace_back();  // the last point is read as four numbers
+        points_.emplace_back();  // Embree reads four numbers at each point, also at the last
         writeStl();
         runProgram(path("data"),
                    {"Document.Open " + path("Sheet.stl"), "Document.SaveAs " + path("Sheet.v3d")});

@@ -163,7 +163,7 @@ private:
         const Status queued = store->queueUpload(file, document->description(), event.requestInfo, more);
         if (queued.isError()) {
             unsentSaves()[file] = Unsent::notQueued;
-            // The changes are only on this computer, so the document still has to be saved.
+            // The changes are only on this computer, so the document is marked as changed again.
             document->markDirty(false);
             return event.addStatus(queued);
         }
@@ -218,8 +218,8 @@ private:
             std::ofstream(unsentMark(file));
     }
 
-    /// Called before other documents that show the design open its file again. A save that could not be
-    /// queued, or that the user doesn't want, is discarded together with the other changes.
+    /// A save that could not be queued, or that the user doesn't want, is discarded together with the other
+    /// changes. This happens before other documents that show the design open its file again.
     void documentClosed(DocumentEvent& event) override {
         const auto unsent = unsentSaves().find(toPath(event.document()->path()));
         if (unsent != unsentSaves().end() && unsent->second != Unsent::interrupted &&

@@ -9,8 +9,8 @@ void registerStoreTickets(Aggregator& aggregator);
 /// Adds the workflow "cacheItems", which makes files, folders and projects available offline.
 void registerOfflineItems(Aggregator& aggregator);
 
-/// Returns the sample projects. If the options name a hub and a root folder, returns the project with that
-/// folder instead.
+/// Returns the sample projects. If `CloudOptionGroup` names a hub and a root folder for samples, returns the
+/// project with that folder instead.
 std::vector<Store::Project> samples();
 
 /// Returns the id in a request. Pages use several names for it.

@@ -36,7 +36,7 @@ public:
     /// its current state.
     void show(Entity* row, DesignObject* object, bool shown);
 
-    /// Makes a design a configured one, or a standard one whose next save asks about the table.
+    /// Marks a design as configured or standard. Saving a standard one with a table asks whether to convert.
     static void markConfigured(Document& document, bool configured);
     /// Turns the design into an ordinary one that looks like the row, without a table.
     void reduceTo(const Entity* row);

@@ -143,7 +143,7 @@ void fill(const std::vector<Corner>& outline, std::vector<Corner>& triangles) {
                    return !isCorner && turn(a, b, p) >= 0 && turn(b, c, p) >= 0 && turn(c, a, p) >= 0;
                });
     };
-    // An outline that crosses itself may have no ear. Then the rest is cut off in its order.
+    // An outline that crosses itself may have no ear. Then its corners are cut off one after the other.
     bool hasEars = true;
     for (std::size_t left = count, tried = 0, a = 0; left > 2; a = following[a]) {
         require(!Progress::current().isCancelled());

@@ -1,5 +1,5 @@
-// Checks that database and stored contents belong together: both have the same seal, a random text. Contents
-// are deleted only then, and if the database is intact. It may be older than they are, or another user's.
+// Checks that the database belongs to the stored contents: both have the same seal, a random text. Contents
+// that it doesn't list are deleted only then, and if it is intact, since an older database doesn't list all.
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"

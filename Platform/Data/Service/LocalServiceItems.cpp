@@ -56,7 +56,7 @@ void placeConfigurations(Change& change, const HString& designId, const Store::F
         change.announce(LocalServiceEvent::item, LocalServiceEvent::changed, member, id);
 }
 
-/// Changes a version. The event names its item too, since lists show the version in the item's row.
+/// Changes a version. Also announces a change of its item, since lists show the version in the item's row.
 void changeVersion(Change& change, const HString& versionId, const std::function<void(Version&)>& work) {
     Version version = change.need<Version>(versionId);
     Item item = usableItem(change, version.itemId);

@@ -55,8 +55,8 @@ private:
 class OnlineStatusUIEventSite : public Ks::EventSite {
 public:
     virtual void iconStatusChanged(StatusIconChangeEvent&) {}
-    /// Called instead of `iconStatusChanged` when the program begins to go online, and when the same state is
-    /// set again, except `offlineManual`.
+    /// Called when the program begins to go online, and when a state is set that the icon already shows. Only
+    /// for `offlineManual`, `iconStatusChanged` is called again instead.
     virtual void switcherStatusChanged(StatusIconChangeEvent&) {}
     virtual void notificationStatusChanged(StatusIconChangeEvent&) {}
 };

@@ -52,7 +52,7 @@ void CloseDocumentCmd::onExecute(Ks::Status& status) {
     if (!Ks::IDocMgmtHandler::mayClose({document.get()})) {
         CommandTranscript::drop();
         definition->closeCancelState(true);
-        // For a script, a design that is still open is an error.
+        // "CANCELLED" makes the line of a script fail, since the design is still open.
         status.addWarning(document->displayName() + ClientCommands::text("StaysOpen", " stays open."),
                           "CANCELLED");
         return;

@@ -67,7 +67,7 @@ QString mistakeIn(const QDialog& dialog, const QString& name) {
                            : ". The entries of " + name + " are " + entries.join(" | ");
 }
 
-/// Makes the line fail that has opened the dialog. The message names the widgets that can be used.
+/// Makes the script's line that has opened the dialog fail. The message names the widgets that can be used.
 void refuse(const QDialog& dialog, const QString& mistake) {
     QStringList names;
     for (const auto* widget : dialog.findChildren<QWidget*>()) {

@@ -8,8 +8,8 @@
 
 namespace Ku {
 
-/// Extends a command or definition that doesn't know it. In most cases it is the user interface of the
-/// command.
+/// Extends a command or its definition, which needn't know about it. In most cases it is the user interface
+/// of the command.
 class ScCompanionBase : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::ScCompanionBase", ScCompanionBase)
 public:

@@ -18,7 +18,7 @@ public:
 class IListControlHandler {
 public:
     virtual ~IListControlHandler() = default;
-    /// The user has chosen an entry. For the main button, this is the control's own info.
+    /// The user has chosen this entry or, if it is the control's own info, has clicked the button itself.
     virtual void onListSelectionChanged(Info*) {}
     /// The list is about to open.
     virtual void onPrepareList() {}
@@ -87,7 +87,7 @@ public:
     void items(const std::vector<Info*>& items);
     Info* selectedItem() const { return selected_; }
     void selectedItem(Info* item);
-    /// Called by the handler to refuse a change of the entry.
+    /// Called by the handler to keep the current entry in place of the one that the user has chosen.
     void selectedChangeAborted(bool value) { aborted_ = value; }
     void needCompact(bool value) { compact_ = value; }
     bool needCompact() const { return compact_; }

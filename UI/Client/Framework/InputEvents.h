@@ -8,7 +8,7 @@ namespace Ku {
 
 class GraphicsCanvas;
 
-/// A mouse event of a canvas. Positions are in pixels of the canvas's screen; buttons and modifiers have Qt's
+/// A mouse event of a canvas. Positions are in Qt's logical pixels. Buttons and modifiers have Qt's
 /// numbers (left 1, right 2, middle 4). A drag consists of down, drag begin, drag …, drag end and up.
 class MouseEvent : public Ks::Event {
 public:

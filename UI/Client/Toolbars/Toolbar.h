@@ -25,7 +25,7 @@ public:
     Info* info() const;
     Ks::IString toolTip() const;
 
-    // These replace the command's own texts and pictures.
+    // The item's own state. A text or picture that is set here replaces that of the command.
     Ks::IString text() const;
     void text(const Ks::IString& text);
     bool selected() const { return selected_; }

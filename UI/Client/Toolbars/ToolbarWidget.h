@@ -17,7 +17,7 @@ class ToolbarWidget : public QWidget {
     Q_OBJECT
 public:
     enum Look { smallIcons, largeIcons };
-    /// The space behind the text of a label.
+    /// The space after the text of a label or, if it has a picture, before the picture.
     static constexpr int labelMargin = 6;
     ToolbarWidget(Toolbar* toolbar, Look look, QWidget* parent);
 

@@ -28,7 +28,7 @@ public:
     }
     /// Takes ownership.
     Shell* add(Shell* shell);
-    /// Deactivates the shell and returns it to its owner.
+    /// Deactivates the shell and returns it. The caller owns it from now on.
     Shell* remove(Shell* shell);
 
     Shell* activeShell() const { return active_; }

@@ -172,7 +172,7 @@ void QTMainWindow::resizeEvent(QResizeEvent* event) {
 
 void QTMainWindow::changeEvent(QEvent* event) {
     QMainWindow::changeEvent(event);
-    // The position is stored at each activation, since a program that is killed can't store it at its end.
+    // The position is stored each time the user leaves the window, since a killed program can't store it.
     if (event->type() == QEvent::ActivationChange)
         isActiveWindow() ? SessionMgr::activate(owner_->index()) : rememberPlace();
     if (event->type() == QEvent::WindowStateChange)
@@ -225,7 +225,7 @@ bool QTMainWindow::focusNextPrevChild(bool next) {
         canvas->setFocus();
         return true;
     }
-    // After the last panel come the notices, which lie over the page, then the bar above it.
+    // After the last panel, the Tab key goes to the notices, and then to the bar with the tabs of designs.
     QList<QWidget*> parts = findChildren<QWidget*>("notice", Qt::FindDirectChildrenOnly);
     std::ranges::sort(parts, {}, &QWidget::y);
     orderTabStops(parts << bar_->widget());

@@ -10,7 +10,7 @@ namespace Ku {
 constexpr int folderItemTimeRole() {
     return Qt::UserRole + 3;
 }
-/// In both cells: whether the row is a folder.
+/// In the name cell and the time cell: whether the row is a folder.
 constexpr int folderItemIsFolderRole() {
     return Qt::UserRole + 4;
 }

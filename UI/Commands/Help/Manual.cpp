@@ -201,7 +201,7 @@ QString Manual::results(const QString& question, std::size_t limit) const {
 
 QString Manual::literal(const QString& text) {
     static const QRegularExpression punctuation("([!-/:-@\\[-`{-~])");
-    // Dots aren't escaped, so that the names of text commands can be found.
+    // Dots aren't escaped, so that the search finds the names of text commands.
     return QString(text).replace(punctuation, "\\\\1").replace("\\.", ".");
 }
 

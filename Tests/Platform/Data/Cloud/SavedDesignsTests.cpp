@@ -88,7 +88,7 @@ TEST_F(SavedDesigns, StayChangedWhenTheirProjectRefusesThemAndCanBeSavedAgain) {
     };
     chiefMakesMe(Ks::Store::Role::viewer);
     document->markDirty(true);
-    // The document doesn't know about the lost permission yet, so the service refuses the save.
+    // As if the document didn't know about the lost permission yet. Only the service refuses the save.
     document->readOnly(Ks::ROType::noWritePermission, false);
     ASSERT_TRUE(document->save(status));
     Tests::waitUntil([&] { return document->isDirty(); });

@@ -17,7 +17,7 @@ public:
     static Info* info();
 
     static const Ks::UniqueString* displayNameArgument();
-    /// With any text, a new design is created with the file's content.
+    /// If this argument has any text, a new design is created with the file's content.
     static const Ks::UniqueString* asTemplateArgument();
     /// With this argument the design gets a tab, but the tab that the user is working in stays active.
     static const Ks::UniqueString* openButNotActivateDocument();

@@ -30,7 +30,7 @@ struct JobRow {
     Ks::IString actionToolTip;
     /// The job's error message without its code: the reason for the failure, or the id of a report.
     Ks::IString failure;
-    /// The upload was aborted. Then `failure` needs no further explanation.
+    /// The upload was aborted. The message about it then shows `failure` alone, without a general text.
     bool isAborted = false;
 
     bool operator==(const JobRow&) const = default;

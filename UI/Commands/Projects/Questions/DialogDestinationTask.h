@@ -6,7 +6,7 @@
 namespace Ku::Commands {
 
 /// Shows the folder dialog for a request of the cloud browser. With a filter, the user chooses files. Without
-/// one, the items are copied or moved to the folder that he chooses.
+/// one, `items` are copied or moved to the folder that he chooses.
 class DialogDestinationTask : public Ks::Task {
     KS_INTERFACE("Ku::Commands::DialogDestinationTask", DialogDestinationTask, Ks::Task)
 public:

@@ -280,7 +280,7 @@ void TeamPickerWebController::endWithTeam(const HString& hubId) {
 
 void TeamPickerWebController::closeAndNotifyHubReady() {
     close();
-    // During the sign-in, the session manager fires this event. A usable personal hub was ready before.
+    // No event during the sign-in, when the session manager fires it, or if a personal hub was ready before.
     if (const auto personal = Browser::get()->getPersonalHub();
         fillParent || (personal && !personal->isReadOnly()))
         return;
