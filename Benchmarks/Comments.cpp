@@ -65,7 +65,7 @@ TextCommandResult measure(const IString& line, const std::function<bool()>& isDo
     return {0, reportOf({double(clock.elapsed()), 0}).toStdWString()};
 }
 
-/// The first call opens the panel with a new page. Later ones return from another design.
+/// The first call opens the panel with a new page. Later ones measure the return from another design.
 TextCommandResult show(const TextCommandParameters&) {
     QWebEngineView* page = commentsPage();
     if (page) {

@@ -80,7 +80,7 @@ TextCommandResult importMany(const TextCommandParameters& parameters) {
                    .toStdWString()};
 }
 
-/// Imports as many files as the parameter says, and measures the longest time that a change takes meanwhile.
+/// Imports the given number of files, makes small changes in the service meanwhile, and measures the slowest.
 TextCommandResult changeMeanwhile(const TextCommandParameters& parameters) {
     auto& service = *LocalService::get();
     const auto sample = service.search(service.hubs().at(0).id, "").at(0);
@@ -129,8 +129,8 @@ BENCHMARK(importsWaiting)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
-/// Limit: 100 ms while 1,000 files arrive as one import. The time grows with the number of files, since all
-/// of them are listed in one transaction.
+/// Limit: 100 ms for a change while 1,000 files arrive as one import. The time grows with the number of
+/// files, since all of them are listed in one transaction.
 void changeDuringAnImport(benchmark::State& state) {
     for (auto _ : state) {
         const QTemporaryDir data;

@@ -7,7 +7,7 @@
 
 namespace Ks {
 
-/// An option of the command line. It has to be a static object: this registers itself when its library is
+/// An option of the command line. It has to be a static object, which registers itself when its library is
 /// loaded, so that the help lists the option.
 class CommandLineOption {
 public:

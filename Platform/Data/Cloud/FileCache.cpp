@@ -79,8 +79,8 @@ CloudFile fromJSON(const JSONNode& json, const fs::path& folder) {
     return file;
 }
 
-/// Reads the record in a folder. If the program was killed while the file was being replaced, there is also
-/// an announced record. That one counts if the file already has the new content.
+/// Reads the record of a cached file. If the program was killed while it replaced the file, there is also the
+/// record for the new content. That one counts if the file already has this content.
 CloudFile readRecord(const fs::path& folder) {
     CloudFile file = fromJSON(readJSONFile(folder / recordName), folder);
     std::error_code error;

@@ -12,8 +12,8 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// Returns the service's data if they are available immediately, otherwise the cached data. Offline the data
-/// are always loaded, since no answer would follow later and saving and inserting need the lists.
+/// Returns the cached data. If there are none, loads them, or returns nothing if the service would be slow.
+/// Offline they are always loaded, since saving and inserting need them and no answer would follow later.
 template <class T, class Load>
 T answerNow(Kept<T>& kept, std::string_view operation, Load&& load) {
     const bool atOnce = !Browser::get()->isOnline() || service().answersAtOnce(operation);

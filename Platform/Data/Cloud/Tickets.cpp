@@ -34,7 +34,7 @@ std::vector<Store::Project> projects(bool samples) {
     return projects;
 }
 
-/// Adds files that wait for their upload to the beginning of a list. They replace their stored versions.
+/// Puts files that wait for their upload before the stored ones. A file in both lists is listed only once.
 template <class Item>
 std::vector<Store::Recent> withWaiting(std::vector<Store::Recent> waiting, std::vector<Item> stored) {
     std::set<HString> ids;
@@ -416,7 +416,7 @@ Status deleteItems(const JSONRef& args, const JSONRef& answer) {
             uses["referenced"] = items.referenced;
         if (uses.objectSize() > 0) {
             answer["using"] = uses;
-            // A replayed transcript doesn't show the answer, so this must be an error.
+            // A recorded request is "confirmed". Its replay gets an error, since nobody reads the answer.
             return isConfirmed ? StatusCode::makeError(StringTable::getLocalizedString(
                                                            "LocalService", "NotDeletedInUse",
                                                            "Nothing was deleted: an item is in use."),

@@ -8,9 +8,9 @@
 /// Handles saves that are only in the cache, because their upload was cancelled or never queued.
 namespace Ks::CloudService {
 
-/// `interrupted` means that the program was killed before the save was queued, or that the user has cancelled
-/// the upload. Such a save stays in the cache when its design is closed. It becomes `unwanted` when the user
-/// answers that he doesn't want to save the design.
+/// `notQueued`: the upload queue has refused the save. It is discarded if its design is closed unsaved.
+/// `interrupted`: the program was killed before the save was queued, or the user has cancelled the upload.
+/// This save stays in the cache, unless the user answers that he doesn't want to save the design: `unwanted`.
 enum class Unsent { notQueued, interrupted, unwanted };
 /// The design files of these saves, and why each wasn't uploaded. On the user-interface thread.
 std::map<std::filesystem::path, Unsent>& unsentSaves();

@@ -299,7 +299,7 @@ struct AutoSaveController::Backup {
     }
 };
 
-/// The name of the folder for copies that are recovered together. Each opening of a design has its own.
+/// The name in the records of all copies that are recovered together. Each opening of a design has its own.
 IString AutoSaveController::contextOf(const Document* design) {
     IString& name = contexts_[design];
     if (name.empty())
@@ -356,7 +356,7 @@ void AutoSaveController::noteOutcome(const Backup& backup) {
     }
 }
 
-/// `copy` is the document's present copy; empty when it needs none any more.
+/// Notes that the document's backup no longer fails. `copy` is its present copy; empty if it needs none.
 void AutoSaveController::endTrouble(const Document* document, const IString& copy) {
     if (troubled_.erase(document) == 0 || !troubled_.empty())
         return;

@@ -307,7 +307,7 @@ StrongRef<Document> DesignFile::makeNew(const DocumentType* type, AssetType* ass
     auto* settings = asset->create<CommonData::CommonDataAssetSettings>(nullptr, L"Settings");
     if (const IString unit = GeneralOptionGroup::get()->generalUnit(); Units::UnitSystem::find(unit))
         settings->activeUnitSystem(unit);
-    // Named views are created by their class names, since the classes exist only in programs with scenes.
+    // Named views are created by their class names, since this library can't include `Platform/Scene`.
     Entity* const home =
         asset->create("NamedView", asset->create("NamedViews", settings, L"Named Views"), L"HOME");
     home->set("fixed", true);

@@ -101,7 +101,7 @@ public:
     bool openedForEdit() const { return !openedForReference() && !isReadOnly(); }
     Attribute<bool> managedByCommand;
     Attribute<bool> documentSaving;
-    /// Whether this is a configured design. A standard one can have a table too, but only until it is saved.
+    /// Whether this is a configured design. Others with a table become one or lose the table when saved.
     bool isConfiguredDesign() const { return customFlags_.contains("IsConfiguredDesign"); }
     Attribute<bool> isConfigMember;
     void setIsConfigMember(bool value) { isConfigMember(value); }
@@ -147,7 +147,7 @@ public:
     bool saveAs(const IString& path, Status& status);
     /// Saves a copy. The document still belongs to its own file.
     bool saveCopyAs(const IString& path, Status& status);
-    /// Closes the document without a question. The object exists as long as something locks or uses it.
+    /// Closes the document without a question. The object exists as long as a `StrongRef` refers to it.
     bool close();
     /// Whether this is one of the open documents. Other documents fire no events, and any thread may change
     /// them.

@@ -4,7 +4,7 @@
 
 namespace Ks {
 
-/// Prepares the meshes of a design for drawing, which would take longest in its first picture. The library
+/// Prepares the meshes of a design for drawing, which would otherwise delay its first picture. The library
 /// that draws designs adds a preparer to each of them.
 class MeshPreparer : public AssetExtension {
     KS_INTERFACE("Ks::MeshPreparer", MeshPreparer, AssetExtension)

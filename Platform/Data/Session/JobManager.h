@@ -9,7 +9,7 @@
 
 namespace Ks {
 
-/// A message to or from pages and lists.
+/// A message about jobs, such as "jobManager.reload", for the job list and the notices about uploads.
 class JavaScriptEvent : public Event {
 public:
     JavaScriptEvent(IString commandName, const JSONNode& arguments, bool onAnyThread = false)

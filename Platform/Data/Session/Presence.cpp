@@ -162,8 +162,8 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     const DesignState state = DesignStates::get()->ask(design.lineage);
     const bool mayWrite = !state.has(DesignState::onlyReadable);
     const bool rightsChanged = mayWrite == document->isReadOnly(ROType::noWritePermission);
-    // For an earlier version of an assembly, even components in their newest version are copies, which nobody
-    // edits.
+    // An earlier version of an assembly shows copies of its components, even of the newest versions. Nobody
+    // edits these copies.
     const bool isCopy = EarlierVersions::isBesideWorkingCopy(toPath(document->path()));
     if (rightsChanged && mayWrite && document->isCloudTipVersion() && !isCopy)
         OS::platformRemoveReadOnly(toPath(document->path()));

@@ -113,7 +113,7 @@ LiveUpdateBase* LiveUpdateBase::get() {
     return instance;
 }
 
-/// The stage is set by event handlers, so that simulated events have the same effect.
+/// The stage of the update is set by event handlers, so that simulated events have the same effect.
 LiveUpdateBase::LiveUpdateBase() {
     events().subscribe(this);
 }

@@ -19,7 +19,7 @@ namespace {
 
 constexpr int side = 104;
 constexpr double halfCube = 26;
-/// The border between the inner part of a side and its edges, as a part of the distance from the middle.
+/// Where the inner part of a side ends: 0 is the middle of the side, 1 its edge.
 constexpr double rim = 0.62;
 constexpr QRect house(2, 2, 18, 18);
 

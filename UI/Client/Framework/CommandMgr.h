@@ -19,7 +19,7 @@ public:
 
     Ks::Status executeCommand(std::wstring_view id, const CommandContext& context);
     /// Runs a command. An error is shown to the user, unless he has seen it already or the context is in API
-    /// mode.
+    /// mode, in which the caller reads the error.
     Ks::Status executeCommand(CommandDefinition* definition, const CommandContext& context);
 
     AssetSession* assetSession() const { return session_; }
@@ -47,7 +47,7 @@ private:
     void makeRoom(const CommandBase& command);
     void activate(CommandBase& command, bool active);
     void end(CommandBase& command, CommandBase::ETerminationReason reason);
-    /// When no command is running any more, starts the one that the sites of an event have chosen.
+    /// Called when no command runs any more. Fires an event whose sites can choose the next, and starts it.
     void nominateNext();
     static void report(CommandBase& command, CommandBase::ETerminationReason reason);
 

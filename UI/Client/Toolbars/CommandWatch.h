@@ -11,7 +11,7 @@ class CommandWatch : public QObject {
 public:
     static CommandWatch* get();
     void touch();
-    /// Emits a delayed signal now.
+    /// If a signal is still to come, emits it now.
     void tell();
 
 Q_SIGNALS:

@@ -135,8 +135,8 @@ private:
 };
 
 const AreaContents quickSetup{"QuickSetup", [](Area*, QWidget* parent) {
-                                  // The palette scrolls, since other panels may be at the same side of the
-                                  // window.
+                                  // The palette scrolls, since other panels at this side of the window may
+                                  // leave too little room for it.
                                   auto* const scrolled = new QScrollArea(parent);
                                   scrolled->setFrameShape(QFrame::NoFrame);
                                   scrolled->setWidgetResizable(true);

@@ -33,7 +33,7 @@ void showWaitCursor(bool show, const Ks::IString& mark = {});
 void showSpinnerOnFileOrFolder(bool show, const Ks::IString& itemId);
 /// `key` names the kind of work: "upload", "sim", "generativedesign" or "drawingautomation".
 void updateProgress(float fraction, const Ks::HString& key, const Ks::IString& errorMessage = {});
-/// Tells the page that a design was saved into a folder, which `Folder::mergedProjectJson` has described.
+/// Tells the page that a design was saved into a folder. `json` is the folder's `mergedProjectJson`.
 void updateItemsInsideCurrentFolder(const Ks::IString& json);
 void documentOpened(const Ks::IString& url, const Ks::IString& lineageUrl);
 

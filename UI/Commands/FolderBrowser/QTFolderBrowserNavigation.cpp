@@ -313,7 +313,7 @@ bool QTFolderBrowser::setPath(FolderPath path) {
 }
 
 bool QTFolderBrowser::openPath(const FolderPath& path) {
-    // Samples have the ids of their folders in the tree, but projects have their own ids.
+    // In the tree, a sample has the id of its folder, but a project has its own id.
     m_bSamplesSelected = !path.empty() && m_samples.find(path.front()->id());
     if (m_bSamplesSelected)
         setActiveProjectId(path.front()->id());

@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// `KuCommands.<name>` runs a command. A `SimpleCommand` brings its own; others have a line beside their
-/// definition:
+/// The text command `KuCommands.<name>`, which runs a command. A `SimpleCommand` makes it from its
+/// declaration. For another command, add a line beside its definition:
 ///     static const KuCommandsTextCommand fitText{"FitCmd", "Fit the view.", FitCmdDef::info()};
 class KuCommandsTextCommand : public TranscriptedCommandTextCommand {
 public:

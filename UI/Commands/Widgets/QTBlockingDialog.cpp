@@ -22,7 +22,7 @@ struct WayOut {
     const char* text;
 };
 
-/// The button for each variant. The first variant has none.
+/// The additional button of each variant of the dialog. The first variant has none.
 constexpr WayOut waysOut[] = {
     {},
     {"detailsBtn", "Details_Button", "Details"},

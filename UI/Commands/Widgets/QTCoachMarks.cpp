@@ -23,7 +23,7 @@ using Step = CoachMarkStep;
 namespace {
 
 constexpr int targetRadius = 9;
-/// The space between the edge of a step and its bubble, for the mark on the target.
+/// The space beside a step's bubble, in which the circles on the target are drawn.
 constexpr int arrowZone = 24;
 constexpr int arrowSize = 6;
 
@@ -48,7 +48,7 @@ QPoint pointOf(const QRect& target, Step::Corner corner) {
     return points[corner];
 }
 
-/// The point at the edge of a step that target and arrow are aligned to.
+/// The point at the edge of a step's widget from which the places of the target and the arrow are computed.
 QPoint anchorOf(const Step& step) {
     return step.offset + QPoint(step.direction == Step::right ? step.size.width() : 0,
                                 step.direction == Step::bottom ? step.size.height() : 0);

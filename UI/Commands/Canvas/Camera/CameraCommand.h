@@ -81,7 +81,7 @@ protected:
 
     bool passive() const { return passive_; }
     void terminateCommand();
-    /// The name of the mouse mode, for reports.
+    /// The name of the program whose mouse navigation the user has chosen, for usage reports.
     static Ks::IString getMouseModeStr();
 
     /// Returns the scene under the mouse if a camera can move it. Returns nothing outside the views, and for

@@ -47,8 +47,8 @@ protected:
 
 private:
     static void choose(const DisplaySetting& setting, const DisplaySetting::Choice& choice) {
-        // Switching an effect on or off replaces the graphics preset by the custom one. The user isn't asked
-        // here, only in the menu of effects. Choices between on and off keep the preset.
+        // Switching an effect on or off replaces the graphics preset by the custom one. Only the menu of
+        // effects first asks whether to replace it. A choice in the middle of the list keeps the preset.
         const bool isOnOrOff = &choice == &setting.choices.front() || &choice == &setting.choices.back();
         if (setting.inPresets && isOnOrOff && choice.value != setting.state.read())
             GraphicsOptionGroup::get()->graphicsPresetOption(Ks::Scene::customPreset);

@@ -168,7 +168,7 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize();
     if (Ks::Translator* const translator = recognizer.translator(path)) {
-        // A translated file is a new design each time, so recordings need its identifier.
+        // A translated file gets a new identifier each time, which a replay matches with the recorded one.
         if (const Ks::Document* const document = OpenDocumentUtil::translatorOpen(
                 translator, path, status, false, &context, commandDefinition(), false))
             SessionTranscriptingHelper::noteNewDocument(context, document);

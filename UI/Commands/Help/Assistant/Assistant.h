@@ -18,7 +18,7 @@ public:
 };
 
 /// The window of the assistant. It has no language model: it searches the manual, shows the guide's tips, and
-/// runs tool commands. The window is created when it is shown for the first time.
+/// has links that run commands, such as "Save a picture of the design". It is created when it is first shown.
 class VAChatHandler : InsightsEventSite {
 public:
     static VAChatHandler* get();

@@ -93,7 +93,7 @@ private:
     QPixmap pixmap_;
 };
 
-/// A tool command of the assistant. It shows an image and lets the user save it. With "AutoDownload" it only
+/// A command that the assistant runs. Shows an image and lets the user save it. With "AutoDownload" it only
 /// saves the image.
 class PreviewImageCmd : public InteractiveCommandBase,
                         CommandInputEventSite,

@@ -1,4 +1,4 @@
-// Validations of the content and the reports of pages.
+// Validations of what pages contain, and of the messages that they write to the console.
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OperationContext.h"

@@ -135,7 +135,7 @@ const ValidationDef healthStatus("HealthStatusValidator", "HealthStatus", "Healt
 
 // ---- the dialogs for copying
 
-/// The last details of each kind of dialog.
+/// Keeps the details of the last dialog of each kind.
 struct CacheDialogBoxDetails : QtDialogEventSite {
     CacheDialogBoxDetails() { QtDialogEventSource::get()->subscribe(this); }
     void onDialogEvent(QtDialogEvent& event) override { dialogDetails[event.dialogType] = event.details; }
