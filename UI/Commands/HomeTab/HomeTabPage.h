@@ -104,7 +104,7 @@ protected:
     void sendActivation();
     virtual void completeScopeChange(const Ks::JSONNode&) {}
 
-    /// Records the current hub, and returns its migration status.
+    /// Records the current hub. Returns its migration status: whether its data are ready for the home tab.
     Ks::HString setInitialHub();
     /// Records and returns the pivot that the home tab starts with.
     ContentType chooseFirstPivot();
