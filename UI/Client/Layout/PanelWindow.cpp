@@ -105,7 +105,7 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
         connect(closeButton, &QToolButton::clicked, this, &QWidget::close);
     }
     setTitleBarWidget(title_);
-    // `fold` decides about the largest size. Qt would keep a folded panel as narrow as its title.
+    // Lets `fold` set the largest size. Otherwise Qt would keep a folded panel as narrow as its title.
     layout()->setSizeConstraint(QLayout::SetMinimumSize);
     contents_->setObjectName("panelContents");
     (new QVBoxLayout(contents_))->setContentsMargins(0, 0, 0, 0);

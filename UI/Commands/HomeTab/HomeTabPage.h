@@ -79,7 +79,7 @@ public:
     bool shows(ContentType pivot) const;
     bool isCurrentOpenFolder(const Ks::HString& urn) const;
     bool isCurrentExpandedFolder(const Ks::HString& urn) const;
-    /// Whether files have changed since the page was last told so.
+    /// Whether the page still has to be told that files have changed.
     bool refreshRecentData = false;
     /// Files that are being converted, by lineage: {"fileName", "parentFolderUrn", "lineageUrn"}.
     Ks::JSONNode pendingConversions;
