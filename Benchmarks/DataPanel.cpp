@@ -12,7 +12,7 @@ using namespace Ks;
 
 namespace {
 
-/// Goes from the list of projects into the long folder, and back.
+/// Goes to the list of projects, opens the project with 10,000 designs, and writes the time into the title.
 constexpr char journey[] = R"((async () => {
     const shown = async (selector, text) => {
         for (;;) {

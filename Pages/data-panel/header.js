@@ -72,8 +72,8 @@ export async function followRole() {
 }
 
 /**
- * Updates the hub after it was renamed or the user was removed from it. While designs are open, the page isn't reloaded
- * for this.
+ * Shows the current hub again after it was renamed, or after the user was removed from the former one. The application
+ * reloads the page for another hub only when all designs are closed.
  */
 export async function followHub() {
     const hub = await call("getCurrentHubInfo");

@@ -113,8 +113,8 @@ public:
     JSONNode detachChild(std::string_view key) const;
 };
 
-/// Reads an object from a file that users may have edited. If the file is damaged, logs the line and returns
-/// a node that is not valid. If there is no file, returns an empty object.
+/// Reads an object from a file that users may have edited. If the file is damaged, logs the number of the bad
+/// line and returns a node that is not valid. If there is no file, returns an empty object.
 JSONNode readJSONFile(const std::filesystem::path& file);
 
 }  // namespace Ks

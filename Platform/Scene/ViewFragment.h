@@ -53,7 +53,7 @@ public:
     IRenderParams* renderParams() const { return node_->renderParams.get(); }
     GroupNode* scene() const { return node_->scene.get(); }
     void scene(GroupNode* scene);
-    /// The box around what is shown; with `visibleOnly` around what is not hidden.
+    /// The box around the visible objects. Hidden ones never count, so the parameter makes no difference.
     BBox bounds(bool visibleOnly = false) const;
 
     std::uint64_t revision() const;

@@ -138,7 +138,7 @@ bool V3zNodeMap::read(const JSONRef& description) {
         objects.size() > V3z::mostDesigns)
         return false;
     rootId = graphs[0]["rootIds"][0].asInt();
-    // Product data are not a design, so the import neither stores them nor changes links to them.
+    // Objects marked with "pim" are product data, not designs. They aren't imported, and links to them stay.
     std::set<int> data;
     for (const JSONRef& object : objects.children()) {
         if (object["metadata"]["pim"].asBool())

@@ -256,8 +256,8 @@ bool Document::saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& re
     return true;
 }
 
-/// Stores a component that was created inside its assembly in the assembly's folder, and tells the designs
-/// that show it.
+/// Gives a component that was created in place a file in the folder of its assembly, and makes the links of
+/// the designs that show it lead there.
 static bool saveMadeInPlace(Document* component, const std::vector<Document*>& holders, Status& status) {
     InPlaceCreatedXRefDocSaveEvent event(component, Event::plain);
     DocumentEventSource::get()->fireSaveInPlaceCreatedXRefDoc(event);
@@ -343,8 +343,8 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
         return true;
     };
     const auto failed = std::ranges::find_if_not(savable, save);
-    // The designs that could not be saved still show the former versions of the saved components in their
-    // project, so they need saving.
+    // In the project, the designs that could not be saved still refer to the former versions of the saved
+    // components. So they count as changed.
     if (failed != savable.begin())
         std::for_each(failed, savable.end(), [](Document* left) { left->markDirty(false); });
     // A component is still unsaved if its upload could not be queued, or if a colleague has reserved it.

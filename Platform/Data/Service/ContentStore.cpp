@@ -172,7 +172,7 @@ const char* extensionByContent(const fs::path& file) {
     return content.open(QIODevice::ReadOnly) && content.read(4) == "\x89PNG" ? ".png" : "";
 }
 
-/// A hasher can already read the target while it is copied.
+/// With `share`, makes a hard link if possible. Otherwise copies the file, while `hasher` reads the new one.
 Status linkOrCopy(const fs::path& source, const fs::path& target, bool share, Hasher* hasher) {
     if (share) {
         if (::linkat(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), AT_SYMLINK_FOLLOW) == 0)
@@ -249,7 +249,7 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
     if (status.isError())
         return status;
     FileUtil::makePrivate(incoming);
-    // The name is computed from the stored copy, since the original may change meanwhile. Large files are
+    // The name is the hash of the stored copy, since the original may change meanwhile. Large files are
     // flushed at the same time.
     std::error_code ignored;
     constexpr std::uintmax_t large = 4 << 20;

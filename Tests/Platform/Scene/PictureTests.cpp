@@ -20,7 +20,7 @@ void PrintTo(const Style& style, std::ostream* out) {
     *out << style.name;
 }
 
-/// A picture in the sheet of its style: what it shows and its position.
+/// One of the pictures that a style's image file has side by side: what it shows, and its place there.
 struct Shot {
     const wchar_t* design;
     DrGePoint3d from;

@@ -105,7 +105,7 @@ PanelWindow::PanelWindow(Area* area, QWidget* parent)
         connect(closeButton, &QToolButton::clicked, this, &QWidget::close);
     }
     setTitleBarWidget(title_);
-    // `fold` decides about the largest size. Qt would keep a folded panel as narrow as its title.
+    // Lets `fold` set the largest size. Otherwise Qt would keep a folded panel as narrow as its title.
     layout()->setSizeConstraint(QLayout::SetMinimumSize);
     contents_->setObjectName("panelContents");
     (new QVBoxLayout(contents_))->setContentsMargins(0, 0, 0, 0);
@@ -173,8 +173,8 @@ void PanelWindow::showEvent(QShowEvent* event) {
 }
 
 void PanelWindow::closeEvent(QCloseEvent* event) {
-    // Ignored, since the panel is hidden together with its area. The keyboard can also close panels in
-    // windows of their own, even those without a button for it.
+    // Ignored, since the panel is hidden together with its area. `closable` is checked, because the keyboard
+    // also closes windows that have no button for it.
     event->ignore();
     auto* const window = qobject_cast<LayoutWindow*>(parentWidget());
     if (window && area_->closable())
@@ -223,7 +223,7 @@ void PanelWindow::fold(bool isSideFolded) {
     contents_->setVisible(!folded);
     const int height = titleHeight();
     const bool asTitle = folded && !asStrip;
-    // Without contents, Qt may give a panel no height.
+    // When only the title is visible, Qt might make the panel 0 pixels high, so its height is set.
     setMinimumSize(asStrip ? strip_->sizeHint() : QSize(leastWidth, asTitle ? height : 0));
     setMaximumSize(asStrip ? stripWidth : QWIDGETSIZE_MAX, asTitle ? height : QWIDGETSIZE_MAX);
 }

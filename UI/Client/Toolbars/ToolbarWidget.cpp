@@ -266,7 +266,7 @@ void ToolbarWidget::shrinkToFit() {
     }
 }
 
-/// The next button to hide: the last one of the widest group, or of all small buttons.
+/// The next button to hide: the one nearest to the edge `givesWayAt_`, with large icons in the widest group.
 QWidget* ToolbarWidget::nextToGiveWay() const {
     std::map<QWidget*, std::vector<QWidget*>> groups;
     for (const Entry& entry : entries_) {

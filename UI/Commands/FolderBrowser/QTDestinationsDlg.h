@@ -5,8 +5,8 @@
 
 namespace Ku {
 
-/// Lets the user choose a folder as the destination of designs or, if a filter is set, files. Create the
-/// dialog with `create`, change its settings, and call `doModal`, which returns 0 if nothing was chosen.
+/// Lets the user choose the folder into which designs are put. If a filter is set, he chooses files instead.
+/// Make it with `create`, change its settings, and call `doModal`, which returns 0 if nothing was chosen.
 class QTDestinationsDlg : public QTFolderBrowser {
     Q_OBJECT
 public:

@@ -79,7 +79,7 @@ public:
     bool shows(ContentType pivot) const;
     bool isCurrentOpenFolder(const Ks::HString& urn) const;
     bool isCurrentExpandedFolder(const Ks::HString& urn) const;
-    /// Whether files have changed since the page was last told so.
+    /// Whether the page still has to be told that files have changed.
     bool refreshRecentData = false;
     /// Files that are being converted, by lineage: {"fileName", "parentFolderUrn", "lineageUrn"}.
     Ks::JSONNode pendingConversions;
@@ -104,7 +104,7 @@ protected:
     void sendActivation();
     virtual void completeScopeChange(const Ks::JSONNode&) {}
 
-    /// Records the current hub, and returns its migration status.
+    /// Records the current hub. Returns its migration status: whether its data are ready for the home tab.
     Ks::HString setInitialHub();
     /// Records and returns the pivot that the home tab starts with.
     ContentType chooseFirstPivot();

@@ -444,8 +444,8 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     choose(1);
     EXPECT_EQ(insertedBodies(inserted(rig)->linkInfo()->toDocument()), 5);
 
-    // A copy of the earlier version keeps its components. Once it is saved as the latest version, it follows
-    // the newest bracket again.
+    // A copy of the earlier version keeps that version's components. Once the earlier version itself is saved
+    // as the latest, it shows the newest bracket again.
     closeAll();
     open(first);
     Ku::DialogScript::get()->add(L"editName", L"Old");
@@ -796,7 +796,7 @@ TEST_F(Versions, TheLatestNeverPassesOverWhatAColleagueSavedInsideAComponent) {
     const auto pinTip = [&] { return service.item(ToHString(pin->lineageId())).value().tipVersion; };
     EXPECT_EQ(pinTip(), 2);
 
-    // The user is asked separately about each design that the assembly already shows.
+    // Saving the frame asks about the frame and about the pin, since the colleague has saved both meanwhile.
     run("Store.Colleague save Frame");
     waitUntil([&] { return !frame->isCloudTipVersion(); });
     activate(frame);

@@ -5,7 +5,7 @@
 
 namespace Ku::Commands {
 
-/// Saves a design as a new item of a project: reserves the item, assigns its file to the design and saves the
+/// Saves a design as a new item of a project: creates the item, assigns its file to the design and saves the
 /// design there.
 class CyclonNewItemCmdDef : public CyclonCmdDef {
 public:
@@ -61,10 +61,10 @@ class CyclonNewItemCmd : public CyclonCmd {
 public:
     using CyclonCmd::CyclonCmd;
 
-    /// Reserves an item and saves the design into it. Returns false when the design isn't in its project
+    /// Creates an item and saves the design into it. Returns false when the design isn't in its project
     /// afterwards.
     static bool createPLMItem(CommandContext& context, Ks::Status& status);
-    /// Reserves an item and assigns its file to a design: to `document`, or else to the one that the
+    /// Creates an item and assigns its file to a design: to `document`, or else to the one that the
     /// arguments identify, or else to a new one. If this fails, the design stays unchanged.
     static bool createPLMDocument(CommandContext& context, std::filesystem::path& localPath,
                                   Ks::Document*& document, std::shared_ptr<Ks::NWReqInfo> requestInfo,

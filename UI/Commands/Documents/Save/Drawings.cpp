@@ -94,7 +94,7 @@ DocumentUtils::DrawingCounts DocumentUtils::getDrawingCounts(const Ks::Document*
         return counts;
     const FilePointer file = fileOf(document);
     if (!file) {
-        counts.valid = !document->isOnDisk() && document->lineageUrl().empty();  // a new one has no drawings
+        counts.valid = !document->isOnDisk() && document->lineageUrl().empty();  // a new design has none
         return counts;
     }
     Drawings drawings;

@@ -15,7 +15,7 @@ struct SaveRefusals {
     const wchar_t* readOnlyForMe;
     const wchar_t* readOnlyChild;
 
-    /// Returns false after showing a notice.
+    /// Whether the design can be saved. If not, shows the notice that says why.
     bool check(const Ks::Document* document) const;
     void tellReserved(const Ks::Document* document) const;
     void tellReadOnlyForMe(const Ks::Document* saved, const Ks::Document* readOnly) const;

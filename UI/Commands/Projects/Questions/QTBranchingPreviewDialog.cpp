@@ -28,7 +28,7 @@ QString withLinks(QString text) {
     return text;
 }
 
-/// Never leaves its first page, since the dialog obeys the page's title, such as "BTN:OK".
+/// Never leaves its first page. Any other page could press the dialog's buttons with a title like "BTN:OK".
 class FixedPage : public QWebEnginePage {
 public:
     using QWebEnginePage::QWebEnginePage;

@@ -21,7 +21,7 @@ public:
     struct Start {
         Ks::HString folderId, folderHierarchy, projectGroupId;
     };
-    /// `isFixed` is true for a new version, which is stored where its item is: only warnings are shown.
+    /// With `isFixed`, for a new version of an item, hides the folder and its button. Warnings still appear.
     UploadDestination(const Start& start, bool isFixed);
 
     /// False if the user's current folder is not loaded yet.

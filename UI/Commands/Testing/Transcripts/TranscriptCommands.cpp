@@ -54,7 +54,7 @@ private:
         CmdDefUIUtility::inputControl(this)->enabled(TranscriptMgr::get()->recording() == stops_);
     }
     void onUpdateInputControl(const CommandContext&) override { follow(); }
-    /// Updates the control, since the automatic recording starts without these commands.
+    /// Updates the control, since with the option `autoRecordScript` recordings also start by themselves.
     void environmentActivated(EnvironmentEvent&) override { follow(); }
 
     const bool stops_;
