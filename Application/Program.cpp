@@ -233,7 +233,7 @@ void Program::loadModules() {
 }
 
 void Program::shutDown() {
-    // Answers requests at once that `Service.Answers` delays, so that closing doesn't wait for them.
+    // Answers requests at once that `Store.Answers` delays, so that closing doesn't wait for them.
     Ks::LocalService::get()->answers("good");
     Ku::ApplicationEvent closing(Ks::Event::before);
     Ku::ApplicationEventSource::get()->fireClosing(closing);

@@ -17,7 +17,7 @@ using namespace Ks;
 
 namespace {
 
-/// A service with one folder of 10,000 files and 500 folders, 1,000 of them recently used.
+/// A service with a folder that contains 500 folders and 10,000 files, 1,000 of which were used recently.
 class LargeProject {
 public:
     static LargeProject& get() {

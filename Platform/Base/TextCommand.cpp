@@ -232,8 +232,8 @@ TextCommandMgr* TextCommandMgr::get() {
 }
 
 void TextCommandMgr::fail(const IString& reason) {
-    // Only lines of an automated run fail, and the script logs why. In other runs, the user sees the question
-    // or error.
+    // `reason` is an error, or says that nobody has answered a question. Only lines of an automated run fail
+    // for it. In other runs, the user sees the error or question.
     const bool isAutomated = CommandLineMgr::get()->actionInCommandLine("execute");
     if (isAutomated && failure_.empty())
         failure_ = reason;

@@ -46,7 +46,7 @@ public:
         T value_;
     };
 
-    /// The settings of the fragment that a node belongs to; null for other nodes.
+    /// The settings of the view fragment that has this node; null if none has it.
     static IRenderParams* of(GroupNode* fragmentNode);
 
     Setting<int> visualStyle{this, Lumo::Scene::shadedWithVisibleEdges};

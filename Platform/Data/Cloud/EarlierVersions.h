@@ -7,8 +7,8 @@
 #include <set>
 
 /// The cache has one working copy of each design, which saves go to. In addition it has read-only copies of
-/// earlier versions and of components that earlier versions of other designs show. On the user-interface
-/// thread.
+/// earlier versions and of components that earlier versions of other designs show. Functions without "From
+/// any thread" are only called on the user-interface thread.
 namespace Ks::EarlierVersions {
 
 /// Returns the cached record of an open design, with the version that the document shows. The cache may

@@ -8,9 +8,9 @@ namespace Ks::CloudService {
 class FileCache;
 class UploadQueue;
 
-/// Called at sign-in, before anything is opened or uploaded. Cached versions that their projects no longer
-/// have become recovery copies, and the cache gets the projects' versions. Saves that wait for their upload
-/// stay in the cache.
+/// Called at sign-in, before anything is opened or uploaded. If a project has lost a cached version, this
+/// version becomes a recovery copy, and the cache gets the project's version instead. Saves that wait for
+/// their upload stay in the cache.
 void keepLostVersions(FileCache& cache, const UploadQueue& uploads);
 
 /// Returns the version that the work in a file is based on. This is `versionUrn`, unless the service has lost

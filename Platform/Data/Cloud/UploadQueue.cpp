@@ -849,8 +849,8 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
 /// may be the only copy.
 void UploadQueue::settle(const Found& entry, bool asks) {
     QueueItem item;
-    // Whether the design's last save was made offline. That save counts, since it has restarted the earlier
-    // uploads.
+    // Whether the design's last save was made offline, which decides about the dialog below. `entry` may be
+    // an earlier save, whose upload was started again by the last one.
     bool savedOffline = false;
     {
         std::lock_guard lock(mutex_);

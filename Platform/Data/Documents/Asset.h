@@ -38,7 +38,7 @@ public:
     void remove(Entity* entity);
     Entity* entity(EntityId id) const;
     const std::map<EntityId, StrongRef<Entity>>& entities() const { return entities_; }
-    /// Entities directly below another one, or below none, in order.
+    /// The entities directly below `parent`, in their order. If it is null, returns those without a parent.
     std::vector<Entity*> children(const Entity* parent) const;
 
     int segments() const { return int(segments_.size()); }

@@ -41,7 +41,7 @@ class Sketch : public DesignObject {
 public:
     /// Transforms the sketch plane into the component.
     EntityValue<DrGeMatrix3d> transform{this, "transform"};
-    /// One curve each: the points of a polyline as x, y, x, y …
+    /// Each entry is a polyline: the coordinates of its points as x, y, x, y …
     std::vector<std::vector<double>> curves() const;
     void curves(const std::vector<std::vector<double>>& curves);
     BBox bounds() const override;

@@ -7,7 +7,7 @@
 /// solids and an error.
 namespace Ks::MeshReaders {
 
-/// A file that ends too early gives its complete part and a warning.
+/// If the file ends too early, returns the triangles that are complete, and a warning.
 std::vector<Triangles> textStl(std::string_view content, const IString& path, Status& status);
 std::vector<Triangles> obj(std::string_view content, const IString& path, Status& status);
 std::vector<Triangles> threeMf(const IString& path, Status& status);

@@ -26,8 +26,8 @@ public:
 
     /// Asks now and after each interval.
     void initialize(int milliseconds);
-    /// Asks immediately. At the start, the service may ask the program to wait before it connects. Returns
-    /// false without an answer.
+    /// Asks immediately, and returns false if the service doesn't answer. With `atStart`, the service may ask
+    /// the program to wait before it connects.
     bool queryHDS(bool atStart = false);
 
     int getHealthStatus() const { return health_; }
@@ -35,7 +35,7 @@ public:
     const HString* getScheduledMaintenanceTime() const { return maintenanceTime_; }
     bool waitingToGoOnline() const { return waiting_; }
 
-    /// A simulated state of the service, for scripts and tests. All objects of this class get it at once.
+    /// A simulated state of the service, for scripts and tests. Each `ServicesHealthStatus` gets it at once.
     struct Condition {
         int health = good;
         HString maintenanceTime;

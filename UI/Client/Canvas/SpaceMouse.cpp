@@ -37,8 +37,8 @@ public:
     }
 };
 
-/// The design follows the cap: x to the right, y up, z away from the user. A cap that is pushed all the way
-/// reports about 350, some sixty times a second.
+/// The design follows the cap of the 3D mouse: x to the right, y up, z away from the user. When it is pushed
+/// all the way, the cap reports about 350, some sixty times a second.
 void moveCamera(const DrGeVector3d& push, const DrGeVector3d& twist) {
     GraphicsView* const view = SceneUtilities::getActiveAssetGraphicView();
     if (!view)

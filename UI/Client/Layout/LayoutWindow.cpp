@@ -238,7 +238,7 @@ void LayoutWindow::arrange() {
             panel->area()->collapsed(true);
         for (const PanelWindow* panel : panels) {
             panel->area()->collapsed(false);
-            // A panel with "GivesWay" doesn't open in place of another one that was folded before.
+            // Once a panel has found no room, those with "GivesWay" stay folded too, even if they would fit.
             const bool isLast = panel->area()->hasParameter(L"GivesWay") && !foldedForRoom_.empty() &&
                                 std::ranges::find(opened_, panel->area()) == opened_.end();
             if (panel == panels.front() || panel->isTabbed() || !(isLast || isCrowded()))

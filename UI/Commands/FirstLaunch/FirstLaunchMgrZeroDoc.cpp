@@ -82,7 +82,7 @@ void keepStartupPreferenceInStep(const Ks::OptionBase* changed) {
 
 void FirstLaunchMgr::zeroDocLaunch(bool closeDocuments, bool force) {
     if (!force && isSuspended()) {
-        // Tests that use the home tab also see it after their last design was closed.
+        // In tests, no design is created. Only the home tab is shown, if they use it.
         if (!isSigningOut() && !launching_ && Options::isZeroDocSupported())
             HomeTab::showHomeTab(false);
         return;

@@ -203,7 +203,7 @@ bool ExitApplicationCmdDef::confirmAutomation() {
         appLog(LogType::information, "DrawingAutomationShutdownDialog closed");
         return false;
     }
-    // A drawing that was finished meanwhile is treated like any other changed document.
+    // Drawings that were finished meanwhile are left out, since `confirmChanges` asks the user about them.
     for (Ks::Document* drawing : automatedDrawings()) {
         givenUp.add(drawing);
         drawing->markChange();

@@ -49,7 +49,7 @@ void remind(double days) {
     const int stay = box.addButton(localizedString("KeepInOfflineMode", "Continue with offline mode"), true);
     if (box.show() == stay)
         return;
-    // Without this argument the command would toggle, and the application may be online again.
+    // Without this argument, the command would go offline if the application is online again by now.
     CommandContext context(CommandContext::programCode);
     context.addArgument("goOffline", 0);
     CommandMgr::get()->executeCommand(L"WorkOfflineCommand", context);

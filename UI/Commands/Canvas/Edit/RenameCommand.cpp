@@ -100,8 +100,8 @@ bool RenameCommandDef::onAddToContextMenu(const CommandContext*) const {
            !Ks::query<Ks::NameView::NamedViews>(paths.front().entities().front().get());
 }
 
-/// Menus show the key, which the browser handles. As a shortcut of the command it would rename without asking
-/// for the name.
+/// Menus show F2, although the component browser handles this key. As a shortcut of the command, F2 would
+/// rename without asking for the name.
 InputControl* RenameCommandDef::onInputControl() {
     static Info withKey{info()->key(), info()->name(), Ks::HString("F2")};
     static InputControl control(&withKey);

@@ -222,7 +222,7 @@ bool hasUnsavedConfigurations() {
     return false;
 }
 
-/// Configured designs can't be moved to a personal hub, so the user has to save them first.
+/// A personal hub has no configurations, so changed configured designs have to be saved before the switch.
 bool confirmPersonalHub(const Hub& hub) {
     if (hub->type() != Ks::CloudBrowser::Tenant::personal || !hasUnsavedConfigurations())
         return true;

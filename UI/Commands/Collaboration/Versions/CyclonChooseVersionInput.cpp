@@ -112,7 +112,7 @@ void CyclonChooseVersionInput::processItems(const Ks::Status& status, const XRef
         failure_ = status.toString();
         return reloadData();
     }
-    // New versions may have moved some of the listed versions to this page. They are skipped.
+    // If there are new versions, this page begins with some that are listed already. Those are skipped.
     const int oldest = items_.empty() ? std::numeric_limits<int>::max() : items_.back().versionNumber;
     std::ranges::copy_if(page.records, std::back_inserter(items_),
                          [oldest](const VersionRecord& record) { return record.versionNumber < oldest; });

@@ -127,7 +127,7 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
         trackSource();
     if (isSet("delayExecution"))
         return makeLater();
-    // Scripts use the structure only if it comes from the list of kinds, which sets this other argument.
+    // In a script, the structure counts only if it comes from the list of kinds, which sets this argument.
     const bool byScript = Ks::Test::TestMgr::testContext() || Ks::TranscriptMgr::get()->replaying();
     if (byScript && offersKinds && !isSet("designExperienceDocumentType"))
         context.removeArgument(NewDocumentCmdDef::documentStructureType());

@@ -43,8 +43,8 @@ struct Target {
     Ks::IString error;
 };
 
-/// Returns the file that the first parameter names, with the design's extension unless it has one. When the
-/// user enters a name without a folder in the window, the file goes to the folder that was used last.
+/// Returns the file that the first parameter names, with the design's extension unless it has one. If a
+/// user has typed the text command, a name without a folder means a file in the folder that was used last.
 fs::path fileToWrite(const Parameters& parameters, const Ks::Document* document) {
     auto& last = UIBaseOptionGroup::get()->lastDirectory;
     const fs::path name = designFile(Ks::toPath(parameters[0]), *document);

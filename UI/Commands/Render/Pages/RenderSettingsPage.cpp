@@ -176,7 +176,7 @@ void implNimboRenderCmdDef::startToRender() {
     if (!document || (!isRenderUnsavedAllowed() && getActiveCloudFile().versionUrn.empty()))
         return showRenderMessage(isActiveDesignUploading() ? RenderMessage::uploading
                                                            : RenderMessage::unsaved);
-    // Here saving asks how to store the configurations, so the user has to do it before he opens this dialog.
+    // Saving would ask how to store the configurations, so the user has to save before he opens this dialog.
     if (Ks::IConfigMemberUtil::get()->saveState(document, false) >= Ks::IConfigMemberUtil::convert)
         return showRenderMessage(RenderMessage::unsaved);
     if (showDialog("DialogOfRenderWithCloudRendering",

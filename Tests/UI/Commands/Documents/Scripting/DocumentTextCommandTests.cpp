@@ -14,7 +14,7 @@ Ks::TextCommandResult tryRun(const std::wstring& line) {
     return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
 }
 
-/// Runs the line like one that a user types in the window.
+/// Runs the line as if a user had typed it in the panel for text commands.
 Ks::TextCommandResult typed(const std::wstring& line) {
     return Ks::TextCommandMgr::get()->executeCommand(line, true);
 }

@@ -7,8 +7,8 @@ namespace Ku {
 
 class QTTransferProjectsPage;
 
-/// Transfers projects of the current hub to the team that the user owns. The pages share the choice of the
-/// team through this class.
+/// Transfers projects of the current hub to the user's own team, or in the derived class to a team that the
+/// user chooses. The pages share the team through this class.
 class QTTransferProjectsWizard : public QTWizardDialog {
 public:
     using Hub = std::shared_ptr<Ks::CloudBrowser::Tenant>;
