@@ -236,7 +236,7 @@ void Camera::zoom(double factor, double sceneDiameter) {
     const bool perspective = now_.projection == EProjection::perspective;
     const double distance = now_.position.distanceTo(now_.target);
     const double width = perspective ? now_.extentsWidth * distance : now_.extentsWidth;
-    // Zooming ends a million times below the size of the design, and ten thousand times above it.
+    // Zooming ends when the view is a million times narrower than the design, or ten thousand times wider.
     const double wanted = width * factor;
     if (sceneDiameter > 0 && (factor < 1 ? wanted < sceneDiameter * 1e-6 : wanted > sceneDiameter * 1e4))
         return;

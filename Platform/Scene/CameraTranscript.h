@@ -5,7 +5,7 @@
 
 namespace Ks::Scene {
 
-/// The text command that moves a camera to where it is now.
+/// Returns the text command with which a replay restores the present position and view of the camera.
 IString cameraCommand(const Camera& camera);
 
 /// Writes the camera into the script that is being recorded, if there is one.

@@ -19,7 +19,7 @@ public:
         Floats line, shade;
     };
 
-    /// A line of width 1 is `scale` pixels wide. `isShown` is false for pictures without a background.
+    /// Begins a picture with grid lines of `scale` pixels. `isShown` is false if it has no background.
     void begin(const IRenderParams& params, std::shared_ptr<const TracedScene> scene,
                const Projection& projection, double scale, bool isShown);
     /// Sends another round of rays for a sharper shadow.

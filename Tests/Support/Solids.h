@@ -57,7 +57,7 @@ public:
     }
 
     /// Rotates a closed outline of (radius, height) around the y axis. Each line of the outline becomes a
-    /// face. At a radius of zero the solid is closed.
+    /// face, except for lines on the axis.
     SolidMaker& turned(const Profile& profile, int steps = 96, DrGePoint3d centre = {}) {
         for (std::size_t i = 0; i < profile.size(); ++i) {
             const auto [r0, y0] = profile[i];

@@ -43,7 +43,7 @@ public:
     Attribute<IString> saveAsFileExt;
 };
 
-/// Fired before the question about unsaved changes is shown. Subscribers add what the user should know.
+/// Fired before the question about unsaved changes is shown. The question contains the event's messages.
 class DocumentSaveMsgEvent : public DocumentEvent {
 public:
     using DocumentEvent::DocumentEvent;

@@ -5,8 +5,8 @@
 
 namespace Ks::MeshFile {
 
-/// A mesh as design files store it: counts, the plain numbers, the names of the faces, and the normals if
-/// there are any. The numbers are not copied.
+/// A mesh as design files store it: the lists of points, triangles, edges and faces, each after its length,
+/// and the normals if there are any. The result refers to the mesh's long lists instead of copying them.
 ZipPieces pieces(std::shared_ptr<const Mesh> mesh);
 /// Returns the same data in one text.
 HString write(const Mesh& mesh);

@@ -51,7 +51,7 @@ public:
     void download();
     /// Ends the running download, as if the connection had failed.
     void abort() { aborted_ = true; }
-    /// The user's answer to a major update.
+    /// Called after the question whether to download a major update. Downloads it if `update` is true.
     void draconianDialogComplete(bool update);
     /// Finds out whether a failure was due to a server that can't be reached, and tells the user.
     void checkServerBlock();

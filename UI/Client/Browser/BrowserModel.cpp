@@ -95,7 +95,7 @@ struct BrowserModel::Node {
     mutable bool isRead = false;
 
     DesignObject* object() const { return folder ? nullptr : Ks::query<DesignObject>(path.leaf()); }
-    /// The path that objects inside the component have. Paths begin below the root of the design.
+    /// The beginning of the paths of all objects inside the component. Empty for the design itself.
     ObjectPath inside() const {
         const auto* const instance = Ks::query<ComponentInstance>(path.leaf());
         return instance && instance->isRootComponentInstance() && path.size() == 1 ? ObjectPath() : path;

@@ -38,7 +38,7 @@ private:
     Ks::PassiveRef<CommandInputBase> input_;
 };
 
-// Events about the widget of a widget input. The command's own handlers don't get them.
+// Events about the widget of a widget input, for each `CommandInputEventSite`. `onInputChanged` isn't called.
 
 class WidgetCommandInputEvent : public CommandInputEvent {
 public:

@@ -35,7 +35,7 @@ Ks::Document* ActiveAssetUtils::getActiveDocument() {
 bool ActiveAssetUtils::isObjectPathReadonly(const Ks::ObjectPath& path) {
     const Ks::Entity* object = path.leaf();
     const Ks::Document* const document = getActiveDocument();
-    // It doesn't matter whether the design itself is read-only, since Save As keeps the changes.
+    // Objects can also be changed in a read-only design, since the user can keep the changes with Save As.
     if (!object || !document)
         return true;
     return object->asset()->document() != document &&

@@ -24,7 +24,7 @@ private:
     QString fullText_;
 };
 
-/// The file of a set's ordinary picture, for labels and movies; empty if there is none.
+/// The file of the set's picture of the type `typeNormal`, for labels and movies; empty if there is none.
 QString imageSetResourcePath(const Ks::ImageSetResource* set);
 
 }  // namespace Ku

@@ -96,7 +96,7 @@ QTWizardDialog::QTWizardDialog(const QString& title, Ks::IString analyticsFeatur
     slide_.setEasingCurve(QEasingCurve::InOutQuad);
     connect(&slide_, &QVariantAnimation::valueChanged, this,
             [this](const QVariant& place) { scrollArea_->horizontalScrollBar()->setValue(place.toInt()); });
-    // Hides pages after the animation, so that the Tab key doesn't reach them.
+    // Disables the other pages after the animation, so that the Tab key doesn't reach them.
     connect(&slide_, &QVariantAnimation::finished, this, [this] {
         for (QTWizardPage* page : pages_)
             page->setEnabled(page == currentPage());

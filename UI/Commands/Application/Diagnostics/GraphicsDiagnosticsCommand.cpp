@@ -268,7 +268,7 @@ private:
         addButton(named("GraphicsDiagCmdManageGraphicsSettings", "Manage Graphics Settings",
                         "info_manageGraphicsSettings"),
                   [this] {
-                      // Queued, since the click must have ended when this dialog is deleted.
+                      // Queued, so that the modal preferences open only after this dialog has closed.
                       Ks::Application::get()->tasks()->add(
                           [] { UIApplication::showPreferences("GraphicsOptionGroup"); });
                       cancelAndEndCommand();

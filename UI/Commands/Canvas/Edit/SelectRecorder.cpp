@@ -8,7 +8,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Records mouse events on the canvas while the mouse selects objects.
+/// Records mouse events on the canvas while the select command is active.
 class SelectRecorder : public MouseEventSite {
 public:
     /// Subscribes before the select command does, so that a click is recorded before the selection that it

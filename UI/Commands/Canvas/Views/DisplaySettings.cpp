@@ -121,7 +121,7 @@ DisplaySetting offeredIf(CommandDeclaration::Condition condition, DisplaySetting
     return setting;
 }
 
-/// In the order of the list. "Theme" means the environment that belongs to the theme.
+/// The environments, by the numbers of their choices below. "Theme" means the one that belongs to the theme.
 constexpr std::wstring_view environments[] = {L"Night",   L"Grey",  L"Studio", L"Blue",
                                               L"Horizon", L"Field", L"Theme"};
 

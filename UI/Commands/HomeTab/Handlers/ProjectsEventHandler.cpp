@@ -96,7 +96,7 @@ void ProjectsEventHandler::leaveProject(const Ks::HString& projectId) {
 }
 
 void ProjectsEventHandler::handleArchiveItem(const Ks::JSONNode& arguments) {
-    // The user may be signed out while the question is shown. Then `proceed` does nothing.
+    // The user may be signed out while `confirm` asks him. Then `proceed` does nothing.
     const auto proceed = page_.guarded([&] {
         const Ks::HString projectId = arguments["projectId"].asHString();
         if (arguments["leave"].asBool())

@@ -109,8 +109,8 @@ bool confirm(const Ks::IString& title, const Ks::IString& question, const Ks::IS
 
 /// Opens a design from its cached file.
 Ks::Status openLocally(const Ks::IString& path) {
-    // Signing out closes the question too. Then the file no longer belongs to the user's cache and isn't
-    // opened.
+    // The caller may have shown a message box, which also closes when the user is signed out. Then the file
+    // no longer belongs to the user's cache and isn't opened.
     if (!Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(path)))
         return {};
     auto context = CommandContext::activeContext(CommandContext::programCode);

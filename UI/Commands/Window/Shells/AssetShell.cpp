@@ -129,7 +129,7 @@ void AssetShell::onPostActivate() {
     sessions->postActivate();
     log.step("\t\t\t\tPERF: AssetShell::onPostActivate() pSessionMgr->postActivate %.5f");
     SceneBasedShell::onPostActivate();
-    // The page that had the focus was closed. Without this, a button of a panel would get the focus.
+    // The home tab may have had the focus until now. Without this, a button of a panel would get it next.
     if (GraphicsCanvas* const canvas = SplitViewMgr::get(workspace()->windowIndex())->activeCanvas())
         canvas->setFocus();
     log.step("\t\t\t\tPERF: AssetShell::onPostActivate() SceneBasedShell::onPostActivate() %.5f");
