@@ -42,7 +42,7 @@ void ViewFragment::scene(GroupNode* scene) {
     SceneEventSource::get()->fireSceneChanged();
 }
 
-BBox ViewFragment::bounds(bool) const {
+BBox ViewFragment::bounds() const {
     return scene() ? scene()->bounds() : BBox();
 }
 

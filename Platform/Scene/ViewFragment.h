@@ -53,8 +53,8 @@ public:
     IRenderParams* renderParams() const { return node_->renderParams.get(); }
     GroupNode* scene() const { return node_->scene.get(); }
     void scene(GroupNode* scene);
-    /// The box around the visible objects. Hidden ones never count, so the parameter makes no difference.
-    BBox bounds(bool visibleOnly = false) const;
+    /// The box around the visible objects.
+    BBox bounds() const;
 
     std::uint64_t revision() const;
 

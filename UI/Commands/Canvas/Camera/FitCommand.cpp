@@ -38,7 +38,7 @@ protected:
         changeCamera(
             *view,
             [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment& model) {
-                camera.fit(model.bounds(true), view->aspect());
+                camera.fit(model.bounds(), view->aspect());
             },
             period);
     }
