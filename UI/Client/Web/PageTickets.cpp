@@ -28,8 +28,8 @@ bool isDone(const Ks::JSONNode& answer) {
     return !answer.exists("canceled") && !answer.exists("using");
 }
 
-/// Handles a ticket such as {"id": …, "name": "get_recent_items", "arguments": {…}}. The page gets the
-/// answers as events with the id as their name.
+/// Handles a ticket such as {"id": …, "name": "get_recent_items", "arguments": {…}}. The page gets each
+/// answer inside an "AGG_EVENT", and handles it as an event with the id as its name.
 bool openTicket(const Ks::JSONNode& request, JavaScriptObject* page) {
     const auto answer = [page = QPointer(page), id = request["id"].asHString(), line = lineOf(request)](
                             const Ks::HString&, const Ks::HString& data, bool complete, bool flag,

@@ -269,7 +269,7 @@ struct LearningAndTutorialsCmdDef : SimpleCommand {
 };
 KU_ADDIN_MEMBER(LearningAndTutorialsCmdDef);
 
-/// The idea forum is closed, but existing scripts may still use its command.
+/// The idea forum is closed. No menu offers its command, and in existing scripts it does nothing.
 struct MuseboxCmdDef : SimpleCommand {
     MuseboxCmdDef()
         : SimpleCommand({.id = "MuseboxCommand",
