@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Limit: all definitions and text commands built in under 50 ms.
+/// Limit: under 50 ms to create all commands and text commands.
 void loadingTheAddIn(benchmark::State& state) {
     for (auto _ : state) {
         Ks::Status status = Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory());

@@ -30,7 +30,7 @@ let pivot = app.firstPivot;
 let source;
 let data = {};
 let beforeSearch;
-/** The source to show after the next change of the pivot (the main entry in the side panel), not its first list. */
+/** What the next change of the pivot, the main entry in the side panel, shows instead of the pivot's usual list. */
 let destination;
 let wantedSelection;
 /** The folder that the user had to leave because it was no longer available. */
@@ -98,7 +98,7 @@ function read(quiet) {
 /** Loads the list again. While the page is hidden, this is postponed until it becomes visible. */
 const refresh = batched(() => (document.hidden ? (isStale = true) : read(true)));
 
-/** During an import, files arrive all the time. The list is then loaded twice a second, since that takes a while. */
+/** During an import, files arrive all the time. Loading takes a while, so the list is loaded only twice a second. */
 const follow = batched(refresh, 0, 500);
 
 /** Whether a folder or an item is visible: in the list, or in the path above it. */

@@ -25,8 +25,8 @@ enum SelectionEffectOptions {
     noSelection = 4
 };
 
-/// How a fragment of a view is drawn. `params.visualStyle()` reads a setting, `params.visualStyle(value)`
-/// changes it.
+/// How a fragment of a view, such as the model, is drawn. `params.visualStyle()` reads a setting,
+/// `params.visualStyle(value)` changes it.
 class IRenderParams : public RefCounted {
 public:
     template <class T>

@@ -26,7 +26,7 @@ public:
         bool antiAliasing = true;
         /// The number of rays through each pixel, at most 16. Shadows need many, edges few.
         int samples = 16;
-        /// With a title, the picture is made as long work. If the user cancels it, the picture is null.
+        /// With a title, the user sees the progress under it. If he cancels, the picture is null.
         IString title;
     };
     static QImage picture(ViewNode& view, QSize size, const Picture& options);

@@ -41,7 +41,7 @@ struct BlockedReferences {
                !archivedProjects.empty();
     }
 
-    /// Waits for the service. The user sees this and can cancel it.
+    /// Fills `blocked` for a design. The user sees the wait for the service and can cancel it.
     static Status find(const HString& fileId, BlockedReferences& blocked);
     /// Returns whom the user can ask for access to the inaccessible projects.
     static AccessRequest accessRequest(const HString& fileId);

@@ -30,7 +30,7 @@ namespace CloudService {
 
 /// Waits until the upload of an item has ended. The error tells why it has failed.
 Status waitForImport(const HString& lineageUrn, int seconds);
-/// Removes an item that was only created to convert a file for a new design. Other items are not removed.
+/// Moves the item to the trash if it only served to convert a file that is opened as a new design.
 void discardTranslation(const HString& lineageUrn);
 
 }  // namespace CloudService

@@ -140,7 +140,7 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
     const bool isOnlyForThis = component && !wasOpen && component->isNoUI();
     if (isOnlyForThis)
         component->openedForReference(true);
-    // A damaged copy is downloaded again, and the user may have closed the design during the download.
+    // `open` downloads a damaged copy again. The user may have closed the edited design meanwhile.
     if (component && isLeft()) {
         if (isOnlyForThis)
             component->close();

@@ -58,7 +58,7 @@ std::vector<Ks::HString> restorable(const std::vector<Missing>& missing) {
     return lineages;
 }
 
-/// Updates the references of the design, which may no longer be the active one.
+/// Looks again for the missing components of the design, which may no longer be the active one.
 void findReferences(const Ks::Document* document) {
     DocumentSession* const session = document ? SessionMgr::documentSession(document) : nullptr;
     if (!session)

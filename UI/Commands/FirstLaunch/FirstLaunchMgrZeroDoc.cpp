@@ -58,8 +58,8 @@ void sendZeroDocReport(const wchar_t* action, const wchar_t* value) {
     Ks::Analytics::trackEvent(report);
 }
 
-/// The start-up preference is stored in three options: for Preferences, for the home tab, and for "Start
-/// here" on the page. After a change of one of them, updates the others.
+/// The start-up preference is stored in three options: one decides what is shown, one is for Preferences, and
+/// one for the button "Start here" on the home tab. After a change of one of them, updates the others.
 void keepStartupPreferenceInStep(const Ks::OptionBase* changed) {
     auto* const options = Options::get();
     if (changed == &options->defaultVeltraStartup) {

@@ -166,7 +166,7 @@ TEST_F(Destinations, TheTabKeySelectsTheFirstFileButNoOtherDestination) {
         }));
         script({{L"nothing", L"click"}});
         picker.doModal();
-        // The first row is the folder "Housing".
+        // With a filter, the user chooses files, and Tab selects the first row: the folder "Housing".
         EXPECT_EQ(selected, filter.empty() ? "nothing" : "Housing");
     }
 }

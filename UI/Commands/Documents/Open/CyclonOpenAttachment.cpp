@@ -73,7 +73,7 @@ Ks::Comp::ComponentInstance* selectedComponentInstance(const Ks::SelectionSet* s
     return selected ? selected->componentInstance() : nullptr;
 }
 
-/// Records the path by its names, since the ids are different where the recording is replayed.
+/// Records the names of the file and its folders, since a replay may take place where the ids are different.
 void record(CommandContext& context, const Ks::IString& path) {
     if (!Ks::TranscriptMgr::get()->recording())
         return;

@@ -70,7 +70,7 @@ Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Sta
     if (Ks::Document* const open = documents->document(path))
         return open;
     // The version that waits for its upload is the newest one, even if an earlier one was requested. So it is
-    // opened without the graph of the requested version, and shows the newest components.
+    // opened with the newest components, and not with those that the requested version had.
     const Ks::ContextRGNodeForDocumentOpen newest(nullptr);
     // If this version can't be opened, the requested one is opened instead.
     Ks::Status attempt;

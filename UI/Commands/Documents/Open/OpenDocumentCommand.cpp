@@ -103,7 +103,7 @@ void OpenDocumentCmdDef::documentOpenedInBackground(Ks::DocumentEvent& event) {
 }
 
 Ks::IString OpenDocumentCmd::getFilterValues() {
-    // The options of an edition of the program can replace the list of file types.
+    // The settings file of the installation can replace the list of file types.
     if (const Ks::IString own = Ks::ApplicationOptions::tryGet(L"openFileFilter"); !own.empty())
         return own;
     Ks::TranslatorFileRecognizer recognizer;

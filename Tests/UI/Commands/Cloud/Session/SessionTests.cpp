@@ -193,7 +193,7 @@ TEST_F(Session, GoingOfflineNeverWaitsForTheService) {
 
 TEST_F(Session, SigningInAgainNeverWaitsForAnAnswerOfTheFormerSession) {
     Tests::run(L"Store.Answers slow 600000 hubs");
-    // The program is offline when the answer arrives.
+    // Offline, a sign-in doesn't read the list of hubs, so its request is still running at the next one.
     Ks::NetworkOptionGroup::get()->workInManualOfflineMode(true);
     for (int time = 0; time < 2; ++time) {
         session->logOut(false);
