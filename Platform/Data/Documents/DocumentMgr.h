@@ -72,8 +72,8 @@ public:
     IString getContextFolderName(const Document* document) const;
     std::vector<Asset*> getAssetsInMemory() const;
 
-    /// New information about the target of a reference. `name` is the name of the link. Empty texts change
-    /// nothing.
+    /// New data of the link `name`, which replace the former data even if they are empty. With an empty
+    /// `name`, the lineage and the display name of the design itself.
     struct UpdateLinkInfo {
         IString name, path, lineageUrn, versionUrn, displayName, projectId, folderUrn;
         auto operator<=>(const UpdateLinkInfo&) const = default;
