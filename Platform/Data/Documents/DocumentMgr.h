@@ -63,7 +63,7 @@ public:
     const DocumentType* documentType(std::string_view key) const;
     const DocumentType* documentType(std::wstring_view key) const { return documentType(ToHString(key)); }
 
-    /// The time for which an earlier state of the design was opened; empty for other documents.
+    /// If the document shows the design as it was at an earlier time, that time; otherwise empty.
     HString documentTimestamp(const Document* document) const;
     void documentTimestamp(const Document* document, const HString& time);
     /// Changes the references of the open documents to a file that was moved.
