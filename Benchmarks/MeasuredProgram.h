@@ -17,7 +17,7 @@ int beMeasuredProgram(int count, char** arguments);
 /// What a user notices, from a text command to its result in the window and in the store.
 struct Measurement {
     double milliseconds = 0;
-    /// The longest time in which the window couldn't paint, until the picture was complete.
+    /// The longest time in which the window couldn't paint, before the picture was complete.
     double longestFreeze = 0;
     /// The program's largest memory since its start.
     double peakMegabytes = 0;
@@ -33,5 +33,5 @@ QString measured(const QString& line);
 /// Runs the lines in a new process and returns the measurements; none after a failure.
 std::vector<Measurement> runProgram(const QString& dataFolder, const QStringList& lines);
 
-/// Runs the lines in each round. Compares the last time with that of `bare`, the work without the program.
+/// In each round, runs the lines and compares the last measurement with the time of `bare`, the work alone.
 void compare(benchmark::State& state, const QStringList& lines, const std::function<double()>& bare);

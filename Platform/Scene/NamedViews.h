@@ -71,8 +71,8 @@ public:
     NameView::NamedViews* namedViews() const { return query<NameView::NamedViews>(logicalPath().leaf()); }
 };
 
-// Requests that change named views. They copy the camera. If `views` is null, they change the design's own
-// named views.
+// Requests that change named views. They store the camera as it is when they are made. If `views` is null,
+// they change the design's own named views.
 
 class NamedViewRequest : public Request {
 public:
@@ -88,7 +88,7 @@ protected:
 
 class NewNamedViewRequest : public NamedViewRequest {
 public:
-    /// An empty name stands for the next free one.
+    /// If the name is empty, the view gets a free one, such as "NamedView2".
     static NewNamedViewRequest* make(Asset* asset, Scene::Camera* camera, NameView::NamedViews* views,
                                      IString name);
     const StrongRef<NameView::NamedView>& getNewNamedView() const { return made_; }

@@ -92,7 +92,7 @@ public:
     DesignState of(const Document& open);
     /// The state of a component, drawing view or derived body, as the design with this link shows it.
     DesignState of(const LinkInfo& link);
-    /// The state of the design that an instance shows, if it has a design of its own.
+    /// The state of the design that an instance shows. A component that isn't linked has no conditions.
     DesignState of(const Comp::ComponentInstance& instance);
     /// Like `of`, but waits for the service. For callers that are about to refuse an action.
     DesignState ask(const HString& lineageUrn);

@@ -208,7 +208,7 @@ Status prepareWorkingCopy(Document& document, const CloudFile& earlier, const Cl
         if (status.isOk())
             status += CloudFileStore::get()->update(working);
     }
-    // If the working copy has the only copy of a save, this is kept for recovery.
+    // If the working copy contains a save that exists nowhere else, that save is kept for recovery.
     if (status.isOk() && toPath(document.path()) != working.localPath &&
         !CloudFileStore::get()->isLineageQueued(working.lineageUrn))
         LongWork::run(text("ReplacingLatest", "Preparing the latest version"), [&](Progress&) {
@@ -321,7 +321,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
             relink(*link, &document);
         replaced->close();
     }
-    // Links set to the earlier version show it again. This comes last: the user can close designs meanwhile.
+    // Links set to the earlier version show it again. Last, since users can close designs while it opens.
     std::vector<StrongRef<Document>> holders;
     for (const auto& link : shownThen)
         holders.emplace_back(link->linkMgr()->document());

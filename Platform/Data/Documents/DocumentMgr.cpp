@@ -256,7 +256,7 @@ void DocumentMgr::keepForReference(Document* closed) {
         add(closed);
         return;
     }
-    Status ignored;  // the component is missing then, as it would be when its assembly is opened again
+    Status ignored;  // if it can't be opened, the component is missing, as when its assembly is opened again
     Document* const stored = open(closed->path(), true, closed->isNoGraphics(), ignored);
     if (stored && stored->isNoUI())
         stored->openedForReference(true);

@@ -63,7 +63,7 @@ public:
     const DocumentType* documentType(std::string_view key) const;
     const DocumentType* documentType(std::wstring_view key) const { return documentType(ToHString(key)); }
 
-    /// The time for which an earlier state of the design was opened; empty for other documents.
+    /// If the document shows the design as it was at an earlier time, that time; otherwise empty.
     HString documentTimestamp(const Document* document) const;
     void documentTimestamp(const Document* document, const HString& time);
     /// Changes the references of the open documents to a file that was moved.
@@ -72,8 +72,8 @@ public:
     IString getContextFolderName(const Document* document) const;
     std::vector<Asset*> getAssetsInMemory() const;
 
-    /// New information about the target of a reference. `name` is the name of the link. Empty texts change
-    /// nothing.
+    /// New data of the link `name`, which replace the former data even if they are empty. With an empty
+    /// `name`, the lineage and the display name of the design itself.
     struct UpdateLinkInfo {
         IString name, path, lineageUrn, versionUrn, displayName, projectId, folderUrn;
         auto operator<=>(const UpdateLinkInfo&) const = default;

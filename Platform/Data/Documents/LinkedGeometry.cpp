@@ -44,7 +44,7 @@ std::vector<PlacedBody> visibleBodies(const Document& design) {
     return found;
 }
 
-/// The sheet, in centimetres.
+/// The sheet of a drawing, on which the views are placed, in centimetres.
 constexpr double sheetWidth = 42, sheetHeight = 29.7, margin = 3, gap = 3;
 constexpr double pixelsPerCentimetre = 30;
 

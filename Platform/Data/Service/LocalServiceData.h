@@ -166,12 +166,12 @@ struct LocalService::Data {
     mutable std::shared_mutex signedInMutex;
     HString signedIn;
 
-    // How the service answers, for trying out what happens when it doesn't.
+    // How the service answers. Text commands make it slow or let it fail, to try out what happens then.
     struct Answers {
         enum Mode { good, slow, failing, nonsense, absent } mode = good;
         int milliseconds = 0;
-        HString operation;  // empty: all
-        int code = 503;     // of failures
+        HString operation;  // that this concerns; empty for all
+        int code = 503;     // the HTTP code of failed calls
 
         bool concern(std::string_view asked) const {
             return mode != good && (operation.empty() || operation == asked);

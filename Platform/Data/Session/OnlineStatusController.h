@@ -73,7 +73,7 @@ public:
     using Callback = std::function<void(const ResultInfo&)>;
 
     virtual ~OnlineStatusController() = default;
-    /// The installed controller. Until there is one, a plain one that switches only `OfflineFileCache`.
+    /// The installed controller. Until there is one, an object of this class, which switches without checks.
     static OnlineStatusController* get();
 
     virtual OnlineState onlineState() const;

@@ -2,7 +2,7 @@
 
 namespace Ku {
 
-/// Asks each user once whether usage data may be recorded. With `again`, asks a second time.
+/// Asks whether usage data may be recorded, unless the user has already answered. With `again`, always asks.
 class UsageConsent {
 public:
     static void ask(bool again = false);

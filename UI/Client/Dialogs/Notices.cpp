@@ -157,7 +157,7 @@ private:
         std::erase_if(notices_, [&](const auto& notice) {
             if (!notice || notice->id != id)
                 return !notice;
-            // Hidden first: if a dialog opens now, the notice is deleted only after the user has answered it.
+            // Hidden first, since `deleteLater` waits until a dialog that opens now is closed.
             notice->hide();
             notice->deleteLater();
             return true;

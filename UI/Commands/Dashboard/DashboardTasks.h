@@ -32,7 +32,7 @@ private:
     const Ks::JSONNode json_;
 };
 
-/// Asks a yes-or-no question and sends the answer to the page as "deleteDesign".
+/// Asks a question of the page and sends back the answer. The event is "deleteDesign" for all questions.
 class CreateQuestionTask : public PageMessageTask {
     KS_INTERFACE("Ku::Commands::CreateQuestionTask", CreateQuestionTask, Ks::Task)
 public:

@@ -176,7 +176,7 @@ void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks:
         return !waitsForContent || BrowserEventWaitor::get().awaited.empty() ||
                now->versionUrn != before->versionUrn;
     };
-    // Takes no input meanwhile, since the user's actions would count as part of this step.
+    // The user's input waits, since a recording would take his actions for a part of the running command.
     const bool done = Ks::waitFor(ready, longestWait, false);
     if (errors.failed)
         status.addError(L"Store cloud file error");

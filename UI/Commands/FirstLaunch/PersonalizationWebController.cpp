@@ -276,7 +276,7 @@ void PersonalizationWebController::onGetInputData(const Ks::JSONNode& json) {
     json["previousCADExperience"] = UIBaseOptionGroup::get()->CADExperience();
 }
 
-/// Throws an exception with the error message for the page.
+/// Answers a request of the page. If it fails, throws an exception with the error message for the page.
 Ks::HString PersonalizationWebController::handleCommand(const Ks::JSONNode& request) {
     if (!request.isObject() || !request.exists("type"))
         throw std::runtime_error("Invalid request payload");

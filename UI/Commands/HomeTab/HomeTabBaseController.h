@@ -45,7 +45,7 @@ public:
     void openProject(const Ks::CloudBrowser::Group& project);
 
 protected:
-    /// `name` is used in the log. `form` is reported to analytics at each launch.
+    /// `name` is used in the log. `form`, the kind of home tab, is reported to analytics at each launch.
     HomeTabBaseController(const char* name, const char* form, HomeTabMode mode)
         : name_(name), form_(form), mode_(mode) {}
 

@@ -273,7 +273,7 @@ void QTCoachMarkContainer::goTo(int index) {
         marks_[current_]->hide();
     current_ = index;
     marks_[current_]->unfold();
-    // Without the mask, the rest would be black on desktops without translucent windows.
+    // Without the mask, the rest of this window would be black on desktops without translucent windows.
     setMask(marks_[current_]->shape());
 }
 

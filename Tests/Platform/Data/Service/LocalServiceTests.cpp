@@ -233,7 +233,7 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
     invitation.email = "Robin@varn.local";
     invitation.role = Store::Role::viewer;
     ASSERT_TRUE(service.invite(invitation).isOk());
-    ASSERT_TRUE(service.invite(invitation).isOk());  // a reminder
+    ASSERT_TRUE(service.invite(invitation).isOk());  // replaces the first invitation
     EXPECT_TRUE(service.answerInvitation(invitation.id, true).matchingError("NO_PERMISSION"));
     {
         const LocalServiceActor actor(robin.id);

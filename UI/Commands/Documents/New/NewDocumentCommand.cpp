@@ -127,7 +127,7 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
         trackSource();
     if (isSet("delayExecution"))
         return makeLater();
-    // In a script, the structure counts only if it comes from the list of kinds, which sets this argument.
+    // Scripts can't set the structure, unless it was chosen in the list of kinds, which adds this argument.
     const bool byScript = Ks::Test::TestMgr::testContext() || Ks::TranscriptMgr::get()->replaying();
     if (byScript && offersKinds && !isSet("designExperienceDocumentType"))
         context.removeArgument(NewDocumentCmdDef::documentStructureType());

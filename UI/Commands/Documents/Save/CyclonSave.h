@@ -67,7 +67,7 @@ public:
 protected:
     void onExecute(Ks::Status& status) override;
     void onEnd(ETerminationReason reason) override;
-    /// A running command such as Move waits, and goes on when the user cancels the save.
+    /// A running command such as Move is paused. It ends after the save, or goes on if the save is cancelled.
     EStackingBehavior onStackingBehavior() const override { return pausesOthers; }
     void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) override;
 

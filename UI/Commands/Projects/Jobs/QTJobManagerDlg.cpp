@@ -240,7 +240,7 @@ void QTJobManagerDlg::hideEvent(QHideEvent* event) {
     announceShown(false);
 }
 
-/// Repeats the query while transfers are running, since the user may start more of them elsewhere.
+/// Repeats the query while transfers are running, since the user may start others on another computer.
 void QTJobManagerDlg::queryTransfers() {
     const auto follow = [dialog = QPointer(this)] {
         if (!dialog)
