@@ -2,7 +2,7 @@
 
 namespace Ks {
 
-/// While this object exists, a long operation runs the event loop so that the user can cancel it. Meanwhile
+/// For a long operation that runs the event loop, so that the user can cancel it. While this object exists,
 /// neither the mouse nor the 3D mouse moves the camera. On the user-interface thread only.
 class OperationInterrupter {
 public:

@@ -4,7 +4,7 @@ namespace Ks {
 
 namespace {
 
-/// The words that are followed by secrets. The list changes only while modules are loaded or unloaded.
+/// The words that a password follows in a line. The list changes only while modules are loaded or unloaded.
 std::vector<IString>& words() {
     static auto* list = new std::vector<IString>;
     return *list;

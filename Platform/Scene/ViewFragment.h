@@ -78,7 +78,7 @@ struct ViewColors {
     Color light{1, 1, 1};
     Color grid{0.45f, 0.50f, 0.56f};
     Color edge{0.11f, 0.13f, 0.15f};
-    // Without opacity, nothing is highlighted or marked as selected.
+    // With an alpha of 0, nothing is highlighted or marked as selected.
     Color highlight{0.35f, 0.66f, 0.92f};
     Color selection{0.04f, 0.40f, 0.72f};
     friend bool operator==(const ViewColors&, const ViewColors&) = default;

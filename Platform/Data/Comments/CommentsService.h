@@ -136,7 +136,7 @@ public:
 
 class CommentsEventSite : public EventSite {
 public:
-    /// The name of this site, for the meta data of its queries.
+    /// This site sends its id as the `metaData` of its queries, to recognise the answers.
     virtual HString id() const { return id_; }
     /// The client ids of notices about comments.
     static const IString& changeNotificationClientID();

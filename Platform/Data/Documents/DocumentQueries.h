@@ -21,7 +21,7 @@ using UnsavableDocuments = std::vector<std::pair<Document*, UnsavableReason>>;
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable,
                                            bool asLatest = false);
 std::vector<Document*> getSavableDocuments(Document* document, bool asLatest = false);
-/// Whether this document can be saved, without the designs that it refers to.
+/// Why this document itself can't be saved, whatever the state of the designs that it refers to.
 UnsavableReason isDocumentSavable(const Document* document);
 
 /// All designs that the document refers to, each once and after its own references.

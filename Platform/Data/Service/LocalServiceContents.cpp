@@ -1,5 +1,5 @@
-// Checks that the database belongs to the stored contents: both have the same seal, a random text. Contents
-// that it doesn't list are deleted only then, and if it is intact, since an older database doesn't list all.
+// The database and the stored contents belong together if both have the same seal, a random text. Only then,
+// and if the database is intact, contents that it doesn't list are deleted: a restored backup may lack some.
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"

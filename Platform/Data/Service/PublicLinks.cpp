@@ -201,7 +201,7 @@ private:
     };
 
     /// Returns the pass for a visitor who has it or enters the right password. After a few wrong passwords in
-    /// a row all others have to wait, each time twice as long.
+    /// a row, visitors without the pass have to wait, each time twice as long.
     HString passFor(const PublicLink& link, const Request& request) {
         // Locked, so that only one password can be tried at a time.
         const std::lock_guard lock(doorsMutex_);

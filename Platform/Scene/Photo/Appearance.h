@@ -27,7 +27,7 @@ struct Appearance {
     Kind kind = diffuse;
     /// From a mirror, 0, to no highlight at all, 1.
     float roughness = 1;
-    /// The part of red, green and blue light that is passed on.
+    /// The part of red, green and blue light that the surface reflects or, if it is glass, lets through.
     Vec color{1, 1, 1};
     friend bool operator==(const Appearance&, const Appearance&) = default;
 };

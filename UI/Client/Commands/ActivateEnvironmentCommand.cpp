@@ -104,7 +104,7 @@ KU_CLIENT_COMMAND(ActivateEnvironmentCmdDef);
 
 namespace {
 
-/// A workspace that belongs to the application itself.
+/// One of the workspaces Design, Render and Drawing. Add-ins can have others.
 class BasicEnvironment : public EnvironmentDefinition {
 public:
     BasicEnvironment(Info* info, int order, bool forDrawings)

@@ -86,7 +86,7 @@ class RangeCommandFloatInput : public CommandInputBase {
     Ks::IString valueText() const override;
     bool valueFromText(const Ks::IString& text) override;
 
-    /// If false, the event is fired when the user releases the handle.
+    /// Whether an event is fired while the user moves a handle, or only when he releases it.
     bool notifyOnHandleMoved = true;
 
 private:

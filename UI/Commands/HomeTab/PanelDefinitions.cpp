@@ -33,8 +33,8 @@ bool isOn(const char* flag) {
     return Ks::FlagsManager::get()->isOn(flag);
 }
 
-// Created at the start, since the configuration file and the text commands use the definitions before a page
-// is shown.
+// Created at the start, so that the configuration file can change the definitions, and text commands can list
+// them, before a page is shown.
 const Ks::Initializer definitions("HomeTabDefinitions", [] {
     HomeTabDef::get();
     ContentPanelDef::get();

@@ -32,7 +32,7 @@ public:
     Hubs recommendedHubs() const;
 
     /// Reads the list from the service's answer. Returns nothing if the answer contains no list. `gateway`
-    /// tells that the answer comes from the gateway for teams, in which a hub can have several links.
+    /// tells that the answer comes from the gateway for teams, which sends a list of links for each hub.
     static std::optional<Hubs> read(const Ks::HString& answer, bool gateway);
 
     void userAuthenticated(Ks::CloudFileStoreEvent&) override;

@@ -23,7 +23,7 @@ public:
 
     BaseDocumentCreationInfo* getDocumentCreationInfo() const { return info_; }
     void setDocumentCreationInfo(BaseDocumentCreationInfo* info) { info_ = info; }
-    /// Stores the user's settings in the kind.
+    /// Copies the user's settings from the widgets to the `BaseDocumentCreationInfo` of this kind of design.
     void updateDocumentCreationInfo() const;
 
     virtual QVariantMap getUiData() const = 0;

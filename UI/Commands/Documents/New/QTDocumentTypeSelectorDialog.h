@@ -21,7 +21,7 @@ class QTDocumentTypeSelectorDialog : public QTFrameWindow, private Ks::PulsaroEv
 public:
     using Infos = std::vector<BaseDocumentCreationInfo*>;
 
-    /// The kinds must outlive the dialog.
+    /// The objects in `infos`, one for each kind of design, must outlive the dialog.
     QTDocumentTypeSelectorDialog(const QString& title, Infos infos, QWidget* parent);
     ~QTDocumentTypeSelectorDialog() override;
 
