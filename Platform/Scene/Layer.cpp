@@ -258,8 +258,8 @@ Layer::Hit Layer::hitOf(const RayPacket& rays, int lane) const {
     return hit;
 }
 
-/// A selected body is drawn in the colour of the selection, since a mixture would be different for each body.
-/// Under the mouse a body keeps its colour and gets brighter.
+/// A selected body gets the colour of the selection, not a mixture with its own, which would differ for each
+/// body; `alpha` is 0 where no selection is to be seen. Under the mouse a body gets brighter.
 Vec Layer::emphasized(const Vec& color, Emphasis emphasis) const {
     if (params_->selectionEffect() > fastSelection)
         return color;

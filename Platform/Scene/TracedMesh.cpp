@@ -110,9 +110,9 @@ RTCDevice rayDevice() {
     return instance;
 }
 
-/// Builds the search tree of a scene. Embree keeps a task group with each scene. If that were made inside a
-/// parallel loop it would belong to the loop, and cancelling something later would access it after the loop's
-/// end.
+/// Builds the search tree of a scene, outside of any parallel loop. Embree keeps a task group with each
+/// scene. Made inside a loop, it would refer to the loop's task group, and a later cancellation would access
+/// that after the loop's end.
 void commit(RTCScene scene) {
     tbb::task_arena(tbb::task_arena::attach()).execute([scene] { rtcCommitScene(scene); });
 }

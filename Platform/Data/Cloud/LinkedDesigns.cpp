@@ -31,7 +31,7 @@ CloudBrowser::AggregatorUIHelperInterface& user() {
     return *CloudBrowser::Aggregator::get()->getUIHelperInterface();
 }
 
-/// Loads the source. If `views` isn't null, also draws its views.
+/// Loads the design whose geometry is needed. If `views` isn't null, also draws its views.
 Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometry::View>* views) {
     if (!CloudBrowser::Browser::get()->isOnline())
         return StatusCode::makeError(

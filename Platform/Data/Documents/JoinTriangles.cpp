@@ -137,7 +137,7 @@ struct Buckets {
     }
 };
 
-/// Sets that several threads can join. The name of a set is its smallest member.
+/// Sets that several threads can merge at the same time. The name of a set is its smallest member.
 class Groups {
 public:
     explicit Groups(std::size_t size) : above_(largeVector<Index>(size)) {

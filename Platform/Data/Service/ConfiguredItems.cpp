@@ -137,10 +137,10 @@ Status DesignVersion::storeWithMembers(Version& created) {
     const auto design = service().item(version_.itemId);
     Status status =
         service().keepConfigurationsIn(version_.itemId, design ? design->folderId : version_.folderId);
-    // The standard design is moved first, since the configured design may have the same name.
+    // The design that is converted is moved first, since the configured design may have the same name.
     if (status.isOk() && !design && service().item(converts_)) {
         status += service().moveItem(converts_, configurationFolderId(version_.itemId));
-        // Users who had the design open recently find the configured design in their list, not its first row.
+        // In lists of recent designs, the configured design replaces this one, which is now its first row.
         status += makeChange([&](Change& change) {
             change.db.run("UPDATE OR REPLACE recents SET item = ? WHERE item = ?", version_.itemId,
                           converts_);

@@ -6,7 +6,7 @@ class Server;
 
 /// Public links. A link shows the newest version of a file to everybody who has its address, as long as the
 /// user of this computer may share the file. Visitors use a separate server, which only answers links and
-/// always has the same port. It runs once somebody has made a link.
+/// always has the same port. It only runs after somebody has made a link.
 namespace Ks::PublicLinks {
 
 /// Adds the application's requests about links to the service's server, and starts the server for links of

@@ -13,7 +13,7 @@ namespace {
 using Ks::Scene::GridOptionsGroup;
 
 constexpr double adaptiveAngle = 5;
-/// The least length of an adaptive increment in pixels.
+/// With `adaptiveSnap`, a dragged object moves in steps of at least this many pixels.
 constexpr double shortestStep = 6;
 
 const Ks::Units::Unit& lengthUnit() {

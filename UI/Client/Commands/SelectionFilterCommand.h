@@ -9,8 +9,8 @@ class Entity;
 
 namespace Ku::Commands {
 
-/// The kinds of objects that can be selected on the canvas, as a menu of switches. A companion shows the
-/// menu.
+/// The kinds of objects that can be selected on the canvas, as a menu of switches. The companion
+/// `SelectionFilterMenu` shows the menu.
 class SelectionFilterCmdDef : public CompanionedCommandDefinition<SelectionFilterCmdDef> {
     KS_INTERFACE("Ku::Commands::SelectionFilterCmdDef", SelectionFilterCmdDef, CommandDefinition)
 public:

@@ -13,7 +13,7 @@ public:
         return &instance;
     }
     void track(const Ks::Analytics::Report& report) { Ks::Analytics::trackEvent(report); }
-    /// Tells the service for usage data which user is signed in.
+    /// Tells the service for usage data, which is a part of this program, who is signed in.
     void updateUserId();
     /// Reports how long a step of the program's start took.
     void reportStartupTime(const Ks::IString& step, double seconds) {

@@ -41,7 +41,7 @@ private:
             fillInUserName();
     }
 
-    /// Empty when nobody is signed in.
+    /// Empty when nobody is signed in or the user has no name, so "No user logged in" is never returned.
     static IString getUserName() {
         IString name;
         if (!Ks::BaseAuth::globalInstance()->getUserName(name))

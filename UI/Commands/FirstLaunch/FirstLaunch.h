@@ -3,7 +3,7 @@
 /// Functions of the first launch for other features. On the user-interface thread only.
 namespace Ku::FirstLaunchUtils {
 
-/// Whether a person uses the program. In scripts, tests and services nothing is shown unless they ask for it.
+/// Whether a person uses the program. If not (in scripts, in tests, on a server), show nothing unasked.
 bool isAttended();
 
 /// Shows the home tab or queues a new design when the window has nothing to show.

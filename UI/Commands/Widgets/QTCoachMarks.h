@@ -34,7 +34,7 @@ struct CoachMarkStep {
     /// The position of the arrow, from the top left corner of the bubble.
     QPoint offset;
     Direction direction = top;
-    /// The corner or edge of the target that is marked.
+    /// The point of the target that circles mark: a corner, or the middle of an edge.
     Corner corner = bottomEdge;
     /// If there are none, the step has the buttons Previous and Next.
     std::vector<CoachMarkAction> actions;

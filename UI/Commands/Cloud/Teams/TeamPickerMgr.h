@@ -17,10 +17,10 @@ public:
     ~TeamPickerMgr() override;
 
     // ---- during the sign-in; both functions return when the window is closed
-    /// Asks a user who has no team. The address stays empty if he doesn't choose one.
+    /// Asks a user without a team to create or join one. `url` gets its address; empty if he doesn't.
     bool getNewTeamUrl(Ks::HString& url);
-    /// Asks a user whose personal hub will be discontinued. Returns false if no question is needed or no team
-    /// was chosen.
+    /// Asks a user whose personal hub will be discontinued which team he will use instead. Returns false if
+    /// he needn't choose yet or has chosen none.
     bool getNewTeamUrlForRetirement(Ks::HString& url);
 
     // ---- after the sign-in; these functions return at once

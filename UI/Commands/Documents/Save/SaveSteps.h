@@ -27,7 +27,7 @@ struct SaveConfiguration {
 /// answer is stored there for recordings and for later steps of the same save. `context` may be null.
 SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bool offerDontSave,
                                          bool promptsAllowed, CommandContext* context);
-/// Whether the design may be converted to a configured one when it is saved.
+/// Whether saving the design converts it to a configured one, or asks the user about that.
 bool isConfigurationPending(Ks::Document* document);
 /// Whether a save can also create a milestone of the design. With `isConfigVersionsOnDemandEnabled`,
 /// configured designs get milestones only when the user creates one.

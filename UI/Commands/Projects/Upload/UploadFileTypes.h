@@ -15,7 +15,7 @@ public:
 
     UploadFile classifyFile(const Ks::IString& path) const;
     bool isUploadable(const UploadFile& file) const;
-    /// Whether the file is a design of a known program.
+    /// Whether the file's type is accepted by name, and not only because every type is.
     bool isListed(const UploadFile& file) const { return acceptedExtensions_.contains(file.fileType); }
     const Ks::IString& fileFilter() const { return fileFilter_; }
 
