@@ -38,7 +38,7 @@ private:
     Ks::PassiveRef<CommandInputBase> input_;
 };
 
-// Events about the widget of a widget input, for each `CommandInputEventSite`. `onInputChanged` isn't called.
+// Events about a `WidgetCommandInput`'s widget. Each `CommandInputEventSite` gets them, `onInputChanged` not.
 
 class WidgetCommandInputEvent : public CommandInputEvent {
 public:
