@@ -38,7 +38,7 @@ private:
     Ks::PassiveRef<CommandInputBase> input_;
 };
 
-// Events about a `WidgetCommandInput`'s widget. Each `CommandInputEventSite` gets them, `onInputChanged` not.
+// Events about a `WidgetCommandInput`'s widget, for each `CommandInputEventSite`, not for `onInputChanged`.
 
 class WidgetCommandInputEvent : public CommandInputEvent {
 public:
