@@ -110,7 +110,7 @@ async function add(ids) {
     counted.title = `${vocabularyCount} commands so far`;
 }
 
-/** Adds tips that the service has sent. They contain their texts. */
+/** Adds new tips, which arrive with their texts. For known tips, the application sends only the ids. */
 function receive({ insights }) {
     for (const tip of insights) {
         known.set(tip.id, tip);

@@ -154,7 +154,7 @@ const inspect = (tab) => (items) => announce("inspect", tab, items);
 
 const uploadNewVersion = ([file]) => run("UploadCommand", { reImport: "true", dmsId: file.id, extUrn: file.id });
 
-/** The actions by the ids of the schemas. Each receives the items and the title of the menu entry. */
+/** The actions, by the ids of their menu entries and buttons. Each receives the items and the title of the entry. */
 const actions = {
     openItem,
     openSearchResult: async (files) => {

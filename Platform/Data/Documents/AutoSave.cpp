@@ -209,8 +209,8 @@ static void repeat(const char* name, int seconds, std::function<void()> work) {
 }
 
 void AutoSaveController::start() {
-    // The interval is read each time, since the user may change it. Tests set it to 0 for backups every few
-    // seconds.
+    // `saveChanged` runs once a minute and reads the interval each time, since the user may change it. Tests
+    // set it to 0 for backups every few seconds.
     repeat("AutoSave", AutoSaveOptionsGroup::get()->crashRecoveryTime() > 0 ? 60 : 2,
            [this] { saveChanged(); });
     resetRecoverySaveScanTime();

@@ -13,9 +13,9 @@ class ContentStore {
 public:
     explicit ContentStore(std::filesystem::path folder);
 
-    /// Stores the content of a file and returns its name. With `share`, the file itself is linked and copied
-    /// later, so nobody may change it in place meanwhile. When this returns, the content survives a power
-    /// cut.
+    /// Stores the content of a file and returns its name. With `share`, the store begins with a hard link to
+    /// the file and replaces it by a copy in the background, so nobody may change the file in place until
+    /// then. When this returns, the content survives a power cut.
     Status add(const std::filesystem::path& file, bool share, HString& name);
     std::filesystem::path path(const HString& name) const;
 

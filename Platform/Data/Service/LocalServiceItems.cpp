@@ -27,7 +27,7 @@ Item usableItem(Change& change, const HString& id) {
     return item;
 }
 
-/// The version that the same upload has already stored, before the program ended.
+/// The version that this upload has already stored, if it is sent again after a crash.
 std::optional<Version> madeBefore(Database& db, const NewVersion& version) {
     return version.requestId.empty()
                ? std::nullopt

@@ -30,7 +30,7 @@ public:
         process.waitForFinished();
     }
 
-    /// Waits for the next line of the program's output.
+    /// Waits for the program's next line that begins with "@", and returns the rest of it.
     QString line() {
         while (process.canReadLine() || process.waitForReadyRead(30000)) {
             while (process.canReadLine()) {

@@ -38,7 +38,7 @@ private:
     Ks::PassiveRef<CommandInputBase> input_;
 };
 
-// Events about the widget of a widget input, for each `CommandInputEventSite`. `onInputChanged` isn't called.
+// Events about a `WidgetCommandInput`'s widget, for each `CommandInputEventSite`, not for `onInputChanged`.
 
 class WidgetCommandInputEvent : public CommandInputEvent {
 public:

@@ -15,7 +15,7 @@ public:
     static Theme* get();
 
     bool isDark() const { return dark_; }
-    /// A name without a value gives the default.
+    /// These return `otherwise` if the theme has no value with this name.
     QColor color(std::string_view name, const QColor& otherwise = {}) const;
     int size(std::string_view name, int otherwise = 0) const;
     /// The value as it stands in the file.

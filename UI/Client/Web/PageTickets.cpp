@@ -23,7 +23,7 @@ Ks::IString lineOf(const Ks::JSONNode& request) {
     return CommandTranscript::workflow(name, arguments);
 }
 
-/// Returns false when the user has cancelled.
+/// Returns false when the user has cancelled, or when items were not deleted because they are in use.
 bool isDone(const Ks::JSONNode& answer) {
     return !answer.exists("canceled") && !answer.exists("using");
 }

@@ -46,7 +46,7 @@ Ks::HString buildAnalyticsMetaData();
 void createOrJoinTeam();
 /// Whether the user is new and hasn't chosen a field of work yet.
 bool shouldLaunchPersonalization();
-/// Adds "intent" and "localizedIntentName".
+/// Adds the user's field of work: its number as "intent" and its name as "localizedIntentName".
 void describeUserIntent(const Ks::JSONRef& json);
 
 /// Empty if no location was saved for this hub.

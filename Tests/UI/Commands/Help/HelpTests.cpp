@@ -232,7 +232,7 @@ TEST(Manual, answers_questions_among_its_first_three_results) {
         {"why can't I edit this, it says somebody else is using it", "collaboration"},
         {"why is everything in millimeters", "units"},
         {"zoom to fit everything", "views"},
-        // A joiner who has never used a program of this kind.
+        // A furniture maker who has never used a program of this kind.
         {"how do I turn the table around to see it from below", "views"},
         {"see the cupboard straight from front", "views"},
         {"I zoomed too much and now my chair is gone", "views"},
@@ -652,7 +652,7 @@ TEST_F(Help, a_phrase_from_the_menu_arrives_whole_in_the_manual) {
     EXPECT_THAT(page->toPlainText().toStdString(), testing::StartsWith("Results for"));
 }
 
-/// A name without dots and numbers at its end, as the manual writes it.
+/// A name without "..." or a text in brackets at its end, as the manual writes it.
 QString plain(const QString& name) {
     static const QRegularExpression rest(R"(\s*(\.\.\.|\(.*\))$)");
     return QString(name).remove(rest);

@@ -15,7 +15,7 @@ namespace Ku {
 /// reused and left out. OK starts the copy.
 class QTCopyDocumentDialog : public QTFrameWindow {
 public:
-    /// The request contains only this design, with the data that the copy command has added.
+    /// `request` is the list of items to copy: only this design, with data that the copy command has added.
     QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks::HString& versionUrn,
                          std::shared_ptr<Ks::CloudBrowser::File> file);
 

@@ -10,7 +10,7 @@ class Document;
 
 namespace Ku::Commands::Utils {
 
-/// Checks for features that need a saved design.
+/// Checks a design before a feature saves or exports it.
 class DocumentUtility {
 public:
     /// Returns false, after telling the user why, when the design can't be saved now.

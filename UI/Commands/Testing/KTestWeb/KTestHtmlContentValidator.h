@@ -12,7 +12,7 @@ public:
     /// Returns null while the page has no browser.
     using BrowserProvider = std::function<SingleTabBrowser*()>;
 
-    /// Returns the definition for one page, which has to be stored as a static object.
+    /// Returns the definition for one page. The caller has to store it in a static object.
     static Ks::Test::Validation::ValidationDef createValidator(Ks::HString name, Ks::HString group,
                                                                Ks::HString description,
                                                                BrowserProvider provider);

@@ -76,7 +76,7 @@ void showPage(const CommandContext& context) {
 
 }  // namespace
 
-/// Exists for scripts and toolbars that use its name. The home tab has its own command.
+/// Does nothing. Exists for scripts and toolbars that use its name. The home tab has its own command.
 struct HomeCmdDef : SimpleCommand {
     HomeCmdDef()
         : SimpleCommand({.id = "HomeCommand",

@@ -270,7 +270,7 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
         << "a question without an answer must keep the program open";
     EXPECT_EQ(shown(), drawing);
 
-    // The drawing is finished while the user is asked about another design.
+    // The drawing is unfinished again. `finish` completes it while the user is asked about another design.
     const auto giveUpAnother = [&](const char* name) {
         design(name)->markChange();
         drawing->setCustomFlag("IsAutomatedDrawing", "true");

@@ -280,7 +280,7 @@ void TeamPickerWebController::endWithTeam(const HString& hubId) {
 
 void TeamPickerWebController::closeAndNotifyHubReady() {
     close();
-    // No event during the sign-in, when the session manager fires it, or if a personal hub was ready before.
+    // During the sign-in, the session manager fires the event. If a personal hub was ready, none is needed.
     if (const auto personal = Browser::get()->getPersonalHub();
         fillParent || (personal && !personal->isReadOnly()))
         return;
