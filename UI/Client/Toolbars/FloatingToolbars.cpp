@@ -11,8 +11,8 @@ namespace Ku {
 
 namespace {
 
-/// A frame that has the size of its items. It emits a signal when the size changes, so that it can be placed
-/// again.
+/// A frame that has the size of its items. When the size changes, those who have placed the frame learn it
+/// from the signal of `CommandWatch`, and place it again.
 class FloatingFrame : public QFrame {
 public:
     using QFrame::QFrame;
