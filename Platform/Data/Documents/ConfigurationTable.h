@@ -23,7 +23,7 @@ public:
     Entity* row(const IString& name) const;
     /// Adds a row that is a copy of the active one.
     Entity* addRow(const IString& name);
-    /// The id of a row in its project. When two people add rows to the same version, these have the same
+    /// The project's id for a row. When two people add rows to the same version, these have the same
     /// entity id, but never the same key.
     static HString keyOf(const Entity* row);
     Entity* activeRow() const;

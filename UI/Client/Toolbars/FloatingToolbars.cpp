@@ -11,8 +11,8 @@ namespace Ku {
 
 namespace {
 
-/// A frame that has the size of its items. When the size changes, those who have placed the frame learn it
-/// from the signal of `CommandWatch`, and place it again.
+/// A frame that has the size of its items. When the size changes, `CommandWatch` emits its signal, so that
+/// the frame can be placed again.
 class FloatingFrame : public QFrame {
 public:
     using QFrame::QFrame;

@@ -46,9 +46,9 @@ bool isZeroDocState() {
     return true;
 }
 
-/// The command that creates the design is recorded only if New has shown no dialog, after which it would have
-/// been recorded itself. Otherwise a replay creates the design anyway: by the line of New, or as now, at the
-/// start or after the last design was closed. The command then gets the id that scripts use for the design.
+/// New is recorded after its dialog. If it has shown none, the command that creates the design is recorded in
+/// its place. Otherwise that command isn't recorded, since a replay creates the design anyway. It then only
+/// gets the identifier that scripts use for the design.
 void prepareRecording(CommandContext& context) {
     if (DeferredNewDocCmdRecording::hasDeferredRecording())
         return DeferredNewDocCmdRecording::clearDeferredRecording();
