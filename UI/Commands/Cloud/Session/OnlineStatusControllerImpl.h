@@ -44,7 +44,7 @@ public:
     OnlineStatusControllerImpl();
     ~OnlineStatusControllerImpl() override;
 
-    /// Checks on another thread whether it can, then switches and calls `done` on the user-interface one.
+    /// Goes online after a check on another thread. Then calls `done` on the user-interface thread.
     void goOnlineAsync(const ReasonInfo& reason, const Callback& done) override;
     ResultInfo goOnline(const ReasonInfo& reason) override;
     ResultInfo goOffline(const ReasonInfo& reason, const ResultInfo& cause = {}) override;
