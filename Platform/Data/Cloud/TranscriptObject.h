@@ -22,7 +22,7 @@ struct Object {
     /// Returns the path for the id of a folder, a design or a version; empty for any other text.
     static IString toPath(const IString& text);
     static Status toObject(const HString& path, HString& id, Type& type);
-    /// Replaces all ids in a JSON value by paths, and all paths by ids.
+    /// These replace all ids in a JSON value by paths, or all paths by ids.
     static void toPaths(const JSONRef& value);
     static Status toObjects(const JSONRef& value);
     /// If `text` is a path, sets `value` to the id of its object. Errors are logged with `name`.

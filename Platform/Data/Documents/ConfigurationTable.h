@@ -23,7 +23,7 @@ public:
     Entity* row(const IString& name) const;
     /// Adds a row that is a copy of the active one.
     Entity* addRow(const IString& name);
-    /// The id of a row in its project. When two people add rows to the same version, these have the same
+    /// The project's id for a row. When two people add rows to the same version, these have the same
     /// entity id, but never the same key.
     static HString keyOf(const Entity* row);
     Entity* activeRow() const;
@@ -36,7 +36,7 @@ public:
     /// its current state.
     void show(Entity* row, DesignObject* object, bool shown);
 
-    /// Marks a design as configured or standard. Saving a standard one with a table asks whether to convert.
+    /// Marks a design as configured or not. If it isn't but has a table, saving asks whether to make it so.
     static void markConfigured(Document& document, bool configured);
     /// Turns the design into an ordinary one that looks like the row, without a table.
     void reduceTo(const Entity* row);

@@ -48,7 +48,7 @@ static void showNotice(Document* document, const Document* edited) {
 
 namespace {
 
-/// Removes the notice when the design or the edited component is closed.
+/// Keeps the notice up to date, and ends the editing when the design is closed.
 struct NoticeWatch : DocumentEventSite, AssetEventSite {
     NoticeWatch() {
         DocumentEventSource::get()->subscribe(this);

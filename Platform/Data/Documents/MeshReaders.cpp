@@ -274,7 +274,7 @@ private:
     const ZipPackage& package_;
     std::map<HString, Model> models_;
     std::vector<Triangles> solids_;
-    /// The largest number of corners. Objects may contain others many times, so a small file could grow
+    /// How many more corners may be read. Objects may contain others many times, so a small file could grow
     /// without limit.
     std::size_t budget_ = 100'000'000;
 };

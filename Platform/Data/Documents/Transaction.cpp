@@ -110,7 +110,7 @@ bool TransactionMgr::undo(int steps) {
     if (!open_.empty() || steps < 1 || steps > int(session_->done_.size()))
         return false;
     History::of(this).beforeStep();
-    // While a step fetches a component, the user can undo further ones. So there may be fewer left than at
+    // While a step fetches a component, the user can undo further steps. So fewer steps may be left than at
     // the beginning.
     for (; steps > 0 && !session_->done_.empty(); --steps) {
         const auto change = session_->done_.back();

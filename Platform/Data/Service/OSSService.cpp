@@ -11,7 +11,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// The file of a key. Keys come from comments of other people, so they are hashed and never used as a path.
+/// The file stored under a key. Keys come from other people, so they are hashed and never used as a path.
 fs::path fileOf(const HString& nameSpace, const HString& key) {
     return FileUtil::makePrivateFolder(PathInfo::userDataDirectory() / "service" / "objects") /
            QCryptographicHash::hash(QByteArray::fromStdString(nameSpace + "/" + key),

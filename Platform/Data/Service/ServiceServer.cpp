@@ -53,7 +53,7 @@ void answerWithDetails(const HString& pass, const httplib::Request& request, htt
     QString page = toQString(detailsPage(request.matches[1]));
     page.replace(QRegularExpression("(<a href=\"[^\"]*)"), "\\1?pass=" + toQString(pass));
     response.status = page.isEmpty() ? 404 : 200;
-    // Without a referrer, browsers don't send the origin of a form.
+    // With the usual "no-referrer", browsers send a form with the origin "null", which is refused.
     response.headers.erase("Referrer-Policy");
     response.set_header("Referrer-Policy", "same-origin");
     response.set_content(page.toStdString(), "text/html; charset=utf-8");

@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// A closed design with a block in a component.
+/// A design that isn't open, with a block in a component.
 struct Draft {
     Draft() { asset->create<Geometry::Body>(part, L"Block")->mesh(Shapes::box({0, 0, 0}, {1, 2, 3})); }
 

@@ -431,7 +431,7 @@ private:
             dialog_->deleteLater();
             dialog_ = nullptr;
         }
-        // These options tell the commands that show and hide the panel whether it is open.
+        // The commands that show and hide the panel see from these options whether it is open.
         if (command) {
             UIBaseOptionGroup::get()->wantToShowCommandPalette(wanted);
             UIBaseOptionGroup::get()->wantToShowQMLCommandPalette(wanted);

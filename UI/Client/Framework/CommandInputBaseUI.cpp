@@ -330,7 +330,7 @@ Field field(FutureCommandInput* input) {
     row->addWidget(remove);
     row->parentWidget()->setFocusProxy(button);
     QObject::connect(button, &QPushButton::clicked, button, [input] {
-        // The input is kept alive, since its handler may ask the user, who may close the dialog.
+        // The input is kept alive, since the user may close the dialog while the handler shows a question.
         Ks::StrongRef(input)->onValueChanged();
     });
     QObject::connect(remove, &QToolButton::clicked, remove, [input] { input->onExtraButtonClicked(); });

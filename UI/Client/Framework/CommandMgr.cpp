@@ -150,7 +150,7 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     if (std::exchange(command.ended_, true))
         return;
     const Ks::StrongRef<CommandBase> alive(&command);
-    // The command may ask the user at its end, who may close the design meanwhile.
+    // The command may show a question at its end. While it is open, the user may close the design.
     const Ks::StrongRef<AssetSession> open(session_ ? SessionMgr::assetSession(session_->asset()) : nullptr);
     activate(command, false);
     command.onEnd(reason);
@@ -230,7 +230,7 @@ void CommandMgr::finishSteps() {
 
 void CommandMgr::cancelAll(bool keepsSteps) {
     for (;;) {
-        // Skips a command that is ending already, which stays in the list while it asks the user.
+        // Skips a command that is ending already. It stays in the list while it shows a question.
         const auto next = std::find_if(stack_.rbegin(), stack_.rend(),
                                        [](const auto& command) { return !command->isEnded(); });
         if (next == stack_.rend())

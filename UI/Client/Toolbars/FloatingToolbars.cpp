@@ -11,8 +11,8 @@ namespace Ku {
 
 namespace {
 
-/// A frame that has the size of its items. It emits a signal when the size changes, so that it can be placed
-/// again.
+/// A frame that has the size of its items. When the size changes, `CommandWatch` emits its signal, so that
+/// the frame can be placed again.
 class FloatingFrame : public QFrame {
 public:
     using QFrame::QFrame;

@@ -50,7 +50,7 @@ void goBack(const CommandContext& context) {
 
 }  // namespace
 
-/// Returns to the workspace from which the present one was entered, and shows its name.
+/// Returns to the workspace from which the present one was entered. The button has that workspace's name.
 class ReturnToEnvironmentCmdDef : public SimpleCommand, private EnvironmentEventSite {
 public:
     ReturnToEnvironmentCmdDef()

@@ -39,7 +39,7 @@ class Pictures : public IOSSService {
 public:
     explicit Pictures(std::filesystem::path folder) : folder_(std::move(folder)) {}
     bool uploadFile(const HString& key, const Ks::IString& file, HString&) override {
-        // Closes the design during the upload.
+        // As if the design were closed during the upload, which removes its comments from the cache.
         for (const HString& design : CacheManager::get()->documents())
             CacheManager::get()->forget(design);
         return std::filesystem::copy_file(Ks::toPath(file), folder_ / key);

@@ -212,7 +212,7 @@ bool handleOpenCommand(const LinkArguments& arguments) {
     Ks::Document* const document = translator ? OpenDocumentUtil::translatorOpen(
                                                     translator, file, status, false, nullptr, nullptr, false)
                                               : OpenDocumentUtil::openDocument(params, status);
-    // Marked as changed, so that the user is asked to save it, unless he has opened the design before.
+    // Marked as changed, so that the user is asked to save it, unless the design was already open.
     if (document && !document->isCloud() && !params.alreadyOpen)
         document->markDirty(true);
     tellFailure(status);

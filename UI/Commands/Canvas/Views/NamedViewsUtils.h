@@ -8,7 +8,7 @@ namespace Ku::Commands {
 class NamedViewsUtils {
 public:
     static Ks::StrongRef<Ks::Scene::Camera> getActiveCamera();
-    /// The views of the active design, or of the selected object's design.
+    /// The views of the active design or, if it has none, those of the selected view or folder of views.
     static Ks::StrongRef<Ks::NameView::NamedViews> getNamedViews();
     /// Return the selected view, or the selected folder of views. Null if something else is selected too.
     static Ks::StrongRef<Ks::NameView::NamedView> getSelectedNamedView();

@@ -44,7 +44,7 @@ public:
     OnlineStatusControllerImpl();
     ~OnlineStatusControllerImpl() override;
 
-    /// First asks the service on another thread. Then switches and calls `done` on the user-interface thread.
+    /// Goes online after a check on another thread. Then calls `done` on the user-interface thread.
     void goOnlineAsync(const ReasonInfo& reason, const Callback& done) override;
     ResultInfo goOnline(const ReasonInfo& reason) override;
     ResultInfo goOffline(const ReasonInfo& reason, const ResultInfo& cause = {}) override;

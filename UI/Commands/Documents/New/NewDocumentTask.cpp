@@ -46,9 +46,9 @@ bool isZeroDocState() {
     return true;
 }
 
-/// This command isn't recorded, since a replay creates the design anyway: at the start, after the last one
-/// was closed, or with the line of New. It only gets the identifier that scripts use for the design. But if
-/// New has shown no dialog, after which it would write its line, this command is recorded instead.
+/// New is recorded after its dialog. If it has shown none, the command that creates the design is recorded in
+/// its place. Otherwise that command isn't recorded, since a replay creates the design anyway. It then only
+/// gets the identifier that scripts use for the design.
 void prepareRecording(CommandContext& context) {
     if (DeferredNewDocCmdRecording::hasDeferredRecording())
         return DeferredNewDocCmdRecording::clearDeferredRecording();

@@ -72,7 +72,7 @@ OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) 
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     context.addArgument(CommandContext::documentSessionArgumentClosing(), 1);
     const CommandRun run(L"SaveDocumentCommand", context);
-    // The user has just cancelled the save, so he isn't asked again.
+    // With these codes, the user has cancelled the save at a question, so he isn't asked another one.
     if (run.status().matchingError("NEWER_VERSION") || run.status().matchingError("DELETED"))
         return OpCode::keepOpen;
     if (run.status().isError() || document->isDirty())
@@ -134,7 +134,7 @@ OpCode askAboutReadOnly(Ks::Document* document) {
     if (CommandMgr* manager = CommandMgr::getActiveCommandManager(-1))
         manager->executeCommand(document->isCloud() ? L"CyclonSaveAsCommand" : L"SaveDocumentAsCommand",
                                 context);
-    // Checks the components too, since only these may have changes.
+    // Checks the components too, since the changes may be only in these.
     return Ks::Utility::wouldLoseChanges(document) ? OpCode::keepOpen : OpCode::done;
 }
 
