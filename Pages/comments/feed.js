@@ -151,6 +151,6 @@ listen("refreshStatus", ({ statusType }) => {
 // Only requests for posting have a token. A report without one is about loading the list.
 listen("postingStatus", ({ requestToken, reason }) => requestToken || asking?.reject(new Error(reason)));
 listen("waitCursor", ({ show }) => (document.body.style.cursor = show ? "wait" : ""));
-// When a save fails, the page isn't told, and still shows its progress. So it asks again when it gets the focus.
+// When a save fails, the page isn't told, and still says "Save in progress...". So it asks again when it is focused.
 addEventListener("focus", () => app.design || call("ActivityFeedRefresh"));
 ready.then(() => call("DashboardReady"));

@@ -138,7 +138,7 @@ bool V3zNodeMap::read(const JSONRef& description) {
         objects.size() > V3z::mostDesigns)
         return false;
     rootId = graphs[0]["rootIds"][0].asInt();
-    // Objects marked with "pim" are product data, not designs. They aren't imported, and links to them stay.
+    // Objects with "pim" are product data, which isn't imported. The designs' links to it stay unchanged.
     std::set<int> data;
     for (const JSONRef& object : objects.children()) {
         if (object["metadata"]["pim"].asBool())

@@ -234,7 +234,7 @@ public:
     /// Starts loading the content. `files` and `folders` return the data that are already cached.
     void content(const ContentCompletion& completion);
     bool createFolder(const HString& name, const Completion<Folder>& completion);
-    /// {"id", "name", "loquoServer", "rootFolder": {"fd", "parentVd", "name", "contentLink"}}
+    /// Describes the project, with this folder as its "rootFolder", in the form that pages and copying use.
     JSONNode mergedProjectJson(Status* status = nullptr) const;
 
 private:

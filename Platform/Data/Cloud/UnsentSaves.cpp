@@ -59,7 +59,7 @@ void giveUpUnsentSave(const fs::path& file) {
     fs::remove(unsentMark(file), ignored);
     // The thumbnail belongs to the discarded save. The service has the one of the stored version.
     fs::remove(fs::path(file).replace_extension("png"), ignored);
-    // The file is linked, since that works on a full disk. The save may have failed because of that.
+    // The file is linked, since that works even on a full disk, which may be why the save has failed.
     if (shareFile(before, file).isOk())
         return SharedFiles::get()->separate(before);
     // Removes the file, so that the design is downloaded when it is opened again.

@@ -31,8 +31,8 @@ public:
 
     explicit UploadQueue(FileCache& cache);
 
-    /// Loads the waiting uploads of a user, which start when `resume` is called. With an empty folder the
-    /// queue is closed.
+    /// Loads the waiting uploads of a user, which start when `resume` is called. With an empty path as
+    /// `folder`, it closes the queue.
     void open(const Path& folder, const HString& userId);
 
     /// Stores the present content of `item.localPath`. For an import only the paths of the source files are

@@ -101,7 +101,7 @@ public:
     bool openedForEdit() const { return !openedForReference() && !isReadOnly(); }
     Attribute<bool> managedByCommand;
     Attribute<bool> documentSaving;
-    /// Whether this is a configured design. Others with a table become one or lose the table when saved.
+    /// Whether this is a configured design. Saving converts other designs with a table, or drops the table.
     bool isConfiguredDesign() const { return customFlags_.contains("IsConfiguredDesign"); }
     Attribute<bool> isConfigMember;
     void setIsConfigMember(bool value) { isConfigMember(value); }

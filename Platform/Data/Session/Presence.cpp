@@ -216,8 +216,8 @@ public:
                 ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(lineage, "leave");
             return Status();
         };
-        // Signing out must not wait for a slow service. A worker thread then tells it, even after the user
-        // has signed out.
+        // Signing out must not wait for a slow service. A worker thread then releases the designs, even
+        // after the user has signed out.
         if (service().answersAtOnce(operation))
             giveBack();
         else

@@ -25,7 +25,7 @@ public:
 
     /// Stores the style and projection of each of the four viewports in the design.
     void cacheSplitViewDisplaySettings();
-    /// Stores the positions of the dividers in the design, and for designs that have none of their own.
+    /// Stores the positions of the dividers in the design, and as the default for other designs.
     void cacheSizes();
     /// Gives all viewports the same size and deletes the stored positions.
     void defaultSize();

@@ -585,8 +585,8 @@ void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& i
         delete menu->actions().last();
 }
 
-/// The position of a command in context menus: its section, and the place in it. Commands that act on the
-/// selection come first.
+/// The position of a command in context menus: its section, and the place in it. Commands that aren't listed
+/// here act on the selected object, and come first.
 static std::pair<int, int> placeInContextMenu(const CommandDefinition* command) {
     static const std::vector<std::vector<std::wstring_view>> sections{
         {L"CutCommand", L"PasteCommand", L"RenameCommand", L"UpdateNamedViewNameCommand", L"DeleteCommand",

@@ -8,7 +8,7 @@ class QStackedWidget;
 
 namespace Ku {
 
-/// A browser with several pages, one of which is in front. The tabs are drawn elsewhere.
+/// A browser with several pages, one of which is in front. It has no tab bar of its own.
 class MultiTabBrowser : public WebBrowser {
 public:
     explicit MultiTabBrowser(QWidget* parent = nullptr);

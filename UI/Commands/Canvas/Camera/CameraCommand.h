@@ -87,7 +87,7 @@ protected:
     /// Returns the scene under the mouse if a camera can move it. Returns nothing outside the views, and for
     /// layers with a fixed place on the screen.
     static std::optional<SceneEvaluator> sceneUnder(const MouseEvent& event);
-    // Mark the beginning and end of a drag. The end may be reported twice.
+    // Mark the beginning and end of a drag. `endDrag` may be called twice for the same drag.
     void startDrag();
     void endDrag(const MouseEvent& event);
     void endInteraction();

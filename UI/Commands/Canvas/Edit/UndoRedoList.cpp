@@ -67,7 +67,7 @@ private:
     struct Entry {
         std::unique_ptr<Info> info;
         Ks::IString group;
-        /// Headings are no steps. They act like the button.
+        /// The index of the step. A heading has 0: choosing it undoes or redoes one step, as the button does.
         int step;
         bool isHeading;
     };

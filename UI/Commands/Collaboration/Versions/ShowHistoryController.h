@@ -17,7 +17,7 @@ class QPushButton;
 namespace Ku {
 
 /// Shows the history in a panel beside the design. The panel stays open while the user works and saves, until
-/// he uses an entry or closes the panel.
+/// he opens or chooses an entry, or closes the panel.
 class ShowHistoryController : public HistoryPage,
                               private WebControlFactory,
                               private Ks::DocumentEventSite,
