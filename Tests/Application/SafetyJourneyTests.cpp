@@ -34,10 +34,10 @@ TEST(SafetyJourney, a_script_that_signs_out_is_told_what_has_not_arrived) {
     EXPECT_EQ(import.status, 1);
     EXPECT_THAT(import.errors, HasSubstr("damaged.v3d: "));
 
-    const auto save =
-        Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Hinge",
-                        "AssetMgt.MarkDirty", "Store.Answers slow 1000 upload", "Dashboard.SaveCmd Second",
-                        "Store.Colleague role Hinge reader", "Test.Answer Open", "MockLogin.Logout"});
+    const auto save = Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Hinge",
+                                      "AssetMgt.MarkDirty", "Store.Answers slow 60000 upload",
+                                      "Dashboard.SaveCmd Second", "Store.Colleague role Hinge reader",
+                                      "Store.Answers good", "Test.Answer Open", "MockLogin.Logout"});
     EXPECT_EQ(save.status, 1);
     EXPECT_THAT(save.errors, HasSubstr("\"Hinge\" has not arrived in its project"));
 }
