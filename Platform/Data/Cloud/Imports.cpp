@@ -94,7 +94,7 @@ std::optional<QueueItem> waitingFile(const HString& folder, const IString& name,
 }  // namespace
 
 bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode> request, Status& status,
-                                    bool replaceExisting, bool temporaryFile, RequestInfo info) {
+                                    bool replaceExisting, bool temporaryFile) {
     if (!request)
         request = std::make_shared<JSONNode>();
     const JSONNode& arguments = *request;
@@ -157,8 +157,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         copyFile(picture, Path(file.localPath).replace_extension("png"));
     const IString notes = arguments["versionNotes"].asIString();
     if (refuses(data_->cache.save(file)) ||
-        refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes,
-                            info, version))) {
+        refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes, {},
+                            version))) {
         // The upload was not queued, so the cached file gets its former content again. The source file still
         // exists.
         const auto saves = data_->queue.items(file.lineageUrn);
