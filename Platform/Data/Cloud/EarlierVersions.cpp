@@ -5,6 +5,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -244,7 +245,7 @@ IString designName(const Document& document) {
     const auto file = isEarlierVersion(document)
                           ? CloudFileStore::get()->fileById(ToHString(document.lineageId()))
                           : nullptr;
-    return file ? file->name : document.displayName();
+    return DesignStates::get()->of(document).shownName(file ? file->name : document.displayName());
 }
 
 bool isBesideWorkingCopy(const fs::path& path) {

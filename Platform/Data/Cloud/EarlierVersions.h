@@ -16,7 +16,8 @@ namespace Ks::EarlierVersions {
 std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
 /// Whether the document is a read-only copy of a version that isn't the newest one.
 bool isEarlierVersion(const Document& document);
-/// Returns the present name of the design. The document name of an earlier version ends with its number.
+/// Returns the present name of the design for users. The document name of an earlier version ends with its
+/// number.
 IString designName(const Document& document);
 /// Whether the file is a separate copy and not the working copy of its design. From any thread.
 bool isBesideWorkingCopy(const std::filesystem::path& path);

@@ -10,6 +10,9 @@
 #include "UI/Client/Commands/CloseDocumentCommand.h"
 #include "UI/Client/Commands/CommandRows.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/ApplicationBar.h"
+
+#include <QtCore/QScopeGuard>
 
 namespace Ku::Commands {
 
@@ -92,6 +95,7 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
 
     const Ks::OperationContextSetter reopening(Ks::OperationContext::eReopeningDocument,
                                                L"Open Latest Version");
+    const int place = ApplicationBar::get()->indexOf(session), tabs = ApplicationBar::get()->tabs();
     CommandContext closing(CommandContext::programCode);
     closing.addArgument(CommandContext::documentSessionArgumentName(), session);
     close->executeCommand(closing);
@@ -100,6 +104,12 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
         status.addError(text("RefreshKept", "The design stays open, with its changes."));
         return status.reported(true);
     }
+    const auto keepPlace = qScopeGuard([&] {
+        // If the newest version was open already, no tab was added.
+        ApplicationBar* const bar = ApplicationBar::get();
+        if (place >= 0 && bar && bar->tabs() == tabs)
+            bar->moveLastTab(place);
+    });
 
     CommandContext opening(CommandContext::programCode);
     opening.runAPIMode(context.runAPIMode());

@@ -25,7 +25,7 @@ namespace {
 using Ks::ROType;
 
 Ks::IString shownName(const Ks::Document* document) {
-    return Ks::Strings::sanitizeName(document->displayName());
+    return Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document));
 }
 
 bool isBlocked(const Ks::Document* document) {
