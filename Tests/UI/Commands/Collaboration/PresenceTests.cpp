@@ -245,6 +245,22 @@ TEST_F(WorkingTogether, the_notice_of_a_trashed_folder_restores_it) {
     EXPECT_FALSE(service.folder(service.item(hinge)->folderId)->trashed);
 }
 
+TEST_F(WorkingTogether, a_design_opens_offline_for_editing_whatever_others_have_saved_since) {
+    const std::wstring first = current()->url();
+    run(L"Commands.Start CloseAllDocumentsCommand");
+    run(L"Service.Cable out");
+    online(false);
+    colleague(L"save");
+    run(L"Dashboard.OpenAttachmentCmd " + first);
+    ASSERT_TRUE(current());
+    EXPECT_FALSE(current()->isReadOnlyOnDisk());
+    EXPECT_TRUE(current()->isCloudTipVersion());
+    run(L"Service.Cable in");
+    online(true);
+    waitUntil([] { return notices().find("newer changes") != std::string::npos; });
+    EXPECT_FALSE(current()->isCloudTipVersion());
+}
+
 TEST_F(WorkingTogether, saving_offline_is_possible_after_the_team_has_changed) {
     edit();
     run(L"Service.Cable out");
