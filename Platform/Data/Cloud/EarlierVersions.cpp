@@ -57,10 +57,6 @@ CloudFile workingCopyOf(CloudFile file) {
     return file;
 }
 
-int tipOf(const HString& lineageUrn) {
-    return LocalService::get()->item(lineageUrn).value_or(Store::Item()).tipVersion;
-}
-
 /// Whether the document contains any version of the design, directly or in one of its components.
 bool contains(Document& document, const IString& lineageId) {
     return std::ranges::any_of(Utility::getTopologicallySortedChildren(&document),
@@ -126,7 +122,7 @@ fs::path fetch(const HString& versionUrn) {
 StrongRef<Document> overtakenBy(const HString& versionUrn) {
     const HString lineage = Store::lineageOfVersion(versionUrn);
     const auto working = CloudFileStore::get()->fileById(lineage);
-    if (!working || !isWorkingCopy(*working) || Store::numberOfVersion(versionUrn) < tipOf(lineage))
+    if (!working || !isWorkingCopy(*working) || Store::numberOfVersion(versionUrn) < newestVersion(lineage))
         return {};
     Document* const open = DocumentMgr::get()->document(working->localPath);
     return open && open->url() != ToIString(versionUrn) ? open : nullptr;
@@ -220,6 +216,11 @@ Status prepareWorkingCopy(Document& document, const CloudFile& earlier, const Cl
 
 }  // namespace
 
+int newestVersion(const HString& lineageUrn) {
+    const LastKnownData whileOffline;
+    return LocalService::get()->item(lineageUrn).value_or(Store::Item()).tipVersion;
+}
+
 std::unique_ptr<CloudFile> openVersion(const Document& document) {
     auto file = recordOf(document);
     const HString open = ToHString(document.url());
@@ -238,7 +239,7 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
 
 bool isEarlierVersion(const Document& document) {
     const auto file = document.isReadOnlyOnDisk() ? recordOf(document) : nullptr;
-    return file && file->versionNumber < tipOf(file->lineageUrn);
+    return file && file->versionNumber < newestVersion(file->lineageUrn);
 }
 
 IString designName(const Document& document) {
@@ -265,7 +266,7 @@ bool isInWork(Document& document) {
 fs::path apartFromWorkingCopy(const fs::path& cached, bool evenNewest) {
     const auto file = CloudFileStore::get()->fileByPath(cached);
     const bool isShared = file && file->isReady() && isWorkingCopy(*file) &&
-                          (evenNewest || file->versionNumber < tipOf(file->lineageUrn));
+                          (evenNewest || file->versionNumber < newestVersion(file->lineageUrn));
     return isShared ? setAside(*file) : cached;
 }
 
@@ -367,7 +368,7 @@ void followNewestComponents(Document& copy) {
 
 Store::Time momentOf(const HString& versionUrn) {
     const auto version = LocalService::get()->version(versionUrn);
-    return version && version->number < tipOf(version->itemId) ? version->created : 0;
+    return version && version->number < newestVersion(version->itemId) ? version->created : 0;
 }
 
 HString shownVersion(const LinkInfo& link, Store::Time& moment) {
@@ -499,7 +500,8 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
             text("VersionCircle", "This version contains the open design, and can't be a part of it."));
         return nullptr;
     }
-    const bool isNewest = Store::numberOfVersion(versionUrn) >= tipOf(Store::lineageOfVersion(versionUrn));
+    const bool isNewest =
+        Store::numberOfVersion(versionUrn) >= newestVersion(Store::lineageOfVersion(versionUrn));
     chosen->attributeValue(pinnedAttribute, isNewest ? L"" : L"true");
     chosen->versionUrn(ToIString(versionUrn));
     chosen->toPath(component->path());

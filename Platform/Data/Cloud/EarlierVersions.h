@@ -14,6 +14,9 @@ namespace Ks::EarlierVersions {
 /// Returns the cached record of an open design, with the version that the document shows. The cache may
 /// already contain a newer version by another user. Null for a design that isn't in the cache.
 std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
+/// Returns the number of the design's newest version, and 0 for an unknown design. On the user-interface
+/// thread, versions that others have saved since the program went offline don't count. From any thread.
+int newestVersion(const HString& lineageUrn);
 /// Whether the document is a read-only copy of a version that isn't the newest one.
 bool isEarlierVersion(const Document& document);
 /// Returns the present name of the design for users. The document name of an earlier version ends with its
