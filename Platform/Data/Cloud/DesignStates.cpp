@@ -236,7 +236,7 @@ struct DesignStates::Data : LocalServiceEventSite,
             });
     }
 
-    /// Fires one event for all changes until the next idle time. On the user-interface thread.
+    /// Fires one event for all changes until the next idle time. Must be called on the user-interface thread.
     void tell(const std::set<HString>& lineages) {
         concernsAll |= lineages.empty();
         changed.insert(lineages.begin(), lineages.end());

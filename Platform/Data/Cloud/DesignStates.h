@@ -87,8 +87,8 @@ private:
 };
 
 /// Determines the states of designs for lists, tabs, trees, banners, notices and error messages. Changes are
-/// reported by `DesignStateEvent`. Offline, the last known data of the service are used. From any thread,
-/// except the functions for open documents.
+/// reported by `DesignStateEvent`. Offline, the last known data of the service are used. Can be used on any
+/// thread, except the functions for open documents.
 class DesignStates {
 public:
     static DesignStates* get();

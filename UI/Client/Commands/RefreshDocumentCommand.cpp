@@ -2,7 +2,6 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
-#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -34,17 +33,6 @@ std::filesystem::path download(const Ks::IString& lineage, CloudFileStore::eDown
     }
 }
 
-/// Reads the design. If its copy in the cache is damaged, it is fetched from the project again.
-Ks::Status checkReadable(const std::filesystem::path& file) {
-    const auto read = [path = Ks::ToIString(file)] {
-        Ks::Status status;
-        Ks::DesignFile::load(path, false, status);
-        return status;
-    };
-    const Ks::Status first = read();
-    return first.matchingError("DAMAGED") && CloudFileStore::get()->fetchAgain(file) ? read() : first;
-}
-
 /// Called while the newest version isn't available yet. The open command tells the user so and, if the design
 /// has links, asks whether to update them anyway.
 void reloadWhatIsAvailable(const Ks::Document& document, CommandDefinition& open, Ks::Status& status) {
@@ -74,7 +62,9 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     auto outcome = CloudFileStore::cloudError;
     const auto newest = download(lineage, outcome);
     // Checked before the open version is closed, since a closed version couldn't be shown again.
-    const Ks::Status readable = newest.empty() ? Ks::Status() : checkReadable(newest);
+    Ks::Status readable;
+    if (!newest.empty())
+        Ks::DocumentMgr::loadOrFetchAgain(Ks::ToIString(newest), false, readable);
     // The user may have closed the design meanwhile. If others refer to it, it is still open without a
     // session.
     DocumentSession* const session = SessionMgr::documentSession(document.get());
