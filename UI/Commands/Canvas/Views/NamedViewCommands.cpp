@@ -71,28 +71,31 @@ void add(const CommandContext& context, Ks::Status& status) {
 
 void updateCamera(const CommandContext& context, Ks::Status& status) {
     const auto camera = NamedViewsUtils::getActiveCamera();
-    if (const Ks::IString name = wantedName(context); context.asset() && camera && !name.empty())
-        execute(UpdateNamedViewCameraRequest::make(context.asset(), name, camera.get()), status);
+    if (context.asset() && camera)
+        execute(UpdateNamedViewCameraRequest::make(context.asset(), wantedName(context), camera.get()),
+                status);
 }
 
 void renameView(const CommandContext& context, Ks::Status& status) {
     const Ks::IString name = context.argumentAsString(nameArgument),
                       newName = context.argumentAsString(newNameArgument);
-    if (context.asset() && !name.empty() && !newName.empty())
+    if (context.asset())
         execute(UpdateNamedViewNameRequest::make(context.asset(), name, newName), status);
 }
 
 void removeView(const CommandContext& context, Ks::Status& status) {
-    if (const Ks::IString name = wantedName(context); context.asset() && !name.empty())
-        execute(DeleteNamedViewRequest::make(context.asset(), name), status);
+    if (context.asset())
+        execute(DeleteNamedViewRequest::make(context.asset(), wantedName(context)), status);
 }
 
 /// Moves the camera to the view. The canvas keeps its projection, with the same visible size at the target.
-void restore(const CommandContext& context) {
+void restore(const CommandContext& context, Ks::Status& status) {
     const auto views = NamedViewsUtils::getNamedViews();
     const auto named = views ? views->find(wantedName(context)) : Ks::StrongRef<NamedView>();
     GraphicsView* const view = ViewCmdUtility::getGraphicsView();
-    if (!named || !view)
+    if (!named)
+        return status.addError(localizedString("NamedViewMissing", "There is no named view of this name."));
+    if (!view)
         return;
     if (named->name() == NamedViews::homeNamedViewName())
         return ViewCmdUtility::getNavoraViewFragment()->goHome(periodIfWanted(flightPeriod));
