@@ -19,7 +19,7 @@
 namespace {
 
 /// Gives the upload dialog a file or folder and presses Upload. Measures the time until the dialog is
-/// visible, and from then until everything is uploaded.
+/// visible, and from then until the user can go on working and until everything is uploaded.
 Ks::TextCommandResult upload(const Ks::TextCommandParameters& parameters) {
     Ks::waitFor([] { return false; }, 2500);
     const Ks::JSONNode files("[]");
@@ -27,7 +27,7 @@ Ks::TextCommandResult upload(const Ks::TextCommandParameters& parameters) {
     Ku::CommandContext context(Ku::CommandContext::programCode);
     context.addArgument("files", files.toIString());
     context.addArgument("append", L"true");
-    Measurement listed, arrived;
+    Measurement listed, queued, arrived;
     QElapsedTimer clock, sinceBeat;
     QTimer beat;
     QObject::connect(&beat, &QTimer::timeout, [&] {
@@ -43,12 +43,13 @@ Ks::TextCommandResult upload(const Ks::TextCommandParameters& parameters) {
     beat.start(4);
     clock.start();
     const Ks::Status status = Ku::CommandMgr::get()->executeCommand(L"UploadCommand", context);
+    queued.milliseconds = double(clock.elapsed());
     if (status.isError() || !sinceBeat.isValid() ||
         !Ks::waitFor([] { return !Ks::CloudService::CloudFileStore::get()->isUploading(); }, 100'000))
         return {1, L"The files have not arrived."};
     arrived.milliseconds = double(clock.elapsed());
     arrived.peakMegabytes = peakMegabytes();
-    return {0, (reportOf(listed) + "\n" + reportOf(arrived)).toStdWString()};
+    return {0, (reportOf(listed) + "\n" + reportOf(arrived) + "\n" + reportOf(queued)).toStdWString()};
 }
 
 const Ks::TextCommandFunction uploadText{"Benchmark", "Upload", "Upload a file or folder and measure it.",
@@ -68,7 +69,8 @@ std::vector<Measurement> measureUpload(benchmark::State& state, const QString& p
     return found;
 }
 
-/// Limit: the upload dialog lists the files within a second.
+/// Limits: the upload dialog lists the files within a second, and two seconds after the click on Upload the
+/// user can go on working.
 void uploading1000Files(benchmark::State& state) {
     const QTemporaryDir folder;
     for (int i = 0; i < 1000; ++i) {
@@ -78,8 +80,10 @@ void uploading1000Files(benchmark::State& state) {
             file.write(QByteArray::number(i));
     }
     for (auto _ : state) {
-        if (const auto found = measureUpload(state, folder.path()); !found.empty())
+        if (const auto found = measureUpload(state, folder.path()); !found.empty()) {
             state.counters["listedMs"] = found[0].milliseconds;
+            state.counters["heldMs"] = found[2].milliseconds;
+        }
     }
 }
 BENCHMARK(uploading1000Files)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);

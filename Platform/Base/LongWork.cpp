@@ -42,11 +42,11 @@ struct Watch {
             window = makeWindow(title, progress);
         // The progress window is modal, so it is the only window that takes input.
         QCoreApplication::processEvents(window ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
-        busySince = Time::now();
+        busySince = painted = Time::now();
     }
 
     const IString title;
-    Time::time_point start = Time::now();
+    Time::time_point start = Time::now(), painted;
     Progress progress;
     std::unique_ptr<QObject> window;
 };
@@ -127,7 +127,7 @@ bool LongWork::Series::isCancelled() const {
 }
 
 void LongWork::InSteps::goOn() const {
-    if (undisturbed || !QCoreApplication::instance())
+    if (undisturbed || !QCoreApplication::instance() || Time::now() - series->painted < untilPainting)
         return;
     ++waiting;
     series->keepPainting();

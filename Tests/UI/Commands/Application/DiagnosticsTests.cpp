@@ -2,13 +2,17 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Zip.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Session/Accounts.h"
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Tests/UI/Commands/Application/StartedProgram.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 
+#include <QtCore/QTimer>
 #include <QtGui/QClipboard>
+#include <QtWidgets/QCheckBox>
+#include <QtWidgets/QPushButton>
 
 #include <sys/resource.h>
 
@@ -154,6 +158,34 @@ TEST_F(Diagnostics, ACardShowsItsDriverAndAnotherRendererNeedsARestart) {
     finishTasks();
     EXPECT_EQ(Ks::Scene::GraphicsOptionGroup::get()->deviceType(), Ks::Scene::softwareDevice);
     EXPECT_TRUE(Ks::Application::get()->restartArguments());
+}
+
+TEST_F(Diagnostics, ClearingTheCacheAlsoRemovesTheCopiesOfDesignsIfTheUserWantsThat) {
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    Ks::Document* const design = newDesign(L"Bracket");
+    play(L"Dashboard.SaveCmd Saved Bracket");
+    Tests::waitUntil([&] { return store->numQueuedFiles() == 0; });
+    const fs::path copy = Ks::toPath(design->path());
+    design->close();
+    ASSERT_TRUE(store->isCloudFile(copy));
+
+    Ku::ScriptedAnswers::get()->automated(false);
+    QTimer user;
+    user.callOnTimeout([] {
+        const QWidget* const box = QApplication::activeModalWidget();
+        if (auto* const choice = box ? box->findChild<QCheckBox*>("choice") : nullptr) {
+            choice->setChecked(true);
+            for (auto* const button : box->findChildren<QPushButton*>()) {
+                if (button->text().startsWith("Restart"))
+                    button->click();
+            }
+        }
+    });
+    user.start(5);
+    play(L"Commands.Start ClearUserCacheCommand");
+    Ku::ScriptedAnswers::get()->automated(true);
+    EXPECT_FALSE(fs::exists(copy));
+    EXPECT_TRUE(isExiting());
 }
 
 TEST_F(Diagnostics, ScriptsAreAddedChosenForTheStartAndRun) {

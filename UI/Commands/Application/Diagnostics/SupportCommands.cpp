@@ -6,6 +6,8 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
+#include "Platform/Data/Cloud/CacheLimit.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -21,6 +23,7 @@
 namespace Ku::Commands {
 
 using Ks::toQString;
+using Ks::CloudService::CloudFileStore;
 
 namespace {
 
@@ -76,8 +79,15 @@ void clearUserCache() {
     box.icon(MessageBox::question);
     const int restart = box.addButton(localizedString("ClearUserCache-Restart", "Restart to clear cache"));
     box.addButton(MessageBox::cancel, true);
+    if (Ks::OfflineFileCache::get()->isOnline() && !CloudFileStore::get()->files().empty())
+        box.checkBox(localizedString("ClearUserCache-Designs",
+                                     "Also remove the copies of designs that can be downloaded again"),
+                     false);
     if (box.show() != restart)
         return;
+    // This adds tasks that remove the copies. They run before the task that ends the program.
+    if (box.isChecked())
+        Ks::LongWork::run(box.title(), [](Ks::Progress&) { Ks::CloudService::limitCache(0); });
     Ks::appLog(Ks::LogType::information, "ClearUserCacheCmd::onExecute: exitApplication");
     Utility::UI::exitApplication(Utility::UI::AfterExit::restartWithEmptyCaches);
 }

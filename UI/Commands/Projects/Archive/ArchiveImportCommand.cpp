@@ -99,10 +99,8 @@ private:
     }
 
     void queue(const std::filesystem::path& file, const JSONNode& request, const Ks::HString& subTypes) {
-        const auto shared = std::make_shared<JSONNode>(request);
         Ks::Status own;
-        Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"),
-                          [&](Ks::Progress&) { CloudFileStore::get()->importDocument(file, shared, own); });
+        FileImport::queue(file, std::make_shared<JSONNode>(request), own);
         status_ += own;
         if (own.isError())
             return;

@@ -20,6 +20,17 @@ namespace Ku::Commands {
 using Ks::CloudBrowser::Browser;
 using Ks::CloudService::CloudFileStore;
 
+void FileImport::queue(const std::filesystem::path& file, const std::shared_ptr<Ks::JSONNode>& request,
+                       Ks::Status& status) {
+    const auto import = [&](Ks::Progress&) { CloudFileStore::get()->importDocument(file, request, status); };
+    // Designs from an unpacked archive are copied. For all other files, the queue only notes the path, which
+    // takes less time than starting a thread.
+    if ((*request)["type"].asHString() == Ks::CloudService::ImportType::v3z)
+        Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"), import);
+    else
+        import(Ks::Progress::current());
+}
+
 void FileImport::tellDataPanel(const Ks::JSONNode& request) {
     if (!request.exists("CyclonItemId")) {
         const bool isPlain =
@@ -72,9 +83,7 @@ private:
         const Ks::IString key =
             (*request)["type"].asHString() == "assembly" ? file.substr(0, file.find(L';')) : file;
         tracker().start(key);
-        Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"), [&](Ks::Progress&) {
-            CloudFileStore::get()->importDocument(Ks::toPath(file), request, status);
-        });
+        FileImport::queue(Ks::toPath(file), request, status);
         if (status.isError())
             return tracker().cancelWorkflow(key);
         tracker().step(key, "queue");

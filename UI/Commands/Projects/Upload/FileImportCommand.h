@@ -6,7 +6,10 @@
 /// Functions that the commands for importing files share.
 namespace Ku::Commands::FileImport {
 
-/// Shows the request's file in the lists of files, after `CloudFileStore::importDocument` has queued it.
+/// Puts the file into the upload queue.
+void queue(const std::filesystem::path& file, const std::shared_ptr<Ks::JSONNode>& request,
+           Ks::Status& status);
+/// Shows the request's file in the lists of files, after `queue` has queued it.
 void tellDataPanel(const Ks::JSONNode& request);
 /// During a replay, waits until the file has been uploaded.
 void waitWhileReplaying(const Ks::JSONNode& request, Ks::Status& status);

@@ -267,7 +267,7 @@ void UploadCmd::dispatch() {
     const Ks::JobManager::DontShowDialog noJobList(true);
     // Shows one progress for all files, but not in a replay: that waits for each file, and needs events for
     // this, which are delayed during long work.
-    std::optional<Ks::LongWork::Series> series;
+    std::optional<Ks::LongWork::InSteps> series;
     if (!isReplaying())
         series.emplace(localizedString("UploadFileOptionsTitle", "Upload"));
     const auto isKind = [](Kind kind) {
@@ -294,6 +294,8 @@ void UploadCmd::dispatch() {
         // Delivers the events after each file. The events of a thousand files at once would freeze the
         // window.
         Ks::DelayedEventMgr::get()->fireEvents();
+        if (series)
+            series->goOn();
     }
 }
 
