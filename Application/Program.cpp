@@ -21,6 +21,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/ServiceServer.h"
+#include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Styles/Theme.h"
@@ -151,6 +152,8 @@ int Program::run() {
     std::setlocale(LC_NUMERIC, "C");
 
     Ku::ScriptedAnswers::get()->automated(automated_);
+    if (automated_)
+        Ku::FileDialogUI::get()->scriptsDirectory(QDir::currentPath().toStdWString());
     if (Ks::CommandLineMgr::get()->optionInCommandLine(serviceUtility.name()))
         return runServiceUtility();
     const auto data = openUnlessHandedOver(automated_, isSuccessor);

@@ -171,6 +171,11 @@ Status writeFile(const fs::path& wanted, const std::function<Status(const fs::pa
     static std::atomic<unsigned> counter{0};
     const fs::path file = behindLinks(wanted);
     std::error_code error;
+    // Replacing a device such as /dev/null would break it for all programs.
+    if (fs::is_other(file, error))
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("KsBase", "NotAFile", "This can't be replaced by a file: ") +
+            ToIString(file));
     fs::create_directories(file.parent_path(), error);
     if (error && file.has_parent_path())
         return failure(file.parent_path(), error.value());

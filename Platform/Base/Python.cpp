@@ -430,6 +430,29 @@ PyObject* preludeNamespace() {
     return names;
 }
 
+/// While this object exists, `hear` is called with what Python prints. Use it only with Python's lock.
+class Hearing {
+public:
+    explicit Hearing(PythonManager::Output hear) {
+        printed = {.hear = std::move(hear)};
+        const Owned output(PyObject_CallNoArgs(PyDict_GetItemString(preludeNamespace(), "_Output")));
+        direct(output.get());
+    }
+    ~Hearing() {
+        direct(Py_None);
+        printed.tell(printed.text.size());
+        printed = {};
+    }
+    Hearing(const Hearing&) = delete;
+    Hearing& operator=(const Hearing&) = delete;
+
+private:
+    static void direct(PyObject* output) {
+        PySys_SetObject("stdout", output);
+        PySys_SetObject("stderr", output);
+    }
+};
+
 /// Updates the modules before each script, since an add-in may have added new ones.
 void updateModules(PyObject* names) {
     for (const PythonApiModule* module : PythonApiModule::all()) {
@@ -558,6 +581,10 @@ bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
         std::optional<Watch> watch;
         if (status && !watched)
             watch.emplace(fileOf(static_cast<PyObject*>(function_.get())));
+        // The function may be called after its script has ended.
+        std::optional<Hearing> hearing;
+        if (!printed.hear)
+            hearing.emplace([](const IString& news) { PythonManager::get()->tell(news); });
         const Owned json(PyImport_ImportModule("json"));
         const Owned value(json ? PyObject_CallMethod(json.get(), "loads", "s", argument.stringify().c_str())
                                : nullptr);
@@ -601,14 +628,18 @@ void PythonManager::runScript(std::string_view code, Status& status, const HStri
     if (watched)
         return announce(StatusCode::makeError(L"Another script is still running."), status);
     const auto hear = [this, &output](const IString& news) {
-        if (listener_)
-            listener_(news, {});
+        tell(news);
         if (output)
             output(news);
     };
     Status outcome;
     interpret(code, outcome, name, hear);
     announce(outcome, status);
+}
+
+void PythonManager::tell(const IString& printed) const {
+    if (listener_)
+        listener_(printed, {});
 }
 
 void PythonManager::announce(const Status& outcome, Status& status) const {
@@ -626,10 +657,7 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     const Lock lock;
     const Watch watch(name);
     updateModules(names);
-    printed = {.hear = std::move(hear)};
-    const Owned output(PyObject_CallNoArgs(PyDict_GetItemString(names, "_Output")));
-    PySys_SetObject("stdout", output.get());
-    PySys_SetObject("stderr", output.get());
+    const Hearing hearing(std::move(hear));
 
     const Owned globals(PyDict_New());
     PyDict_SetItemString(globals.get(), "__builtins__", PyEval_GetBuiltins());
@@ -642,10 +670,6 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     else if (!result && !endedWell())
         status.addError(ToIString(takeException()), "PYTHON");
     PyErr_Clear();
-    PySys_SetObject("stdout", Py_None);
-    PySys_SetObject("stderr", Py_None);
-    printed.tell(printed.text.size());
-    printed = {};
 }
 
 }  // namespace Ks

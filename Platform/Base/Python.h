@@ -102,6 +102,7 @@ private:
     friend class PythonCallback;
     PythonManager() = default;
     static void interpret(std::string_view code, Status& status, const HString& name, Output hear);
+    void tell(const IString& printed) const;
     void announce(const Status& outcome, Status& status) const;
 
     Listener listener_;

@@ -34,11 +34,13 @@ TEST(Execute, goes_on_after_a_line_without_its_closing_quote) {
 
 TEST(Execute, counts_what_python_scripts_print_and_raise) {
     const auto folder = Tests::newFolder();
-    Ks::FileUtil::writeFile(folder / "raises.py", "print('so far')\nraise ValueError('no further')");
+    Ks::FileUtil::writeFile(folder / "raises.py",
+                            "import kvn\nkvn.Scripts.OnClosing(lambda: print('goodbye'))\n"
+                            "print('so far')\nraise ValueError('no further')");
     const QString run = "KuCommands.RunScriptCmd " + QString::fromStdString(folder);
     const auto failed = Tests::execute({run + "/raises.py"});
     EXPECT_EQ(failed.status, 1);
-    EXPECT_THAT(failed.output, HasSubstr("so far\n"));
+    EXPECT_THAT(failed.output, HasSubstr("so far\ngoodbye\n"));
     EXPECT_EQ(QString::fromStdString(failed.errors).count("ValueError: no further"), 1) << failed.errors;
     EXPECT_THAT(Tests::execute({run + "/missing.py"}).errors, HasSubstr("missing.py can't be read"));
 }
@@ -65,13 +67,14 @@ TEST(Execute, writes_the_file_that_it_was_told_from_any_folder) {
 
     std::filesystem::current_path(Tests::newFolder());
     const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
-    const auto outcome =
-        Tests::execute({"Document.Create VeltraAssetType", "Document.Save keep.v3d", "Document.Open " + keep,
-                        "Document.Rename Other", "Document.Save other", "Document.Open \"" + wedge + "\"",
-                        "Document.SaveThumbnail wedge.png", "Dashboard.SaveCmd First Wedge"},
-                       data);
+    const auto outcome = Tests::execute(
+        {"Document.Create VeltraAssetType", "Document.Save keep.v3d", "Document.Open " + keep,
+         "Document.Rename Other", "Document.Save other", "Document.Open \"" + wedge + "\"",
+         "Document.SaveThumbnail wedge.png", "Test.Dialog editName asked", "Test.Dialog SaveButton click",
+         "KuCommands.ExportCmd", "Dashboard.SaveCmd First Wedge"},
+        data);
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
-    for (const char* const file : {"keep.v3d", "other.v3d", "wedge.png"})
+    for (const char* const file : {"keep.v3d", "other.v3d", "wedge.png", "asked.stl"})
         EXPECT_TRUE(std::filesystem::exists(file)) << file;
     EXPECT_EQ(Ks::FileUtil::readTextFile(former / "keep.v3d"), kept);
 
@@ -133,6 +136,10 @@ const std::pair<QStringList, const char*> notDone[] = {
      "Canceled by the user"},
     {{"Document.DumpDocSchemaByFile broken.v3d out.xml /F"}, "broken.v3d"},
     {{"Document.SaveThumbnail lamp.gif"}, "Thumbnails are PNG files"},
+    {{"KuCommands.RestoreCameraCmd typo"}, "There is no named view"},
+    {{"NamedView.UpdateNamedViewName typo"}, "There is no named view"},
+    {{"Dashboard.OpenOfflineFile lamp"}, "Switch to offline mode first"},
+    {{"Render.uploadSPD"}, "Need to save the document first"},
     {{"Asset.Path some words"}, "one word too many"}};
 
 class ExecuteLines : public testing::TestWithParam<int> {};

@@ -2,6 +2,8 @@
 #include "Platform/Base/OutputFile.h"
 #include "Tests/Support/TestSupport.h"
 
+#include <sys/stat.h>
+
 #include <csignal>
 #include <fstream>
 
@@ -21,6 +23,13 @@ TEST(Files, AReplacedFileStaysWhereItsLinkLeadsAndAsPrivateAsItWas) {
         EXPECT_EQ(Ks::FileUtil::readTextFile(file), content);
         EXPECT_EQ(fs::status(file).permissions(), wanted);
     }
+}
+
+TEST(Files, ADeviceOrPipeIsNeverReplacedByAFile) {
+    const fs::path pipe = Tests::newFolder() / "pipe";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_TRUE(Ks::FileUtil::writeFile(pipe, "picture").isError());
+    EXPECT_TRUE(fs::is_fifo(pipe));
 }
 
 TEST(Files, WhatAKilledProgramHasHalfWrittenGoesWithTheNextStart) {

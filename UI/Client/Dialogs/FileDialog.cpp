@@ -205,7 +205,8 @@ FileDialogUI* FileDialogUI::get() {
 }
 
 Ks::IString FileDialogUI::getLastDirectoryOrDefault(bool closed) const {
-    QString folder = Ks::toQString(FileDialogOptionGroup::get()->lastDirectory());
+    QString folder =
+        Ks::toQString(scripts_.empty() ? FileDialogOptionGroup::get()->lastDirectory() : scripts_);
     if (folder.isEmpty() || !QDir(folder).exists())
         folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     if (!QDir(folder).exists())

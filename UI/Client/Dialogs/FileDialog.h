@@ -49,6 +49,11 @@ public:
     /// "/".
     Ks::IString getLastDirectoryOrDefault(bool closed = false) const;
     void lastDirectory(const Ks::IString& folder);
+    /// Dialogs of this run propose this folder instead, since a script can't see what they propose.
+    void scriptsDirectory(const Ks::IString& folder) { scripts_ = folder; }
+
+private:
+    Ks::IString scripts_;
 };
 
 }  // namespace Ku

@@ -19,7 +19,7 @@ Result config(const TextCommandParameters& parameters) {
         return {0, L"List of CDE components as below.\n" + CDEMgr::get().toJsonString({})};
     auto* definition = CDEMgr::get().getCDEComp(parameters[0]);
     if (!definition)
-        return {0, L"No CDE component with name: " + parameters[0]};
+        return {1, L"No CDE component with name: " + parameters[0]};
     definition->initConfig();
     if (parameters.hasFlag("default")) {
         definition->resetConfig();
@@ -37,7 +37,7 @@ Result config(const TextCommandParameters& parameters) {
         case 3:
             if (definition->setConfig(Ks::ToHString(parameters[1]), Ks::ToHString(parameters[2])))
                 return {0, L"Updated config successfully."};
-            return {0, L"Could not find related config to update: " + parameters[1]};
+            return {1, L"Could not find related config to update: " + parameters[1]};
         default:
             return {0,
                     L"Too many input arguments, please refer example like: cde.history "

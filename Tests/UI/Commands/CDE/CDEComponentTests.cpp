@@ -185,14 +185,13 @@ TEST(CDEStatus, TellsPagesWhatWentWrong) {
 TEST(CDETextCommands, ShowAndChangeTheConfiguration) {
     Component component;
     EXPECT_EQ(Tests::run(L"cde.config test-page cacheBrowser 0"), "Updated config successfully.");
-    EXPECT_EQ(Tests::run(L"cde.config test-page nothing 0"),
-              "Could not find related config to update: nothing");
+    for (const wchar_t* line : {L"cde.config test-page nothing 0", L"cde.config nobody"})
+        EXPECT_NE(Ks::TextCommandMgr::get()->executeCommand(line).code, 0) << Ks::ToHString(line);
     EXPECT_TRUE(Tests::run(L"cde.config test-page file:///opt/new/index.html")
                     .starts_with("New page url is: file:///opt/new"));
     EXPECT_NE(Tests::run(L"cde.allowlist").find("\n\tfile:///opt/new/index.html"), std::string::npos);
     for (const wchar_t* page : {L"history", L"survey", L"team-switcher"})
         EXPECT_NE(Ks::JSONNode(Tests::run(L"cde.config " + Ks::IString(page)))["cdeId"].asIString(), L"");
-    EXPECT_EQ(Tests::run(L"cde.config nobody"), "No CDE component with name: nobody");
     EXPECT_EQ(Tests::run(L"cde.logLevel fatal"), "FATAL");
     EXPECT_EQ(Tests::run(L"cde.logLevel error"), "ERROR");
     EXPECT_TRUE(Tests::run(L"cde.debuggingMode /off").starts_with("\n"));

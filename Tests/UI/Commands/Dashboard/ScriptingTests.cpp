@@ -222,9 +222,9 @@ TEST_F(PanelScripting, SwitchesOptionsAndOpensCachedFilesByName) {
         {"Dashboard.ToggleOfflineWorkflows", "0 Offline workflows are now enabled"},
         {"Dashboard.PageLoadTiming", "1 Can't find JavaScriptObject"},
         {"Dashboard.DebugLocalization", "1 Insert 0 or 1"},
-        {"Dashboard.OpenOfflineFile Bracket", "0 Switch to offline mode first"},
+        {"Dashboard.OpenOfflineFile Bracket", "1 Switch to offline mode first"},
         {"Dashboard.SimulateOfflineMode", "0 "},
-        {"Dashboard.OpenOfflineFile Lever.v3d", "0 Specified file does not exist in the offline cache"},
+        {"Dashboard.OpenOfflineFile Lever.v3d", "1 Specified file does not exist in the offline cache"},
         {"Dashboard.OpenOfflineFile \"Bracket <i>.v3d\"", "0 "}};
     for (const auto& [line, expected] : steps)
         EXPECT_THAT(outcome(line), testing::StartsWith(expected)) << line;

@@ -259,7 +259,8 @@ TEST_F(RenderPages, UnsavedDesignsAndImportedMaterialsAreRefused) {
     run(L"Commands.Start NimboRenderCommand");
     expectBox(L"You need to save your design");
     EXPECT_EQ(request("getDesignContext", "true"), "{}");
-    EXPECT_EQ(run(L"Render.uploadSPD"), "Need to save the document first");
+    EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(L"Render.uploadSPD").message,
+              L"Need to save the document first");
 
     shown()
         ->activeAsset()

@@ -79,7 +79,7 @@ void updateCamera(const CommandContext& context, Ks::Status& status) {
 void renameView(const CommandContext& context, Ks::Status& status) {
     const Ks::IString name = context.argumentAsString(nameArgument),
                       newName = context.argumentAsString(newNameArgument);
-    if (context.asset() && !name.empty() && !newName.empty())
+    if (context.asset())
         execute(UpdateNamedViewNameRequest::make(context.asset(), name, newName), status);
 }
 
@@ -89,11 +89,13 @@ void removeView(const CommandContext& context, Ks::Status& status) {
 }
 
 /// Moves the camera to the view. The canvas keeps its projection, with the same visible size at the target.
-void restore(const CommandContext& context) {
+void restore(const CommandContext& context, Ks::Status& status) {
     const auto views = NamedViewsUtils::getNamedViews();
     const auto named = views ? views->find(wantedName(context)) : Ks::StrongRef<NamedView>();
     GraphicsView* const view = ViewCmdUtility::getGraphicsView();
-    if (!named || !view)
+    if (!named)
+        return status.addError(localizedString("NamedViewMissing", "There is no named view of this name."));
+    if (!view)
         return;
     if (named->name() == NamedViews::homeNamedViewName())
         return ViewCmdUtility::getNavoraViewFragment()->goHome(periodIfWanted(flightPeriod));

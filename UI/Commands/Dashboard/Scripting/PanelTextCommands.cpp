@@ -224,14 +224,14 @@ IString findCachedFile(const IString& name) {
 
 Result openOfflineFile(const Parameters& parameters) {
     if (!Ks::OfflineFileCache::get()->isOffline())
-        return {0, L"Switch to offline mode first"};
+        return {1, L"Switch to offline mode first"};
     if (parameters.parameters() == 0)
-        return {0, L"No file specified to open"};
+        return {1, L"No file specified to open"};
     std::error_code ignored;
     const IString path =
         fs::exists(Ks::toPath(parameters[0]), ignored) ? parameters[0] : findCachedFile(parameters[0]);
     if (path.empty())
-        return {0, L"Specified file does not exist in the offline cache"};
+        return {1, L"Specified file does not exist in the offline cache"};
     auto context = CommandContext::activeContext(CommandContext::programCode);
     context.addArgument("fileUri", path);
     context.addArgument("loadOffline", 1);

@@ -77,16 +77,16 @@ bool putFileAndUpdateRaas(const Ks::JSONNode& addresses, const std::filesystem::
 
 Ks::TextCommandResult uploadSPD(const Ks::TextCommandParameters&) {
     if (!isOnline())
-        return {0, L"Only support Online mode"};
+        return {1, L"Only support Online mode"};
     Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
     if (!document)
-        return {0, L"No Active document"};
+        return {1, L"No Active document"};
     const auto design = getActiveCloudFile();
     // While a later version is being uploaded, the scene would be stored for the previous version.
     if (isActiveDesignUploading())
-        return {0, L"Please wait for design to finish uploading"};
+        return {1, L"Please wait for design to finish uploading"};
     if (design.versionUrn.empty() || hasChanges(*document))
-        return {0, L"Need to save the document first"};
+        return {1, L"Need to save the document first"};
 
     const Ks::TemporaryFile scene("spd");
     if (auto result = saveSPDFile(scene.path()); result.code != 0)
