@@ -96,7 +96,7 @@ public:
     /// "CyclonItemName", "versionNotes", …}. Adds "itemName", "itemFileName" and "uploadFile" to the request,
     /// and returns when the file is queued.
     bool importDocument(const Path& file, std::shared_ptr<JSONNode> request, Status& status,
-                        bool replaceExisting = false, bool temporaryFile = false, RequestInfo info = {});
+                        bool replaceExisting = false, bool temporaryFile = false);
 
     // ---- the upload queue
     bool isUploading() const;
@@ -128,9 +128,9 @@ public:
 
     // ---- downloads. The window stays responsive, and the user can cancel them. Two kinds of errors are
     // thrown: `MissingReferencesException` and `RateLimitedException`.
-    Path downloadVersion(std::string_view versionUrn, eDownloadContentStatus& status, RequestInfo info = {});
-    Path downloadLatest(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});
-    Path downloadPrevious(std::string_view lineageUrn, eDownloadContentStatus& status, RequestInfo info = {});
+    Path downloadVersion(std::string_view versionUrn, eDownloadContentStatus& status);
+    Path downloadLatest(std::string_view lineageUrn, eDownloadContentStatus& status);
+    Path downloadPrevious(std::string_view lineageUrn, eDownloadContentStatus& status);
     /// The reason, for the user, why this thread's last download has returned no file.
     static Status whyNotDownloaded();
     /// Replaces a damaged cached file by the same version from its project. Returns false when that version

@@ -408,7 +408,7 @@ Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
 }
 
 CloudFileStore::Path CloudFileStore::downloadVersion(std::string_view versionUrn,
-                                                     eDownloadContentStatus& status, RequestInfo) {
+                                                     eDownloadContentStatus& status) {
     const auto cached = isOffline() ? data_->cache.byId(versionUrn) : std::nullopt;
     if (cached) {
         status = contentReady;
@@ -420,13 +420,13 @@ CloudFileStore::Path CloudFileStore::downloadVersion(std::string_view versionUrn
 }
 
 CloudFileStore::Path CloudFileStore::downloadLatest(std::string_view lineageUrn,
-                                                    eDownloadContentStatus& status, RequestInfo) {
+                                                    eDownloadContentStatus& status) {
     return download(
         lineageUrn, [](int newest) { return newest; }, status);
 }
 
 CloudFileStore::Path CloudFileStore::downloadPrevious(std::string_view lineageUrn,
-                                                      eDownloadContentStatus& status, RequestInfo) {
+                                                      eDownloadContentStatus& status) {
     return download(
         lineageUrn, [](int newest) { return newest - 1; }, status);
 }

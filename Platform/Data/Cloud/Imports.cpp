@@ -83,7 +83,7 @@ CloudFile newFile(const fs::path& source, const JSONNode& request, const IString
 }  // namespace
 
 bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode> request, Status& status,
-                                    bool replaceExisting, bool temporaryFile, RequestInfo info) {
+                                    bool replaceExisting, bool temporaryFile) {
     if (!request)
         request = std::make_shared<JSONNode>();
     const JSONNode& arguments = *request;
@@ -143,8 +143,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         copyFile(picture, Path(file.localPath).replace_extension("png"));
     const IString notes = arguments["versionNotes"].asIString();
     if (refuses(data_->cache.save(file)) ||
-        refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes,
-                            info, version))) {
+        refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes, {},
+                            version))) {
         // The upload was not queued, so the cached file gets the content of the item's version again. The
         // source file still exists.
         if (!existing || copyFile(service().content(file.versionUrn), file.localPath).isError())

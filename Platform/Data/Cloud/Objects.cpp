@@ -257,7 +257,7 @@ bool Folder::createFolder(const HString& name, const Completion<Folder>& complet
     return true;
 }
 
-JSONNode Folder::mergedProjectJson(Status*) const {
+JSONNode Folder::mergedProjectJson() const {
     JSONNode json;
     const auto project = group();
     const auto hub = project ? project->tenant() : nullptr;

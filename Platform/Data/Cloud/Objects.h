@@ -235,7 +235,7 @@ public:
     void content(const ContentCompletion& completion);
     bool createFolder(const HString& name, const Completion<Folder>& completion);
     /// Describes the project, with this folder as its "rootFolder", in the form that pages and copying use.
-    JSONNode mergedProjectJson(Status* status = nullptr) const;
+    JSONNode mergedProjectJson() const;
 
 private:
     friend class Memory;

@@ -34,7 +34,8 @@ public:
         return check;
     }
 
-    /// Null while the hubs aren't loaded yet.
+    /// Null while the hubs aren't loaded yet. The answer is also stored for the next start without a
+    /// connection.
     const std::optional<Verdict>& verdict() {
         if (!verdict_)
             verdict_ = check();

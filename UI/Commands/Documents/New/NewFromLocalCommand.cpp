@@ -39,18 +39,12 @@ private:
     Ks::IString documentId_, fileType_;
 };
 
-/// The translators for files that contain a design, or geometry for one.
-const std::set<Ks::HString> translators{"IGESTranslator",   "SATTranslator",  "STEPTranslator",
-                                        "OBJTranslator",    "STLTranslator",  "3MFTranslator",
-                                        "OsprelTranslator", "KicadTranslator"};
-
 Ks::IString formatted(const char* key, const char* english, const Ks::IString& path) {
     return (boost::wformat(localizedString(key, english)) % path).str();
 }
 
 void NewFromLocalCmd::onExecute(Ks::Status& status) {
-    Ks::TranslatorFileRecognizer recognizer;
-    recognizer.recognize(translators);
+    const Ks::TranslatorFileRecognizer recognizer;
     const auto filter =
         OpenDocumentCmd::getFilterValues(recognizer, {Ks::DocumentMgr::get()->documentType("VeltraDocType")});
     Ks::IString path;

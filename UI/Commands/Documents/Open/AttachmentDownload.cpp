@@ -315,9 +315,9 @@ eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
             Ks::LogType::information,
             (openVersion ? L"Opening specific version " : L"Opening latest version of the document ") + uri);
         if (openVersion && lineage != wanted) {
-            path = store->downloadVersion(wanted, content, requestInfo);
+            path = store->downloadVersion(wanted, content);
         } else {
-            path = store->downloadLatest(lineage, content, requestInfo);
+            path = store->downloadLatest(lineage, content);
             if (content == CloudFileStore::latestNotYetAvailable && askLatestNotYetAvailable())
                 path = store->downloadPrevious(lineage, content = CloudFileStore::contentReady);
         }

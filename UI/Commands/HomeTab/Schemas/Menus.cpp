@@ -1,3 +1,4 @@
+#include "Platform/Data/Documents/Translator.h"
 #include "UI/Commands/HomeTab/Schemas/Schemas.h"
 #include "UI/Commands/HomeTab/Schemas/Wording.h"
 
@@ -484,11 +485,21 @@ Ks::HString getToolbarButtons() {
 }
 
 const std::vector<Ks::HString>& getUploadExcludedFileTypes() {
-    static const std::vector<Ks::HString> types{
-        "ZPT",     "V2D",    "X_T",    "X_B", "LUTO", "STP",     "STEP", "STE", "GQA",
-        "GQO",     "SLDPRT", "SLDASM", "SKP", "SAT",  "SAB",     "PRT",  "OBJ", "NEU",
-        "IGS",     "IGE",    "IGES",   "ZAM", "G",    "KVQ",     "QHR",  "QHN", "CATProduct",
-        "CATPart", "ASM",    "3MF",    "3DM", "STL",  "PentraX", "IFC",  "SCH", "BRD"};
+    static const std::vector<Ks::HString> types = [] {
+        std::vector<Ks::HString> all{"ZPT",     "V2D", "X_T",        "X_B",     "LUTO", "STP", "STEP", "STE",
+                                     "GQA",     "GQO", "SLDPRT",     "SLDASM",  "SKP",  "SAT", "SAB",  "PRT",
+                                     "OBJ",     "NEU", "IGS",        "IGE",     "IGES", "ZAM", "G",    "KVQ",
+                                     "QHR",     "QHN", "CATProduct", "CATPart", "ASM",  "3MF", "3DM",  "STL",
+                                     "PentraX", "IFC", "SCH",        "BRD"};
+        // Adds the formats that the application translates, so that a new one needs no entry above.
+        const auto patterns = Ks::toQString(Ks::TranslatorFileRecognizer().fileExtensions()).split(';');
+        for (const QString& pattern : patterns) {
+            const Ks::HString type = pattern.mid(2).toUpper().toStdString();
+            if (std::ranges::count(all, type) == 0)
+                all.push_back(type);
+        }
+        return all;
+    }();
     return types;
 }
 

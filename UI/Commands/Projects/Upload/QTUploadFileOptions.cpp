@@ -335,8 +335,9 @@ void QTUploadFileOptions::updatePartsOnlyCheckbox(const UploadFiles& files) {
 }
 
 bool QTUploadFileOptions::explain(const UploadFiles& files) {
-    if (const auto problem = findUploadProblem(files, setup.types)) {
-        filesTable->markRed(problem->files);
+    const auto problem = findUploadProblem(files, setup.types);
+    filesTable->markRed(problem ? problem->files : std::set<Ks::IString>());
+    if (problem) {
         showMessage(problem->text, problem->isIncomplete ? dragZoneFrame : fileTableFrame);
         return false;
     }

@@ -1,6 +1,5 @@
 #include "UI/Commands/Projects/Upload/UploadDestination.h"
 
-#include "Platform/Base/Log.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "UI/Client/Styles/Theme.h"
@@ -163,14 +162,7 @@ void UploadDestination::enableButton() {
 }
 
 Ks::HString UploadDestination::mergedProjectJson() const {
-    if (folders_.empty())
-        return {};
-    Ks::Status status;
-    const Ks::JSONNode json = folders_.back()->mergedProjectJson(&status);
-    if (status.isOk())
-        return json.stringify();
-    Ks::appLog(Ks::LogType::error, L"QTUploadFileOptions::getMergedProjectJson(): " + status.toString());
-    return {};
+    return folders_.empty() ? Ks::HString() : folders_.back()->mergedProjectJson().stringify();
 }
 
 }  // namespace Ku

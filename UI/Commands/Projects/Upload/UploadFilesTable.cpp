@@ -225,14 +225,15 @@ UploadFiles UploadFilesTable::files() const {
 }
 
 void UploadFilesTable::markRed(const std::set<Ks::IString>& paths) {
+    const QVariant red = QBrush(Theme::get()->color("error"));
     // Finds all items before changing any, since a change may move the rows.
-    std::vector<QTableWidgetItem*> names;
-    for (int row = 0; row < rowCount(); ++row) {
-        if (paths.contains(pathIn(row).toStdWString()))
-            names.push_back(item(row, nameColumn));
-    }
+    std::vector<QTableWidgetItem*> names, others;
+    for (int row = 0; row < rowCount(); ++row)
+        (paths.contains(pathIn(row).toStdWString()) ? names : others).push_back(item(row, nameColumn));
     for (QTableWidgetItem* name : names)
-        name->setForeground(Theme::get()->color("error"));
+        name->setData(Qt::ForegroundRole, red);
+    for (QTableWidgetItem* other : others)
+        other->setData(Qt::ForegroundRole, {});
     // Scrolls to the first one, so that the user sees which files are meant.
     if (!names.empty())
         scrollToItem(names.front());

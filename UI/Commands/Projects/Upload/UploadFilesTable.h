@@ -23,6 +23,7 @@ public:
     UploadFiles files() const;
     void chooseTop(int row);
     void showTopChoices(bool shown) { setColumnHidden(topColumn, !shown); }
+    /// Marks the names of these files, and no others.
     void markRed(const std::set<Ks::IString>& paths);
 
 Q_SIGNALS:

@@ -157,6 +157,22 @@ TEST_F(UploadDialog, TheUserChoosesTheTopAssemblyOrSaysThatThereIsNone) {
     EXPECT_EQ(table->rowCount(), 2);
 }
 
+TEST_F(UploadDialog, MarksALongNameOnlyWhileItNamesTheDesign) {
+    const HString longName = HString(247, 'x') + ".sldasm";
+    show({longName.c_str(), "a.sldasm", "b.sldprt"});
+    const auto marked = [this] {
+        const auto* const table = find<QTableWidget>("filesTable");
+        int rows = 0;
+        for (int row = 0; row < table->rowCount(); ++row)
+            rows += table->item(row, 1)->data(Qt::ForegroundRole).isValid();
+        return rows;
+    };
+    find<QAbstractButton>(("top " + longName).c_str())->click();
+    EXPECT_EQ(marked(), 1);
+    find<QAbstractButton>("top a.sldasm")->click();
+    EXPECT_EQ(marked(), 0);
+}
+
 TEST_F(UploadDialog, TakesADroppedFolderUpToAThousandFiles) {
     for (int i = 0; i < 1000; ++i) {
         create_directories(local / std::to_string(i % 7) / "inner");
