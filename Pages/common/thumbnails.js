@@ -47,4 +47,4 @@ export const forgetThumbnail = (id) => known.delete(id);
  * Returns the thumbnail for an item of a list. A design that waits for its upload has its thumbnail under the id of the
  * item.
  */
-export const thumbnailOf = (item) => (item.type === "File" ? thumbnail(item.savedOffline ? item.id : item.versionUrn) : "");
+export const thumbnailOf = (item) => (item.type === "File" ? thumbnail(item.waitsForUpload ? item.id : item.versionUrn) : "");

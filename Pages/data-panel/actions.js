@@ -55,7 +55,7 @@ const uploadNewVersion = ({ id }) => run("UploadCommand", { reImport: "true", dm
 
 /** Returns false, with a message, while a version is being uploaded, since the upload would undo the change. */
 async function isSettled(items, refusal) {
-    for (const { id } of items.filter(({ id }) => app.queued.has(id))) {
+    for (const { id } of items.filter(({ waitsForUpload }) => waitsForUpload)) {
         if (await call("isDocumentUploading", id)) return void warn(refusal, text("Document is still uploading..."));
     }
     return true;

@@ -40,13 +40,13 @@ function avatars(id) {
 }
 
 function badges(item) {
-    const { id, type, locked, isSample } = item;
+    const { id, type, locked, isSample, waitsForUpload } = item;
     const isReadOnly = type === "File" && item.permission && !isSample && !mayWrite(item);
     return [
         (locked || isReadOnly) && icon("lock", locked ?? text("Read-Only")),
         ...avatars(id),
         app.busy.has(id) && make("span", { className: "spinner" }),
-        app.queued.has(id) && icon("upload", text("Document is still uploading...")),
+        waitsForUpload && icon("upload", waitsForUpload),
         app.open.has(id) && make("span", { className: "open" }, icon("check", text("Open by %s", text("Me")))),
         type === "File" && !app.online && !app.cached.has(id) && icon("offline", text("not available")),
     ].filter(Boolean);

@@ -12,12 +12,11 @@ export const app = {
     commands: [],
     /** Whether the application distinguishes parts and assemblies. */
     hasDesignKinds: false,
-    /** The lineages of designs that are open, cached, queued for the upload, or busy, which a spinner shows. */
+    /** The lineages of designs that are open, cached, or busy, which a spinner shows. */
     open: new Set(),
     cached: new Set(),
     /** The versions that stay on this computer for offline work. */
     kept: new Set(),
-    queued: new Set(),
     busy: new Set(),
     /** The lineage of the active design; empty if it isn't in a project. */
     currentLineage: "",
@@ -33,7 +32,7 @@ export const text = (name, ...values) => format(app.texts[name] ?? name, ...valu
 export async function readLocalState() {
     const { online, currentLineage, takesDesigns, ...lists } = await call("getLocalState");
     Object.assign(app, { online, currentLineage, takesDesigns });
-    for (const name of ["open", "cached", "kept", "queued"]) app[name] = new Set(lists[name]);
+    for (const name of ["open", "cached", "kept"]) app[name] = new Set(lists[name]);
 }
 
 /** Reads the initial data. None of these requests waits for the service. */

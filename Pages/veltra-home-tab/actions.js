@@ -31,9 +31,9 @@ export async function openFile(file, versionUrn) {
     // The file is already being opened, for example after a second double click.
     if (opening.has(id)) return;
     if (busy.has(file.id)) return warn(format(app.texts.failedToOpenMessage, file.name));
-    if (!app.online && !file.fileCached && !file.savedOffline)
+    if (!app.online && !file.fileCached && !file.waitsForUpload)
         return notify(`“${file.name}” is not on this computer. Go online to open it.`, { level: "warning", key: "offline" });
-    if (app.online && !file.savedOffline) {
+    if (app.online && !file.waitsForUpload) {
         const { isValidFileVersion } = await call("isValidFileVersion", { fileUri: versionUrn ?? file.versionUrn });
         if (!isValidFileVersion) {
             announce("changed");
@@ -53,7 +53,7 @@ async function openItem(items) {
 }
 
 async function goTo([file], title) {
-    if (file.savedOffline || (await call("getRecentFileData", file.id)).fileData) return announce("reveal", file);
+    if (file.waitsForUpload || (await call("getRecentFileData", file.id)).fileData) return announce("reveal", file);
     await call("showWarning", { title, text: app.texts.bannerStrings.failedToGoToMessage });
 }
 

@@ -8,7 +8,7 @@ const isFile = (item) => item.type === "File";
 /** Samples are read-only for everybody, whatever the user's role is. */
 const permissionFor = (item) => (item.isSample ? "VIEWER" : item.permission);
 /** Whether a design waits for its first upload. Then only the actions in the next line are possible. */
-const isWaiting = (item) => item.savedOffline && !item.versionUrn;
+const isWaiting = (item) => item.waitsForUpload && !item.versionUrn;
 const actionsWhileWaiting = ["openItem", "openSearchResult", "goTo"];
 /** The number of names in a tooltip. Further items are only counted. */
 const mostNames = 3;
@@ -25,7 +25,7 @@ const states = {
     isCacheDisabledForMixedSelection: (item, { isMixed }) => isMixed && isFile(item) && !item.isVeltraFile,
     minPermissionLevel: (item, _, level) => levels.indexOf(permissionFor(item)) >= levels.indexOf(level),
     subTypes: (item, _, subType) => item.subType === subType,
-    isEssentialDataMissing: (item) => isFile(item) && !item.versionUrn && !item.savedOffline,
+    isEssentialDataMissing: (item) => isFile(item) && !item.versionUrn && !item.waitsForUpload,
     additionalDataLoaded: (item) => Boolean(item.versionUrn),
     isNonVeltraFileSupported: (item) => !isFile(item) || item.isNonVeltraFileSupported,
     isControlledProject: (item) => item.kind === "controlled",

@@ -176,16 +176,15 @@ export class Listing {
     }
 
     #badges(item) {
-        const isUploading = this.#uploads.some(({ fileUri }) => fileUri === item.id) || item.isPlaceholder;
         const spinner = (title) => make("span", { className: "spinner", role: "img", title, "aria-label": title });
         if (busy.has(item.id)) return spinner("Working");
-        if (isUploading && app.online) return spinner("Uploading");
+        if (item.isPlaceholder) return spinner("Uploading");
         return [
             this.list.view !== "table" && milestoneIcon(item),
             lockIcon(item),
             item.inUseBy ? icon("person", `In use by ${item.inUseBy.join(", ")}`) : null,
-            item.savedOffline
-                ? icon("upload", "Not uploaded yet")
+            item.waitsForUpload
+                ? icon("upload", item.waitsForUpload)
                 : item.fileCached && icon("cached", offlineState(item)),
         ];
     }

@@ -110,7 +110,7 @@ private:
 };
 
 enum class WorkflowKind { open = 0, save = 1, import = 2, upload = 3, update = 4 };
-/// Returns the only tracker for this kind. On the user-interface thread only.
+/// Returns the only tracker for this kind. Must be called on the user-interface thread.
 WorkflowTracker& getWorkflowTracker(WorkflowKind kind);
 
 }  // namespace Ks::Analytics

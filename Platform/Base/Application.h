@@ -42,7 +42,7 @@ public:
     void start();
     /// From now on the event loop doesn't run the queues any more. Removes the waiting tasks.
     void stop();
-    /// Tells the event loop that there are new tasks or events. From any thread.
+    /// Tells the event loop that there are new tasks or events. Can be called on any thread.
     void wake();
     /// Delivers delayed events and runs the waiting tasks. When `patience` is over, the others wait for the
     /// next call, so that the window can paint and take input.

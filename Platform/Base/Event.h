@@ -111,7 +111,7 @@ public:
 
     void add(std::shared_ptr<Event> event, std::function<void()> delivery);
     /// Delivers the events that are waiting now, at least one of them. Stops at the time `until`, and returns
-    /// false if some of them remain for the next call. On the user-interface thread only.
+    /// false if some of them remain for the next call. Must be called on the user-interface thread.
     bool fireEvents(
         std::chrono::steady_clock::time_point until = std::chrono::steady_clock::time_point::max());
     /// Removes the waiting events for which `test` returns true. The newest event is tested first, so that

@@ -3,7 +3,7 @@
 namespace Ks {
 
 /// For a long operation that runs the event loop, so that the user can cancel it. While this object exists,
-/// neither the mouse nor the 3D mouse moves the camera. On the user-interface thread only.
+/// neither the mouse nor the 3D mouse moves the camera. Must be used on the user-interface thread.
 class OperationInterrupter {
 public:
     OperationInterrupter();

@@ -57,7 +57,7 @@ public:
     /// Runs all tasks that are due, but not those that are added meanwhile. Returns false if the time ran out
     /// before.
     bool executeAll(Clock::time_point until = Clock::time_point::max());
-    /// The waiting tasks that have this interface. On the user-interface thread only.
+    /// The waiting tasks that have this interface. Must be called on the user-interface thread.
     std::vector<Task*> tasks(const UniqueString* interfaceId) const;
     void remove(Task* task);
     bool empty() const;

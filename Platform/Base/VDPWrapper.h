@@ -8,7 +8,7 @@
 namespace Ks {
 
 /// Access to the service for usage data: the session of the signed-in user, and the insights that the service
-/// sends. On the user-interface thread only.
+/// sends. Must be used on the user-interface thread.
 class VDPWrapper {
 public:
     /// Called with {"<session id>": [{"id": …, "jsonPayload": {…}}]}. Returns 0 if it has accepted the

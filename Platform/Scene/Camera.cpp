@@ -334,12 +334,12 @@ void Camera::orbit(double dx, double dy, const DrGePoint3d& centre) {
     turn(DrGeMatrix3d::rotation(std::hypot(dx, dy) * radiansPerPixel, axis, centre));
 }
 
-void Camera::constrainedOrbit(double amount, bool vertical, const DrGeVector3d& up,
+void Camera::constrainedOrbit(double pixels, bool vertical, const DrGeVector3d& up,
                               const DrGePoint3d& centre) {
-    if (!std::isfinite(amount) || up.isZeroLength() || !up.isFinite())
+    if (!std::isfinite(pixels) || up.isZeroLength() || !up.isFinite())
         return;
     const auto axis = up.normal();
-    double angle = amount * radiansPerPixel;
+    double angle = pixels * radiansPerPixel;
     if (!vertical) {
         turn(DrGeMatrix3d::rotation(angle, axis, centre));
         return;

@@ -114,8 +114,8 @@ public:
     /// Turns about the target, or the pivot, by a movement on the screen in pixels, y upwards.
     void orbit(double dx, double dy);
     void orbitAroundPivot(double dx, double dy);
-    /// Turns about `up`, or with `vertical` tilts the camera, at most until it looks along `up`. In pixels.
-    void constrainedOrbit(double amount, bool vertical, const DrGeVector3d& up, const DrGePoint3d& centre);
+    /// Turns about `up`, or with `vertical` tilts the camera, at most until it looks along `up`.
+    void constrainedOrbit(double pixels, bool vertical, const DrGeVector3d& up, const DrGePoint3d& centre);
     /// Changes the projection and keeps the size at the target.
     void toggleProjection(EProjection projection);
     void turn(const DrGeMatrix3d& rotation);

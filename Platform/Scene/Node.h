@@ -17,7 +17,7 @@ namespace Lumo::Graphics {
 
 class GroupNode;
 
-/// A part of a scene. On the user-interface thread only.
+/// A part of a scene. Must be used on the user-interface thread.
 class ARenderNode : public Ks::RefCounted {
 public:
     GroupNode* parent() const { return parent_; }

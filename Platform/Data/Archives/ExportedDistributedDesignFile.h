@@ -8,8 +8,8 @@ namespace Ks {
 
 class Document;
 
-/// An archive on this computer: a design with all designs that it refers to. On the user-interface thread;
-/// reading and writing are long work.
+/// An archive on this computer: a design with all designs that it refers to. Must be used on the
+/// user-interface thread; reading and writing are long work.
 class ExportedDistributedDesignFile {
 public:
     struct Options {
@@ -31,7 +31,7 @@ public:
     bool isValid() const;
     /// Writes the design as it is now, with unsaved changes. Fails when one of its references can't be read.
     Status write(Document& design, const Options& options) const;
-    /// Writes the stored state of a design, not that of open or cached files. From any thread.
+    /// Writes the stored state of a design, not that of open or cached files. Can be called on any thread.
     Status writeStored(const HString& urn) const;
     /// Unpacks the archive and returns the path of its main design; empty when the archive is refused. The
     /// files are deleted when the program ends.

@@ -29,7 +29,7 @@ public:
 private:
     // Lists also show files that wait for their upload.
     void documentQueued(CloudFileStoreEvent& event) override {
-        announceFile(ToHString(event.lineageUri), ToHString(event.folderId));
+        announceFile(ToHString(event.getLineageUri()), ToHString(event.getFolderId()));
     }
     void fileUploaded(CloudFileStoreEvent& event) override { documentQueued(event); }
     void uploadCanceled(CloudFileStoreEvent& event) override { documentQueued(event); }

@@ -98,7 +98,7 @@ public:
 
     // ---- long operations
     /// Copies or moves items, [{"id", "versionUrn", "includes"}], to the folder that the destination's JSON
-    /// names. Either all items are copied or none. On the user-interface thread; shows the progress.
+    /// names: all of them, or none. Shows the progress. Must be called on the user-interface thread.
     virtual Status doCopyMove(bool move, const HString& itemsJson, const IString& destinationJson);
     /// Receives the status, "IN_PROGRESS", "FINISHED" or "FAILED", the progress from 0 to 100, and the id of
     /// the result.

@@ -6,7 +6,7 @@ namespace Ks::CloudService {
 
 /// Removes cached designs, which can be downloaded again, until the cache has at most this size. Begins with
 /// the design that was not used for the longest time. Designs stay if they are open, are being uploaded, have
-/// never arrived in their project, or are kept for offline work. From any thread; may take long.
+/// never arrived in their project, or are kept for offline work. Can be called on any thread; may take long.
 void limitCache(std::uintmax_t bytes);
 
 }  // namespace Ks::CloudService

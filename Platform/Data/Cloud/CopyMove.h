@@ -23,9 +23,9 @@ private:
 namespace CloudBrowser {
 
 /// Copies the original's drawings for a design that was saved under a new name. Either all are copied or
-/// none, and calling this again has no effect. From any thread.
+/// none, and calling this again has no effect. Can be called on any thread.
 Status copyDrawings(const HString& originalVersionUrn, const HString& newVersionUrn);
-/// Creates a standard design from one member of a configured design. From any thread.
+/// Creates a standard design from one member of a configured design. Can be called on any thread.
 Status copyConfiguration(const HString& memberVersionUrn, const HString& folderId, const HString& name,
                          bool withDrawings);
 

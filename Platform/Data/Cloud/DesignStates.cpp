@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/LocalCacheMonitor.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/Trash.h"
 #include "Platform/Data/Session/Collaboration.h"
@@ -87,8 +88,11 @@ DesignState lookUp(const HString& lineage) {
     DesignState state = DesignStates::ofPlace(item->projectId, item->folderId);
     state.latestVersion = item->tipVersion;
     if (!state.has(DesignState::deletedProject) && !state.has(DesignState::noProjectAccess) &&
-        !state.has(DesignState::noFolderAccess))
-        state.name = ToIString(item->name);
+        !state.has(DesignState::noFolderAccess)) {
+        const auto configured = service().item(Store::configuredDesignOf(item->folderId));
+        state.configuredDesign = configured ? ToIString(configured->name) : IString();
+        state.name = state.shownName(ToIString(item->name));
+    }
     state.set(DesignState::inTrash,
               !state.has(DesignState::noProjectAccess) && MissingXRefUtil::isInTrash(*item));
     state.set(DesignState::locked, service().isLocked(lineage));
@@ -124,6 +128,10 @@ DesignState::Condition DesignState::main() const {
     while (condition < fine && !conditions_[std::size_t(condition)])
         ++condition;
     return Condition(condition);
+}
+
+IString DesignState::shownName(const IString& own) const {
+    return configuredDesign.empty() ? own : configuredDesign + L" (" + own + L")";
 }
 
 std::optional<MissingXRefUtil::MissingLinkData> DesignState::whyMissing() const {
@@ -228,7 +236,7 @@ struct DesignStates::Data : LocalServiceEventSite,
             });
     }
 
-    /// Fires one event for all changes until the next idle time. On the user-interface thread.
+    /// Fires one event for all changes until the next idle time. Must be called on the user-interface thread.
     void tell(const std::set<HString>& lineages) {
         concernsAll |= lineages.empty();
         changed.insert(lineages.begin(), lineages.end());
@@ -366,6 +374,10 @@ DesignState DesignStates::of(const Document& open) {
     state.set(DesignState::markedReadOnly, open.isReadOnly(ROType::markedReadOnly));
     state.set(DesignState::newerVersion, !open.isCloudTipVersion());
     return state;
+}
+
+IString DesignStates::shownName(const Document& open) {
+    return of(open).shownName(open.displayName());
 }
 
 DesignState DesignStates::of(const LinkInfo& link) {

@@ -68,8 +68,14 @@ public:
     /// The name of the icon that marks the design in trees and tabs; empty when it has none.
     HString icon() const;
 
-    /// The name of the design in its project; empty when the user may not see it.
+    /// Returns the name that users see for a design with this own name. A configuration is named after its
+    /// configured design too, as in "Rack (Wide)".
+    IString shownName(const IString& own) const;
+
+    /// The name of the design for users; empty when the user may not see it.
     IString name;
+    /// For a configuration, the name of its configured design.
+    IString configuredDesign;
     int latestVersion = 0;
     /// The user who has reserved the design.
     IString holder;
@@ -81,8 +87,8 @@ private:
 };
 
 /// Determines the states of designs for lists, tabs, trees, banners, notices and error messages. Changes are
-/// reported by `DesignStateEvent`. Offline, the last known data of the service are used. From any thread,
-/// except the functions for open documents.
+/// reported by `DesignStateEvent`. Offline, the last known data of the service are used. Can be used on any
+/// thread, except the functions for open documents.
 class DesignStates {
 public:
     static DesignStates* get();
@@ -90,6 +96,8 @@ public:
     /// Returns the known state immediately. If it may be outdated, the service is asked in the background.
     DesignState of(const HString& lineageUrn);
     DesignState of(const Document& open);
+    /// The name that users see for an open design. That of an earlier version ends with its number.
+    IString shownName(const Document& open);
     /// The state of a component, drawing view or derived body, as the design with this link shows it.
     DesignState of(const LinkInfo& link);
     /// The state of the design that an instance shows. A component that isn't linked has no conditions.

@@ -46,8 +46,8 @@ public:
     }
 };
 
-/// Downloads files into the cache for offline work, one after the other in the background. Requests that are
-/// not finished at the end of a session are continued in the next one. On the user-interface thread only.
+/// Downloads files into the cache for offline work, one by one in the background. Unfinished requests are
+/// continued in the next session. Must be used on the user-interface thread.
 class DownloadManager : private OnlineStatusEventSite, private PulsaroEventSite {
 public:
     static DownloadManager* get();

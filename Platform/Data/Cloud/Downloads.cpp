@@ -284,7 +284,7 @@ Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
     return cache.save(file);
 }
 
-/// Downloads one version into the cache. From any thread.
+/// Downloads one version into the cache. Can be called on any thread.
 Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& path) {
     const bool isNewest = number == 0 || number == item.tipVersion;
     CloudFile file = describe(item, isNewest ? item.tipVersion : number);

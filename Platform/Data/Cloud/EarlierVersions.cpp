@@ -5,6 +5,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -54,10 +55,6 @@ CloudFile workingCopyOf(CloudFile file) {
         return *known;
     file.localPath = file.localPath.parent_path().replace_extension() / file.localPath.filename();
     return file;
-}
-
-int tipOf(const HString& lineageUrn) {
-    return LocalService::get()->item(lineageUrn).value_or(Store::Item()).tipVersion;
 }
 
 /// Whether the document contains any version of the design, directly or in one of its components.
@@ -125,7 +122,7 @@ fs::path fetch(const HString& versionUrn) {
 StrongRef<Document> overtakenBy(const HString& versionUrn) {
     const HString lineage = Store::lineageOfVersion(versionUrn);
     const auto working = CloudFileStore::get()->fileById(lineage);
-    if (!working || !isWorkingCopy(*working) || Store::numberOfVersion(versionUrn) < tipOf(lineage))
+    if (!working || !isWorkingCopy(*working) || Store::numberOfVersion(versionUrn) < newestVersion(lineage))
         return {};
     Document* const open = DocumentMgr::get()->document(working->localPath);
     return open && open->url() != ToIString(versionUrn) ? open : nullptr;
@@ -219,6 +216,11 @@ Status prepareWorkingCopy(Document& document, const CloudFile& earlier, const Cl
 
 }  // namespace
 
+int newestVersion(const HString& lineageUrn) {
+    const LastKnownData whileOffline;
+    return LocalService::get()->item(lineageUrn).value_or(Store::Item()).tipVersion;
+}
+
 std::unique_ptr<CloudFile> openVersion(const Document& document) {
     auto file = recordOf(document);
     const HString open = ToHString(document.url());
@@ -237,14 +239,14 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
 
 bool isEarlierVersion(const Document& document) {
     const auto file = document.isReadOnlyOnDisk() ? recordOf(document) : nullptr;
-    return file && file->versionNumber < tipOf(file->lineageUrn);
+    return file && file->versionNumber < newestVersion(file->lineageUrn);
 }
 
 IString designName(const Document& document) {
     const auto file = isEarlierVersion(document)
                           ? CloudFileStore::get()->fileById(ToHString(document.lineageId()))
                           : nullptr;
-    return file ? file->name : document.displayName();
+    return DesignStates::get()->of(document).shownName(file ? file->name : document.displayName());
 }
 
 bool isBesideWorkingCopy(const fs::path& path) {
@@ -264,7 +266,7 @@ bool isInWork(Document& document) {
 fs::path apartFromWorkingCopy(const fs::path& cached, bool evenNewest) {
     const auto file = CloudFileStore::get()->fileByPath(cached);
     const bool isShared = file && file->isReady() && isWorkingCopy(*file) &&
-                          (evenNewest || file->versionNumber < tipOf(file->lineageUrn));
+                          (evenNewest || file->versionNumber < newestVersion(file->lineageUrn));
     return isShared ? setAside(*file) : cached;
 }
 
@@ -366,7 +368,7 @@ void followNewestComponents(Document& copy) {
 
 Store::Time momentOf(const HString& versionUrn) {
     const auto version = LocalService::get()->version(versionUrn);
-    return version && version->number < tipOf(version->itemId) ? version->created : 0;
+    return version && version->number < newestVersion(version->itemId) ? version->created : 0;
 }
 
 HString shownVersion(const LinkInfo& link, Store::Time& moment) {
@@ -498,7 +500,8 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
             text("VersionCircle", "This version contains the open design, and can't be a part of it."));
         return nullptr;
     }
-    const bool isNewest = Store::numberOfVersion(versionUrn) >= tipOf(Store::lineageOfVersion(versionUrn));
+    const bool isNewest =
+        Store::numberOfVersion(versionUrn) >= newestVersion(Store::lineageOfVersion(versionUrn));
     chosen->attributeValue(pinnedAttribute, isNewest ? L"" : L"true");
     chosen->versionUrn(ToIString(versionUrn));
     chosen->toPath(component->path());

@@ -7,18 +7,22 @@
 #include <set>
 
 /// The cache has one working copy of each design, which saves go to. In addition it has read-only copies of
-/// earlier versions and of components that earlier versions of other designs show. Functions without "From
-/// any thread" are only called on the user-interface thread.
+/// earlier versions and of components that earlier versions of other designs show. Functions that don't say
+/// "any thread" are only called on the user-interface thread.
 namespace Ks::EarlierVersions {
 
 /// Returns the cached record of an open design, with the version that the document shows. The cache may
 /// already contain a newer version by another user. Null for a design that isn't in the cache.
 std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
+/// Returns the number of the design's newest version, and 0 for an unknown design. On the user-interface
+/// thread, versions that others have saved since the program went offline don't count. From any thread.
+int newestVersion(const HString& lineageUrn);
 /// Whether the document is a read-only copy of a version that isn't the newest one.
 bool isEarlierVersion(const Document& document);
-/// Returns the present name of the design. The document name of an earlier version ends with its number.
+/// Returns the present name of the design for users. The document name of an earlier version ends with its
+/// number.
 IString designName(const Document& document);
-/// Whether the file is a separate copy and not the working copy of its design. From any thread.
+/// Whether the file is a separate copy and not the working copy of its design. Can be called on any thread.
 bool isBesideWorkingCopy(const std::filesystem::path& path);
 /// Whether somebody has saved a newer version since this working copy was opened.
 bool isOutdated(const Document& document);
@@ -48,11 +52,11 @@ void unpin(LinkInfo& link, const IString& formerVersionUrn);
 void pinEarlierComponents(const Document& copy);
 /// To be called after saving that copy: the links that are not fixed show the newest versions again.
 void followNewestComponents(Document& copy);
-/// Returns the time when an earlier version was saved, and 0 for the newest version. From any thread.
+/// Returns when an earlier version was saved, and 0 for the newest one. Can be called on any thread.
 Store::Time momentOf(const HString& versionUrn);
 /// Returns the version that a stored design shows through this link, or the lineage for the newest version.
 /// An earlier version shows its components as they were when it was saved, and this also applies to their
-/// components. `moment` is that time, and is updated for the next level. From any thread.
+/// components. `moment` is that time, and is updated for the next level. Can be called on any thread.
 HString shownVersion(const LinkInfo& link, Store::Time& moment);
 /// Returns the graph of an earlier version, with its components as they were when it was saved. Offline, the
 /// graph only has components that are on this computer. Null for the newest version.

@@ -4,8 +4,8 @@
 
 namespace Ks {
 
-/// Downloads the materials that the service offers, one at a time in the background. On the user-interface
-/// thread only.
+/// Downloads the materials that the service offers, one at a time in the background. Must be used on the
+/// user-interface thread.
 class ExchangeMaterialManager {
 public:
     static ExchangeMaterialManager* GetInstance();

@@ -13,8 +13,8 @@
 
 namespace Ks::CloudService {
 
-/// The cached designs of one user. Each item has a folder with its file, its thumbnail and its record.
-/// Earlier versions have separate folders, so that they never replace the working copy. From any thread.
+/// The cached designs of one user. Each has a folder with its working copy, its thumbnail and its record.
+/// Earlier versions have other folders, so that they never replace it. Can be used on any thread.
 class FileCache {
 public:
     using Path = std::filesystem::path;

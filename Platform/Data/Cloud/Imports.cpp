@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Session/JobManager.h"
 
@@ -80,6 +81,16 @@ CloudFile newFile(const fs::path& source, const JSONNode& request, const IString
     return file;
 }
 
+/// Returns the newest save of a file with this name that waits for its first upload to the folder.
+std::optional<QueueItem> waitingFile(const HString& folder, const IString& name, const HString& extension) {
+    std::optional<QueueItem> newest;
+    for (const QueueItem& upload : CloudBrowser::uploadsOfNewFiles(folder)) {
+        if (!isImport(upload) && upload.name == name && upload.extension == extension)
+            newest = upload;
+    }
+    return newest;
+}
+
 }  // namespace
 
 bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode> request, Status& status,
@@ -87,12 +98,14 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     if (!request)
         request = std::make_shared<JSONNode>();
     const JSONNode& arguments = *request;
-    const HString type = arguments["type"].asHString(), itemId = arguments["CyclonItemId"].asHString();
-    const IString name = arguments["itemName"].asIString(ToIString(source.stem()));
+    const HString type = arguments["type"].asHString(), itemId = arguments["CyclonItemId"].asHString(),
+                  folder = arguments["parentFolder"].asHString(), extension = extensionOf(source);
+    const IString name = Strings::trimmed(arguments["itemName"].asIString(ToIString(source.stem())));
+    // Asked before the service, since the upload may arrive meanwhile.
+    const auto waiting = replaceExisting ? waitingFile(folder, name, extension) : std::nullopt;
     std::optional<Store::Item> existing = service().item(itemId);
     if (!existing && replaceExisting)
-        existing =
-            service().itemByName(arguments["parentFolder"].asHString(), ToHString(name), extensionOf(source));
+        existing = service().itemByName(folder, ToHString(name), extension);
     const auto refuses = [&status](const Status& own) { return (status += own), own.isError(); };
     if (refuses(data_->ensureOpen()))
         return false;
@@ -100,8 +113,7 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         refuses(
             StatusCode::makeError(text("ImportItemGone", "The item does not exist any more."), "NOT_FOUND")))
         return false;
-    if (refuses(checkFolder(
-            service().folder(existing ? existing->folderId : arguments["parentFolder"].asHString()))))
+    if (refuses(checkFolder(service().folder(existing ? existing->folderId : folder))))
         return false;
     const auto answer = [&](const HString& lineage, const IString& itemName, const Path& file) {
         arguments["itemName"] = itemName;
@@ -122,6 +134,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         return false;
     }
     CloudFile file = existing ? describe(*existing) : newFile(source, arguments, name);
+    if (waiting && !existing)
+        file.lineageUrn = waiting->lineageUrn;
     file.localPath = data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
     // Replaces the cached file, unless it is a separate copy of an earlier version.
     if (const auto cached = data_->cache.byId(file.lineageUrn);
@@ -145,9 +159,11 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     if (refuses(data_->cache.save(file)) ||
         refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes, {},
                             version))) {
-        // The upload was not queued, so the cached file gets the content of the item's version again. The
-        // source file still exists.
-        if (!existing || copyFile(service().content(file.versionUrn), file.localPath).isError())
+        // The upload was not queued, so the cached file gets its former content again. The source file still
+        // exists.
+        const auto saves = data_->queue.items(file.lineageUrn);
+        const Path former = saves.empty() ? service().content(file.versionUrn) : saves.back().uploadPath;
+        if (copyFile(former, file.localPath).isError())
             data_->cache.remove(file.localPath);
         return false;
     }

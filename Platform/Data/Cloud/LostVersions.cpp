@@ -25,8 +25,8 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// Whether the service has lost the cached version, because an older backup was restored. If the item still
-/// has later versions, this one was deleted and isn't lost.
+/// Whether the service has lost the cached version, because an older backup was restored. A later save may
+/// have got its number. If the number is missing but later ones exist, the version was deleted, not lost.
 bool isLost(const CloudFile& cached) {
     if (!cached.isReady())
         return false;

@@ -16,7 +16,7 @@ inline constexpr Switch enabled{"Milestones"};
 /// Returns "revision" for a milestone that was released as a revision, otherwise "standard".
 HString milestoneCategory(const Store::Version& version);
 
-/// Queries about milestones. From any thread.
+/// Queries about milestones. Can be used on any thread.
 namespace MilestoneDataCache {
 /// The newest milestone comes first.
 std::vector<Store::Version> getAllMilestoneVersions(const HString& lineageUrn);
@@ -35,7 +35,7 @@ namespace VersionPluginsService {
 bool isServiceAvailable();
 /// Makes the newest version of a design a milestone. A notice shows the result.
 void createVersionAsync(const HString& lineageUrn, const HString& name);
-/// Shows the notice with the result. From any thread.
+/// Shows the notice with the result. Can be called on any thread.
 void reportCreation(const HString& lineageUrn, const HString& name, const Status& outcome);
 }  // namespace VersionPluginsService
 

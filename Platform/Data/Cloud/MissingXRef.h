@@ -46,10 +46,10 @@ struct MissingLinkData {
 /// separately. Designs that show one continue to do so.
 bool isInTrash(const Store::Item& item);
 /// Returns the reason why a design, given by its version or lineage, isn't available for the user; nothing
-/// when it is available. From any thread.
+/// when it is available. Can be called on any thread.
 std::optional<MissingLinkData> whyMissing(const HString& urn);
 
-/// Simulates missing designs, in all their versions. From any thread.
+/// Simulates missing designs, in all their versions. Can be used on any thread.
 namespace MissingXRefMockHelper {
 void registerMissingXRefMock(const HString& urn, const MissingLinkData& data);
 std::optional<MissingLinkData> find(const HString& urn);

@@ -11,7 +11,7 @@
 #include <optional>
 
 /// Hubs, projects, folders and files. There is one object in memory for each of them, and it is updated when
-/// something changes. From any thread.
+/// something changes. Can be used on any thread.
 ///
 /// A request returns the cached data immediately. If a completion is given, the service is asked, too, and
 /// the completion is called later on the user-interface thread, never during the request. Completions may be

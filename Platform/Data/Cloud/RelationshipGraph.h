@@ -114,8 +114,8 @@ private:
     const std::shared_ptr<RelationshipGraph> former_;
 };
 
-/// Returns the version that was the newest one at this time, or the lineage if there was no version yet. From
-/// any thread.
+/// Returns the version that was the newest one at this time, or the lineage if there was no version yet. Can
+/// be called on any thread.
 HString versionAt(const HString& lineageUrn, Store::Time time);
 
 struct OperationResponseInfo {

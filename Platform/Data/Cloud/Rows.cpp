@@ -152,11 +152,12 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
          {std::pair("fileCached", cached.has_value()), std::pair("onlyEarlierCached", cached && !isNewest),
           // Only such copies are sure to stay. Others are removed when the cache grows too large.
           std::pair("keptOffline", copy && copy->keepOffline),
-          std::pair("savedOffline", store.isLineageQueued(item.id)),
           std::pair("isLibraryProject", project == "library"), std::pair("isSample", project == "sample")}) {
         if (isSet)
             row[flag] = true;
     }
+    if (store.isLineageQueued(item.id))
+        row["waitsForUpload"] = DesignState(DesignState::waitingForUpload).reason();
     if (CollaborationState holder; CollaborationDataStore::get()->getReservedUser(item.id, holder))
         row["reservedBy"] = holder.userName;
     if (locked_.contains(item.id))

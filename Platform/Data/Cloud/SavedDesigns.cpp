@@ -135,7 +135,8 @@ private:
     /// Also called when a component gets a tab of its own.
     void documentAlreadyOpen(DocumentEvent& event) override { documentFullyOpened(event); }
 
-    /// Gives each design of a project a part number with its first version.
+    /// Gives each design of a project a part number with its first version. Marks the cached file as unsent
+    /// until its upload is queued, so that the changes aren't forgotten if the program ends before.
     void documentPreSave(DocumentEvent& event) override {
         Document& document = *event.document();
         if (!document.newRootPartNumber().empty())

@@ -12,21 +12,21 @@ namespace Ks::CloudService {
 /// `interrupted`: the program was killed before the save was queued, or the user has cancelled the upload.
 /// This save stays in the cache, unless the user answers that he doesn't want to save the design: `unwanted`.
 enum class Unsent { notQueued, interrupted, unwanted };
-/// The design files of these saves, and why each wasn't uploaded. On the user-interface thread.
+/// The files of these saves, and why each wasn't uploaded. Must be called on the user-interface thread.
 std::map<std::filesystem::path, Unsent>& unsentSaves();
 /// Returns the path of a mark beside a cached file. The mark exists from the beginning of a save until it is
 /// queued, and again when its upload is cancelled. So later sessions know that the save has not arrived.
 std::filesystem::path unsentMark(const std::filesystem::path& file);
 /// Restores the content that a file had before its unsent save. Called when that save was stored in another
-/// design, or when the user has discarded it. On the user-interface thread.
+/// design, or when the user has discarded it. Must be called on the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);
 /// Has to be called when the user doesn't want to save a design that he closes. Then the interrupted saves of
 /// the design and of its components are discarded too, except those that can still be opened from the job
-/// list. On the user-interface thread.
+/// list. Must be called on the user-interface thread.
 void giveUpWhenClosed(Document& document);
 
-/// Whether the cached file has a save that differs from all stored versions of its design. From any thread,
-/// like the following functions.
+/// Whether the cached file has a save that differs from all stored versions of its design. Can be called on
+/// any thread, like the following functions.
 bool neverArrived(const CloudFile& cached);
 /// Returns the jobs of a design's cancelled saves. The user can open the design from their rows in the list.
 std::vector<std::shared_ptr<JobManager::Job>> cancelledSaves(const HString& lineageUrn);

@@ -3,7 +3,7 @@
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 
-/// Informs the user, and the pages with lists of files, about uploads. From any thread.
+/// Informs the user, and the pages with lists of files, about uploads. Can be used on any thread.
 namespace Ks::CloudService::UploadNews {
 
 CloudFileStoreEvent eventOf(const QueueItem& item);

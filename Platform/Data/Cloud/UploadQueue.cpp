@@ -660,7 +660,7 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
     if (status.isError())
         return status;
     constexpr int onTheService = 1;
-    entry.job->steps({{StringTable::getLocalizedString("KsData", "ImportStoring", "Storing"), onTheService}});
+    entry.job->steps({{.state = onTheService}});
     status = files.store(created);
     versionUrn = created.id;
     if (status.isOk() && (read.isWarning() || files.isUntranslated())) {

@@ -40,8 +40,8 @@ public:
     bool isUpdatedAnyway() const;
 
     /// Returns up to `pageSize` versions, beginning with the newest. A version with a name has two records:
-    /// one for the milestone, then one for the version. With `milestonesOnly` there are only milestones. From
-    /// any thread.
+    /// one for the milestone, then one for the version. With `milestonesOnly` there are only milestones. Can
+    /// be called on any thread.
     Status getxRefDocVersionsData(bool milestonesOnly, int pageSize, int offset, Page& page) const;
     void changeToVersion(int versionNumber, Status& status) const;
 

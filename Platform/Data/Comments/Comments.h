@@ -81,7 +81,7 @@ struct DateCompare {
     bool operator()(const TreeNode& first, const TreeNode& second) const;
 };
 
-/// The cached comments, by design. From any thread.
+/// The cached comments, by design. Can be used on any thread.
 class CacheManager {
 public:
     static CacheManager* get();

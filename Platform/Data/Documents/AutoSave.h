@@ -169,7 +169,7 @@ private:
     Watch* const watch_;
 };
 
-/// Stores a file of unsaved work as a recovery copy. `info` says which design it belongs to. On any thread.
+/// Stores a file of unsaved work as a recovery copy of the design in `info`. Can be called on any thread.
 Status keepForRecovery(const std::filesystem::path& file, AutoSavedFileInfo info);
 
 /// While this object exists, no recovery copies are written.

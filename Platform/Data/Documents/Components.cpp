@@ -1,6 +1,7 @@
 #include "Platform/Data/Documents/Components.h"
 
 #include "Platform/Base/Base64.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Triangles.h"
@@ -183,7 +184,7 @@ ComponentInstance* ComponentAssetAdapter::insert(Component* component, Component
 ComponentInstance* ComponentAssetAdapter::insert(Document* external, Component* into,
                                                  const DrGeMatrix3d& transform) const {
     const auto link = asset()->document()->linkMgr()->addLink(external);
-    auto* instance = place(external->displayName(), into, transform);
+    auto* instance = place(EarlierVersions::designName(*external), into, transform);
     instance->xAssetLinkName(link->name());
     return instance;
 }

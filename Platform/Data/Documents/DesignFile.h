@@ -10,8 +10,8 @@ namespace Ks {
 class ZipPackage;
 
 /// Designs as files: zip packages with a manifest, the links, the properties, and a folder for each asset
-/// with its segments, meshes and previews. The same design always gives the same bytes. From any thread, as
-/// long as the document is not open.
+/// with its segments, meshes and previews. The same design always gives the same bytes. Can be used on any
+/// thread, as long as the document is not open.
 class DesignFile {
 public:
     /// The format version of new files.

@@ -1,6 +1,7 @@
 #include "Platform/Data/Documents/DistinctNames.h"
 
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentType.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -26,12 +27,12 @@ static std::vector<IString> marksOf(const Document& document) {
 std::vector<IString> distinctNames(const std::vector<const Document*>& documents) {
     std::vector<IString> names;
     for (const Document* const document : documents)
-        names.push_back(document->displayName());
+        names.push_back(DesignStates::get()->shownName(*document));
     // Each design is looked up only once, since a script may have opened hundreds with the same name.
     std::vector<std::vector<IString>> allMarks;
-    for (const Document* const document : documents)
-        allMarks.push_back(std::ranges::count(names, document->displayName()) > 1 ? marksOf(*document)
-                                                                                  : std::vector<IString>());
+    for (std::size_t i = 0; i < documents.size(); ++i)
+        allMarks.push_back(std::ranges::count(names, names[i]) > 1 ? marksOf(*documents[i])
+                                                                   : std::vector<IString>());
     std::vector<IString> distinct = names;
     for (std::size_t i = 0; i < documents.size(); ++i) {
         std::vector<const std::vector<IString>*> others;

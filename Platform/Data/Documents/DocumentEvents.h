@@ -43,11 +43,11 @@ public:
     Attribute<IString> saveAsFileExt;
 };
 
-/// Fired before the question about unsaved changes is shown. The question contains the event's messages.
+/// Fired before the question about unsaved changes is shown. Listeners can add messages to the question.
 class DocumentSaveMsgEvent : public DocumentEvent {
 public:
     using DocumentEvent::DocumentEvent;
-    const std::vector<IString>& getAdditionalMsgs() const { return messages_; }
+    std::vector<IString>& getAdditionalMsgs() { return messages_; }
 
 private:
     std::vector<IString> messages_;

@@ -179,8 +179,7 @@ Document* DocumentMgr::create(const IString& templatePath, Status& status) {
     return announceNew(created);
 }
 
-/// Loads a design. If its copy in the cache is damaged, it is fetched from the project again.
-static StrongRef<Document> loadOrFetchAgain(const IString& path, bool toBeShown, Status& status) {
+StrongRef<Document> DocumentMgr::loadOrFetchAgain(const IString& path, bool toBeShown, Status& status) {
     Status first;
     StrongRef<Document> document = DesignFile::load(path, toBeShown, first);
     if (first.matchingError("DAMAGED") && CloudService::CloudFileStore::get()->fetchAgain(toPath(path)))

@@ -68,6 +68,8 @@ public:
     void documentTimestamp(const Document* document, const HString& time);
     /// Changes the references of the open documents to a file that was moved.
     void remap(const IString& oldPath, const IString& newPath);
+    /// Reads a design without opening it. If its copy in the cache is damaged, it is downloaded again.
+    static StrongRef<Document> loadOrFetchAgain(const IString& path, bool toBeShown, Status& status);
     /// The name of the folder that holds the copies of a design's references.
     IString getContextFolderName(const Document* document) const;
     std::vector<Asset*> getAssetsInMemory() const;
@@ -75,10 +77,10 @@ public:
     /// New data of the link `name`, which replace the former data even if they are empty. With an empty
     /// `name`, the lineage and the display name of the design itself.
     struct UpdateLinkInfo {
-        IString name, path, lineageUrn, versionUrn, displayName, projectId, folderUrn;
+        IString name, path, lineageUrn, versionUrn, displayName;
         auto operator<=>(const UpdateLinkInfo&) const = default;
     };
-    /// Changes the references of a file that is not open. From any thread.
+    /// Changes the references of a file that is not open. Can be called on any thread.
     bool updateLinkInfoOnDisk(const IString& path, const std::set<IString>& unrepairedNames,
                               const std::set<UpdateLinkInfo>& updates, bool placedInCache,
                               const std::optional<HString>& properties = {});

@@ -9,7 +9,7 @@ namespace Ks {
 class Document;
 
 /// Geometry that drawings and derived components take from another design. It is stored in their own files
-/// and doesn't change until the link is updated. From any thread, for documents that are not open.
+/// and doesn't change until the link is updated. Can be used on any thread, for documents that are not open.
 namespace LinkedGeometry {
 
 /// One side of a design: its visible edges and outlines, at their place on the sheet.

@@ -74,7 +74,7 @@ public:
     using FilesElsewhereQuestion = bool (*)(const Document& design, const std::vector<IString>& files);
     static void askAboutFilesElsewhere(FilesElsewhereQuestion question);
 
-    /// The links that a file holds, without opening it. From any thread.
+    /// The links that a file holds, without opening it. Can be called on any thread.
     static std::vector<std::shared_ptr<LinkInfo>> readLinksFromDisk(const IString& path);
 
     /// Undoes or redoes a change of a link. A transaction records the number of the change as the property

@@ -22,7 +22,7 @@ struct SampleDesign {
 enum class SampleLineages { known, own };
 
 /// Writes the sample designs into a folder: parts, an assembly that refers to them, and a drawing of it. Each
-/// design comes after those that it refers to. From any thread.
+/// design comes after those that it refers to. Can be called on any thread.
 std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder, Status& status,
                                             SampleLineages lineages = SampleLineages::known);
 

@@ -39,7 +39,7 @@ public:
     /// Translates a file into a new, unsaved document. Returns null on failure, and leaves no document
     /// behind.
     Document* open(const TranslatorOptions& options, const TranslatorContext& context, Status& status) const;
-    /// Translates a file without opening the document. From any thread.
+    /// Translates a file without opening the document. Can be called on any thread.
     StrongRef<Document> toDesign(const IString& path, Status& status) const;
     virtual bool canSave() const { return false; }
     /// Writes the visible bodies of a design.

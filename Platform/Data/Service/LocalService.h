@@ -209,7 +209,7 @@ private:
 };
 
 /// While this object exists, this thread reads the data as they were when the program went offline, without
-/// later changes of others. Only for the user-interface thread.
+/// later changes of others. Must be used on the user-interface thread.
 class LastKnownData {
 public:
     explicit LastKnownData(bool isWanted = true);

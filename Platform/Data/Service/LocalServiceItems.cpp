@@ -123,6 +123,10 @@ Status LocalService::renameItem(const HString& id, const HString& name) {
                                             "Choose another name."));
         change.db.save(item);
         change.announce(LocalServiceEvent::item, LocalServiceEvent::changed, id, item.folderId);
+        // Users see this name as a part of the names of the configurations.
+        if (change.db.one<Store::Folder>("WHERE id = ?", configurationFolderId(id)))
+            change.announce(LocalServiceEvent::folder, LocalServiceEvent::changed, configurationFolderId(id),
+                            item.folderId);
     });
 }
 

@@ -4,7 +4,7 @@
 #include "Platform/Data/Service/Records.h"
 
 /// The job that moves a project into another hub. It checks every stored version and then changes the hub in
-/// one step, so the project is always complete in exactly one hub. From any thread.
+/// one step, so the project is always complete in exactly one hub. Can be used on any thread.
 namespace Ks::Store {
 
 /// The type of these jobs. Their properties are "projectId", "projectName", "hubId" and "hubName", later also

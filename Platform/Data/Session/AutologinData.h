@@ -7,7 +7,7 @@
 namespace Ks {
 
 /// A name and a password for the next sign-in, so that the user isn't asked. They are used once and then
-/// forgotten. On the user-interface thread only.
+/// forgotten. Must be used on the user-interface thread.
 class AutologinData {
 public:
     struct Login {

@@ -264,7 +264,7 @@ Status ICollaborationService::mockReservation(const HString& lineage, const HStr
 
 namespace {
 
-/// A text command with the parameters `[user id] <lineage>`.
+/// A text command that plays another user, who opens, closes, reserves or releases a design.
 class MockCommand : public TextCommand {
 public:
     using News = Status (ICollaborationService::*)(const HString& lineage, const HString& userId, bool value);

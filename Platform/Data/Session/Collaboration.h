@@ -23,7 +23,7 @@ struct CollaborationState {
 enum class CollaboratorState { inUse = 1, reserved = 2 };
 
 /// Who uses which design, by lineage, as the service has reported it last. It doesn't change while the
-/// service can't be reached. From any thread.
+/// service can't be reached. Can be used on any thread.
 class CollaborationDataStore {
 public:
     static CollaborationDataStore* get();
@@ -52,8 +52,8 @@ private:
     HString currentFolderId_;
 };
 
-/// Tells the service which designs the user has open and is changing, and updates the store. On the
-/// user-interface thread. Presence.cpp calls it when designs are opened, changed, saved and closed.
+/// Tells the service which designs the user has open and is changing, and updates the store. Must be used on
+/// the user-interface thread. Presence.cpp calls it when designs are opened, changed, saved and closed.
 class ICollaborationService {
 public:
     static ICollaborationService* get();

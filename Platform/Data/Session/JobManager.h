@@ -37,7 +37,7 @@ public:
 
 namespace JobManager {
 
-/// Sends one of the messages "jobManager.*". From any thread. The arguments must not be changed afterwards.
+/// Sends a message "jobManager.*". Can be called on any thread. Don't change the arguments afterwards.
 void announce(const wchar_t* message, const JSONNode& arguments = JSONNode());
 
 /// Background work that the user can watch, such as an upload, an import or a transfer. Changes are announced
@@ -57,7 +57,6 @@ public:
         comment = 13
     };
     struct Step {
-        IString text;
         /// 1 and 2 mean that the service is working on it.
         int state = 0;
     };

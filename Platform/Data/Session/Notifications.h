@@ -131,7 +131,7 @@ public:
     }
 };
 
-/// The list of all notices. From any thread. Views listen to the event source above.
+/// The list of all notices. Can be used on any thread. Views listen to the event source above.
 class NotificationStore {
 public:
     static NotificationStore* get();

@@ -7,8 +7,8 @@ namespace Ks {
 /// Kinds of work in the service.
 enum class JobType { transfer = 2 };
 
-/// Adds the project transfers of the service to the job manager, as jobs of the type `ProjectTransfer` with
-/// "projectName", "targetProjectId", "targetHubId" and "targetHubName". On the user-interface thread.
+/// Adds the service's transfers to the job manager, as jobs of the type `ProjectTransfer` with "projectName",
+/// "targetProjectId", "targetHubId" and "targetHubName". Must be used on the user-interface thread.
 class VeltraDMJobService {
 public:
     static VeltraDMJobService* get();

@@ -33,7 +33,7 @@ protected:
 ///      "minimumVersion": "1.4", "minimumSystem": "5.10", "withdrawn": "1.5.0"}
 /// The package is in the same place. The last line is optional. Program versions older than "minimumVersion"
 /// and the "withdrawn" one can't be used any more, nor can systems with a kernel older than "minimumSystem".
-/// On the user-interface thread only; files are fetched on a thread of the service's own.
+/// Must be used on the user-interface thread; files are fetched on a thread of the service's own.
 class LiveUpdateBase : private LiveUpdateEventSite {
 public:
     static LiveUpdateBase* get();

@@ -9,7 +9,7 @@ class QTemporaryFile;
 namespace Ks::BatchRender {
 
 /// Renders pictures in the background and keeps them, each in a folder below "Renderings". Local jobs and
-/// those of the render service wait in two separate queues. Usable from any thread.
+/// those of the render service wait in two separate queues. Can be used on any thread.
 ///
 /// A job's information is a JSON object with the settings that `readJob` copies, and with "JobInfo", which
 /// has "JobId", "JobStatus" ("Queued", "Rendering", "Complete", "Canceled" or "Failed"), "Progress" in per

@@ -48,7 +48,7 @@ private:
         x = (x ^ x >> 15) * 0x846CA68Bu;
         return x ^ x >> 16;
     }
-    /// Flips each bit depending only on the lower bits.
+    /// Flips each bit depending only on the lower bits, so that the numbers stay evenly spread.
     static std::uint32_t scrambled(std::uint32_t x, std::uint32_t seed) {
         x ^= x * 0x3D20ADEAu;
         x = (x + seed) * (seed >> 16 | 1);

@@ -343,7 +343,7 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
         if (each != instance && !(all && isAlike))
             continue;
         if (const auto* const holder = Ks::query<Ks::Comp::Component>(each->parent()))
-            each->name(Ks::Comp::numberedName(other->displayName(), *holder, each));
+            each->name(Ks::Comp::numberedName(Ks::EarlierVersions::designName(*other), *holder, each));
         each->target(nullptr);
         each->xAssetLinkName(link);
     }

@@ -2,7 +2,6 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
-#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -10,6 +9,9 @@
 #include "UI/Client/Commands/CloseDocumentCommand.h"
 #include "UI/Client/Commands/CommandRows.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/ApplicationBar.h"
+
+#include <QtCore/QScopeGuard>
 
 namespace Ku::Commands {
 
@@ -29,17 +31,6 @@ std::filesystem::path download(const Ks::IString& lineage, CloudFileStore::eDown
     } catch (const std::runtime_error&) {
         return {};
     }
-}
-
-/// Reads the design. If its copy in the cache is damaged, it is fetched from the project again.
-Ks::Status checkReadable(const std::filesystem::path& file) {
-    const auto read = [path = Ks::ToIString(file)] {
-        Ks::Status status;
-        Ks::DesignFile::load(path, false, status);
-        return status;
-    };
-    const Ks::Status first = read();
-    return first.matchingError("DAMAGED") && CloudFileStore::get()->fetchAgain(file) ? read() : first;
 }
 
 /// Called while the newest version isn't available yet. The open command tells the user so and, if the design
@@ -71,7 +62,9 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     auto outcome = CloudFileStore::cloudError;
     const auto newest = download(lineage, outcome);
     // Checked before the open version is closed, since a closed version couldn't be shown again.
-    const Ks::Status readable = newest.empty() ? Ks::Status() : checkReadable(newest);
+    Ks::Status readable;
+    if (!newest.empty())
+        Ks::DocumentMgr::loadOrFetchAgain(Ks::ToIString(newest), false, readable);
     // The user may have closed the design meanwhile. If others refer to it, it is still open without a
     // session.
     DocumentSession* const session = SessionMgr::documentSession(document.get());
@@ -92,6 +85,7 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
 
     const Ks::OperationContextSetter reopening(Ks::OperationContext::eReopeningDocument,
                                                L"Open Latest Version");
+    const int place = ApplicationBar::get()->indexOf(session), tabs = ApplicationBar::get()->tabs();
     CommandContext closing(CommandContext::programCode);
     closing.addArgument(CommandContext::documentSessionArgumentName(), session);
     close->executeCommand(closing);
@@ -100,6 +94,12 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
         status.addError(text("RefreshKept", "The design stays open, with its changes."));
         return status.reported(true);
     }
+    const auto keepPlace = qScopeGuard([&] {
+        // If the newest version was open already, no tab was added.
+        ApplicationBar* const bar = ApplicationBar::get();
+        if (place >= 0 && bar && bar->tabs() == tabs)
+            bar->moveLastTab(place);
+    });
 
     CommandContext opening(CommandContext::programCode);
     opening.runAPIMode(context.runAPIMode());

@@ -22,7 +22,7 @@ public:
     explicit JavaScriptObject(const Ks::UniqueString* identifier, QObject* parent = nullptr);
     ~JavaScriptObject() override;
 
-    /// Whether the object still exists, for callers that only have its address. On the user-interface thread.
+    /// Whether there still is an object at this address. Must be called on the user-interface thread.
     static bool lives(const JavaScriptObject* object);
 
     const Ks::UniqueString* identifier() const { return identifier_; }

@@ -286,6 +286,15 @@ void ApplicationBar::removeTab(int index) {
     strip->show(index == current ? -1 : index < current ? current - 1 : current);
 }
 
+void ApplicationBar::moveLastTab(int to) {
+    TabStrip* const strip = widget_->strip;
+    const int last = tabs() - 1, current = strip->current;
+    // Moved before the tab, since Qt asks for the sizes of the tabs immediately.
+    std::rotate(strip->tabs.begin() + to, strip->tabs.end() - 1, strip->tabs.end());
+    strip->moveTab(last, to);
+    strip->show(current == last ? to : current < to ? current : current + 1);
+}
+
 int ApplicationBar::count(bool all) const {
     const auto& tabs = widget_->strip->tabs;
     return int(std::count_if(tabs.begin(), tabs.end(),

@@ -49,6 +49,8 @@ public:
     int addTab(Ks::ImageSetResource* icon, const Ks::IString& text, const TabEventHandlerBase* handler,
                bool closable);
     void removeTab(int index);
+    /// Moves the last tab, which is the one that was added last.
+    void moveLastTab(int to);
     /// The number of tabs with designs, or with `all` of all tabs.
     int count(bool all = false) const;
     int tabs() const;

@@ -50,7 +50,7 @@ Ks::ImageSetResource* IAssetShell::documentIcon(const Ks::Document* document) co
 }
 
 Ks::IString IAssetShell::documentName(const Ks::Document* document) const {
-    return document->displayName();
+    return Ks::DesignStates::get()->shownName(*document);
 }
 
 Ks::IString IAssetShell::documentToolTipText(const Ks::Document* document, bool readOnly) {
@@ -60,7 +60,7 @@ Ks::IString IAssetShell::documentToolTipText(const Ks::Document* document, bool 
     // read-only. But an earlier version is called so, if the user has opened one.
     const bool isOnlyOvertaken =
         state.main() == Ks::DesignState::newerVersion && !document->isReadOnlyOnDisk();
-    return document->displayName() + (readOnly && !isOnlyOvertaken ? L" (read-only)" : L"") +
+    return state.shownName(document->displayName()) + (readOnly && !isOnlyOvertaken ? L" (read-only)" : L"") +
            (reason.empty() ? reason : L"\n" + reason);
 }
 
@@ -81,7 +81,7 @@ void IAssetShell::updateTab(const Ks::Document* document) {
     tabs->tabIcon(tab, mark.empty() ? documentIcon(document) : ClientCommands::Resources::picture(mark));
     tabs->tabDirty(tab, Ks::Utility::wouldLoseChanges(open));
     if (tab == tabs->currentIndex())
-        window->updateTitle(document->displayName());
+        window->updateTitle(documentName(document));
 }
 
 void IAssetShell::removeTab(const Ks::Document* document) {
@@ -114,7 +114,8 @@ public:
 
 private:
     static void showTitle(const Workspace* workspace, const Ks::Document* document) {
-        workspace->window()->updateTitle(document ? document->displayName() : Ks::IString());
+        workspace->window()->updateTitle(document ? Ks::DesignStates::get()->shownName(*document)
+                                                  : Ks::IString());
     }
     void update(Ks::Document* document) {
         if (saves_ > 0) {

@@ -49,8 +49,8 @@ public:
     std::uint64_t loadUrl(const Ks::IString& url);
     std::uint64_t loadUrl(const std::function<void()>& onFailure = {});
 
-    /// Sends an event to the page. From any thread. An event from a worker thread is dropped if the hub
-    /// changes or the user signs out before it was delivered.
+    /// Sends an event to the page. Can be called on any thread. An event from a worker thread is dropped if
+    /// the hub changes or the user signs out before it was delivered.
     void sendEventToCDEApp(const Ks::HString& event, const Ks::HString& json);
     void updateData(const Ks::HString& json) { sendEventToCDEApp("CDERefresh", json); }
     void updateUiTheme(const Ks::IString& theme);

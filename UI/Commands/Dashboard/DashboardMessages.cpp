@@ -177,12 +177,12 @@ IString lineageOf(const Ks::Document& document) {
     return document.isCloud() ? document.lineageId() : document.lineageUrl();
 }
 
-/// What the page can't get from the service: which files are open, cached or waiting for their upload, and
-/// which design is the current one.
+/// What the page can't get from the service: which files are open or cached, and which design is the current
+/// one.
 JSONNode localState() {
     JSONNode json;
     json["online"] = Browser::get()->isOnline();
-    for (const char* list : {"open", "cached", "kept", "queued"})
+    for (const char* list : {"open", "cached", "kept"})
         json[list].makeEmptyArray();
     for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
         if (const Ks::Document* document = Ks::DocumentMgr::get()->document(i);
@@ -193,10 +193,6 @@ JSONNode localState() {
         json["cached"].push_back(file.lineageUrn);
         if (file.keepOffline)
             json["kept"].push_back(file.versionUrn);
-    }
-    for (const auto& upload : CloudFileStore::get()->getAllQueuedFiles()) {
-        if (upload.state != Ks::CloudService::QueueItem::State::failed)
-            json["queued"].push_back(upload.lineageUrn);
     }
     const DocumentSession* const session = SessionMgr::get()->currentDocumentSession();
     json["current"] = session ? int(session->document()->sessionWideID()) : -1;

@@ -6,7 +6,7 @@
 
 namespace Ku::Commands {
 
-/// Functions that the data panel shares with other pages and dialogs. On the user-interface thread only.
+/// Functions for the data panel, other pages and dialogs. Must be used on the user-interface thread.
 class DashboardUtils {
 public:
     struct Hub {

@@ -11,7 +11,7 @@ class Folder;
 }
 
 /// The data panel's functions for other features. A closed panel has no page, so events for it are dropped;
-/// the page requests all its data when it loads. On the user-interface thread only.
+/// the page requests all its data when it loads. Must be used on the user-interface thread.
 namespace Ku::Commands::DataPanel {
 
 /// Sends an event with JSON to the page.
@@ -63,7 +63,7 @@ bool answer(const Ks::HString& message, const Ks::HString& arguments, Ks::HStrin
 /// Queues a task that tries to go online, unless the application is known to be online or offline already.
 void startSwitchToOnlineIfAvailable();
 bool isSwitchToOnlineQueued();
-/// Tells the user that the application must be restarted before it can go online. From any thread.
+/// Tells the user that going online takes a restart of the application. Can be called on any thread.
 void displayUpdatePendingMsg();
 
 }  // namespace Ku::Commands::DataPanel

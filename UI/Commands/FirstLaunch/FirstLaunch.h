@@ -1,6 +1,6 @@
 #pragma once
 
-/// Functions of the first launch for other features. On the user-interface thread only.
+/// Functions of the first launch for other features. Must be used on the user-interface thread.
 namespace Ku::FirstLaunchUtils {
 
 /// Whether a person uses the program. If not (in scripts, in tests, on a server), show nothing unasked.

@@ -11,7 +11,7 @@
 namespace Ku {
 
 /// Decides whether a new user gets the form with questions, and whether the program starts with the home tab
-/// or with a design. On the user-interface thread only.
+/// or with a design. Must be used on the user-interface thread.
 class FirstLaunchMgr : private Ks::PulsaroEventSite,
                        private Ks::OptionEventSite,
                        private Ks::FlagsManagerEventSite,

@@ -169,9 +169,12 @@ void FirstLaunchMgr::relaunchHome(bool resetHome, bool relaunchZeroDoc) {
 // ---- the notice
 
 void FirstLaunchMgr::documentClosing(Ks::DocumentEvent& event) {
-    // Ignores references and a design whose opening was cancelled, which have no session.
-    if (launching_ || isSigningOut() || !SessionMgr::documentSession(event.document()) ||
-        !FirstLaunchUtils::isAttended() || !Options::get()->notifyFirstTimeZeroDoc())
+    // Ignores references and a design whose opening was cancelled, which have no session, and a design whose
+    // latest version opens next.
+    if (launching_ || isSigningOut() ||
+        OperationContext::isOperationActive(OperationContext::eReopeningDocument) ||
+        !SessionMgr::documentSession(event.document()) || !FirstLaunchUtils::isAttended() ||
+        !Options::get()->notifyFirstTimeZeroDoc())
         return;
     // Checked later, since the user may be opening another design or leaving the program.
     Ks::Application::get()->idleTasks()->add(

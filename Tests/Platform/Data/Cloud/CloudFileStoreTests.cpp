@@ -747,6 +747,21 @@ TEST_F(CloudFiles, ACopyIsClosedToWhoeverWasDismissedUnlessTheirWorkWaitsInIt) {
         << "the upload was cancelled, so this computer has the only copy";
 }
 
+TEST_F(CloudFiles, TwoExportsToOneNewNameBecomeTwoVersionsAlsoIfTheFirstStillWaits) {
+    const auto file = Tests::newFolder() / "Plan.pdf";
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["parentFolder"] = folder;
+    store->stopUploadThreads();
+    for (const char* content : {"plan A", "plan B"}) {
+        ASSERT_TRUE(Ks::FileUtil::writeFile(file, content).isOk());
+        EXPECT_TRUE(Ks::GenericFileUploader::uploadDocument(file, request).isOk());
+    }
+    store->startUploadThreads();
+    waitForUploads();
+    EXPECT_EQ(stored(service.itemByName(folder, "Plan", "pdf")->id),
+              (std::vector<HString>{"plan A", "plan B"}));
+}
+
 TEST_F(CloudFiles, ARefusedImportIsKeptAndToldWithTheReason) {
     const auto file = Tests::newFolder() / "Plan.pdf";
     ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan").isOk());

@@ -228,9 +228,37 @@ TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
 
 TEST_F(WorkingTogether, the_notice_of_a_newer_version_opens_it) {
     colleague(L"save");
+    Ku::ScriptedAnswers::get()->automated(false);
     EXPECT_TRUE(Ks::NotificationStore::get()->activate(L"designUsedByOthers"));
     waitUntil([this] { return current() && current()->url().ends_with(L"version=2"); });
+    Ku::ScriptedAnswers::get()->automated(true);
     EXPECT_THAT(notices(), Not(HasSubstr("newer changes")));
+    EXPECT_THAT(notices(), Not(HasSubstr("now shows Home"))) << "the design was only reopened";
+}
+
+TEST_F(WorkingTogether, the_notice_of_a_trashed_folder_restores_it) {
+    run(L"Store.Colleague move Hinge Parts");
+    colleague(L"trashFolder");
+    waitUntil([] { return notices().find("Its folder is in the trash") != std::string::npos; });
+    EXPECT_TRUE(Ks::NotificationStore::get()->activate(L"designUsedByOthers"));
+    waitUntil([] { return notices().find("in the trash") == std::string::npos; });
+    EXPECT_FALSE(service.folder(service.item(hinge)->folderId)->trashed);
+}
+
+TEST_F(WorkingTogether, a_design_opens_offline_for_editing_whatever_others_have_saved_since) {
+    const std::wstring first = current()->url();
+    run(L"Commands.Start CloseAllDocumentsCommand");
+    run(L"Service.Cable out");
+    online(false);
+    colleague(L"save");
+    run(L"Dashboard.OpenAttachmentCmd " + first);
+    ASSERT_TRUE(current());
+    EXPECT_FALSE(current()->isReadOnlyOnDisk());
+    EXPECT_TRUE(current()->isCloudTipVersion());
+    run(L"Service.Cable in");
+    online(true);
+    waitUntil([] { return notices().find("newer changes") != std::string::npos; });
+    EXPECT_FALSE(current()->isCloudTipVersion());
 }
 
 TEST_F(WorkingTogether, saving_offline_is_possible_after_the_team_has_changed) {

@@ -22,6 +22,7 @@
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
+#include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Commands/Collaboration/Versions/CyclonChooseVersionInput.h"
 #include "UI/Commands/Collaboration/Versions/HistoryWebController.h"
 #include "UI/Commands/Collaboration/Versions/QTCreateMilestoneDialog.h"
@@ -867,6 +868,21 @@ TEST_F(Versions, AnAssemblyKeepsTheOlderComponentWhenItsNewestVersionCannotBeRea
     EXPECT_EQ(shownVersion(assembly), Store::versionId(lineageOfFrame, 2));
     closeAll();
     EXPECT_EQ(documents->documents(), 0);
+}
+
+TEST_F(Versions, TheNewestVersionTakesThePlaceOfTheOlderOneAmongTheTabs) {
+    design("Frame");
+    design("Rig");
+    const auto place = [](const Document* document) {
+        return ApplicationBar::get()->indexOf(SessionMgr::documentSession(document));
+    };
+    const int before = place(bracket);
+    activate(bracket);
+    run("Store.Colleague save Bracket");
+    run("Commands.Start CyclonRefreshDocumentCommand");
+    EXPECT_EQ(ToHString(shown()->url()), urn(6));
+    EXPECT_EQ(place(shown()), before);
+    EXPECT_EQ(ApplicationBar::get()->currentIndex(), before);
 }
 
 TEST_F(Versions, ADesignStaysOpenWhenItsNewestVersionCannotBeRead) {

@@ -128,6 +128,7 @@ TEST_F(DataPanelPage, ADesignIsTheOpenOneAlsoWhileItsFirstUploadWaits) {
     page->click("#saveHere");
     confirmName("Housing");
     page->see("#status", "Upload progress");
+    page->see(".item .badges", "It waits for its upload.");
     page->see(".item .open");
     page->click(".item", "Housing", "contextmenu");
     page->see(".menu");

@@ -106,7 +106,8 @@ TEST_F(FolderBrowserTest, OpensProjectsAndFolders) {
     EXPECT_EQ(picker.rows(), (Names{"zeta", "alpha", "Beta"}));
     EXPECT_EQ(picker.crumbs(), "Bridge");
     picker.openRow("zeta");
-    picker.openRow("inner");
+    picker.m_folderTable->selectRow(picker.rowOf("inner"));
+    QTest::keyClick(picker.m_folderTable, Qt::Key_Return);
     Tests::waitUntil([&] { return picker.rows() == Names{"deep"}; });
     EXPECT_EQ(picker.crumbs(), "Bridge > zeta > inner");
     Q_EMIT picker.bar()->pathItemClicked(1);

@@ -159,7 +159,7 @@ TEST_P(HomeForms, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     saveNewDesign(L"Pulley");
     page->expect(names, "Pulley|Lever|Wall Bracket");
-    page->see(".item .badges", "Not uploaded yet");
+    page->see(".item .badges", "It waits for its upload.");
 }
 
 TEST_P(HomeForms, RecentsAreNarrowedSortedAndSearched) {
@@ -413,7 +413,7 @@ TEST_F(HomePage, SamplesMayComeFromAnotherTeam) {
 TEST_F(HomePage, AnOlderVersionIsOpenedFromTheHistory) {
     start();
     saveNewDesign(L"Lever");
-    page->expect(names + " + all('[aria-label=\"Not uploaded yet\"]').length", "Lever0");
+    page->expect(names + " + find('.badges').textContent", "LeverOn this computer");
     documents->document(0)->close();
     run(L"Store.Colleague save Lever");
     HomeTabSelectionUtility::showHomeTab(false);
@@ -625,8 +625,9 @@ TEST_F(HomePage, InsideTheDataPanelItFitsAndShowsAnUploadWhileItRuns) {
     run(L"Test.Dialog editName Cam");
     run(L"Test.Dialog SaveButton click");
     run(L"Commands.Start CyclonSaveCommand");
-    page->see(".item [aria-label=Uploading]");
-    page->expect(names + " + all('.spinner').length + all('.item img').length", "Cam01");
+    page->see(".item .badges", "It waits for its upload.");
+    page->expect(names + " + find('.badges').textContent.includes('upload') + all('.item img').length",
+                 "Camfalse1");
     page->expect(
         "innerWidth < 600 && all('button').every((e) => e.getBoundingClientRect().right <= innerWidth)");
 }

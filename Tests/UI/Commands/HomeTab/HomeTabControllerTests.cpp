@@ -108,7 +108,7 @@ TEST_F(HomeTabController, ADesignFirstSavedOfflineIsListedAndStaysListed) {
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     saveNewDesign(L"Hinge");
     EXPECT_EQ(first()["name"].asHString(), "Hinge");
-    EXPECT_TRUE(first()["savedOffline"].asBool());
+    EXPECT_TRUE(first().exists("waitsForUpload"));
     const auto folder = Browser::get()->getCachedFolderById(first()["parentId"].asHString());
     EXPECT_EQ(folder->waitingFiles().count(), 1u)
         << "dialogs must also list the file that is waiting for its upload";
@@ -120,7 +120,7 @@ TEST_F(HomeTabController, ADesignFirstSavedOfflineIsListedAndStaysListed) {
     Tests::waitUntil([] { return CloudService::CloudFileStore::get()->numQueuedFiles() == 0; });
     const JSONRef arrived = first();
     EXPECT_EQ(arrived["version"].asInt(), 1);
-    EXPECT_FALSE(arrived["savedOffline"].asBool());
+    EXPECT_FALSE(arrived.exists("waitsForUpload"));
     EXPECT_FALSE(service.thumbnail(arrived["versionUrn"].asHString()).empty())
         << "the project must have the design's picture";
 

@@ -305,12 +305,12 @@ TEST_F(HomeTabMessages, UploadsShowWhileTheyRunAndFailuresAreNoCompletions) {
     const JSONNode files(page->next("FileUploadEvent")["files"].asHString());
     EXPECT_EQ(files[0]["filename"].asHString(), "Manual.pdf");
     EXPECT_EQ(row(zeta.id, "Manual")["id"].asHString(), files[0]["fileUri"].asHString());
-    EXPECT_TRUE(row(zeta.id, "Manual")["savedOffline"].asBool());
+    EXPECT_TRUE(row(zeta.id, "Manual").exists("waitsForUpload"));
 
     service.answers("good");
     EXPECT_EQ(page->next("FileUploadCompleteEvent")["parentId"].asHString(), zeta.id)
         << "the event must name the folder of its own upload";
-    EXPECT_FALSE(row(zeta.id, "Manual")["savedOffline"].asBool());
+    EXPECT_FALSE(row(zeta.id, "Manual").exists("waitsForUpload"));
 
     service.answers("503", 0, "upload");
     upload("Unwanted.zip");

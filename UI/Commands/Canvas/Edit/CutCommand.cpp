@@ -1,4 +1,5 @@
 #include "Platform/Data/Documents/Request.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
@@ -24,26 +25,33 @@ const Ks::SelectionSet* changeableSelection() {
 }
 
 /// Puts the selected objects on the clipboard. They stay in their place until they are pasted.
-void cut(const CommandContext&, Ks::Status& status) {
+void cut(const CommandContext& context, Ks::Status& status) {
     const Ks::SelectionSet* selection = changeableSelection();
-    if (!selection)
-        return;
     Clipboard& clipboard = *SessionMgr::globalClipboard();
-    clipboard.clear();
-    bool anyDerived = false;
-    for (const auto& path : selection->paths()) {
+    if (selection)
+        clipboard.clear();
+    bool anyCut = false, anyDerived = false;
+    for (const auto& path : selection ? selection->paths() : std::vector<Ks::ObjectPath>()) {
         Ks::Entity* const object = path.leaf();
         const auto* source = Ks::query<IPasteSource>(object);
         if (!source)
             continue;
-        if (isDerived(object))
+        if (isDerived(object)) {
             anyDerived = true;
-        else if (source->canCut(path) || source->canReorder())
+        } else if (source->canCut(path) || source->canReorder()) {
             clipboard.add(path, true);
+            anyCut = true;
+        }
     }
     if (anyDerived)
         status.addWarning(localizedString("DeriveEntitiesCutIsNotSupported",
                                           "Cut/Restructure operation is not supported on Derived entities."));
+    if (anyCut || anyDerived)
+        return;
+    // A user sees that nothing was cut, but a script has to be told.
+    CommandTranscript::drop();
+    if (context.commandAccessPoint() == CommandContext::programCode)
+        status.addError(localizedString("CutNothing", "Nothing is selected that can be cut."));
 }
 
 /// On the home tab there is no active design.

@@ -64,16 +64,22 @@ void deleteTogether(std::vector<ObjectPath> paths, Ks::Status& status) {
     }
 }
 
+bool canDelete(const CommandContext& context) {
+    SelectionMgr* const selected = selection(context.assetSession());
+    return selected && (std::ranges::any_of(selected->selectionSet()->paths(), deletable) ||
+                        NamedViewsUtils::isOwnViewSelected());
+}
+
 /// Asks each selected object for the request that deletes it.
 void deleteSelected(const CommandContext& context, Ks::Status& status) {
-    SelectionMgr* const selected = selection(context.assetSession());
-    if (!selected || selected->selectionSet()->isEmpty())
-        return;
+    if (!canDelete(context))
+        return status.addError(localizedString("DeleteNothing", "Nothing is selected that can be deleted."));
     if (NamedViewsUtils::isOwnViewSelected()) {
         status += CommandDefinitionMgr::get()->executeCommand(L"RemoveNamedViewCommand", context);
         return;
     }
     context.assetSession()->commandManager()->finishSteps();
+    SelectionMgr* const selected = selection(context.assetSession());
     std::vector<ObjectPath> alone, together;
     for (const ObjectPath& path : selected->selectionSet()->paths())
         if (const IDeletable* object = deletable(path))
@@ -88,12 +94,6 @@ void deleteSelected(const CommandContext& context, Ks::Status& status) {
             execute(object->provideDeleteRequest(path), status);
     deleteTogether(std::move(together), status);
     change.commit();
-}
-
-bool canDelete(const CommandContext& context) {
-    SelectionMgr* const selected = selection(context.assetSession());
-    return selected && (std::ranges::any_of(selected->selectionSet()->paths(), deletable) ||
-                        NamedViewsUtils::isOwnViewSelected());
 }
 
 }  // namespace

@@ -71,8 +71,9 @@ void add(const CommandContext& context, Ks::Status& status) {
 
 void updateCamera(const CommandContext& context, Ks::Status& status) {
     const auto camera = NamedViewsUtils::getActiveCamera();
-    if (const Ks::IString name = wantedName(context); context.asset() && camera && !name.empty())
-        execute(UpdateNamedViewCameraRequest::make(context.asset(), name, camera.get()), status);
+    if (context.asset() && camera)
+        execute(UpdateNamedViewCameraRequest::make(context.asset(), wantedName(context), camera.get()),
+                status);
 }
 
 void renameView(const CommandContext& context, Ks::Status& status) {
@@ -83,8 +84,8 @@ void renameView(const CommandContext& context, Ks::Status& status) {
 }
 
 void removeView(const CommandContext& context, Ks::Status& status) {
-    if (const Ks::IString name = wantedName(context); context.asset() && !name.empty())
-        execute(DeleteNamedViewRequest::make(context.asset(), name), status);
+    if (context.asset())
+        execute(DeleteNamedViewRequest::make(context.asset(), wantedName(context)), status);
 }
 
 /// Moves the camera to the view. The canvas keeps its projection, with the same visible size at the target.

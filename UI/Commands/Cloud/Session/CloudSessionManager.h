@@ -33,7 +33,7 @@ public:
 }  // namespace Cloud
 
 /// Manages the user's session: signs him in when the program starts, selects his hub, and closes designs and
-/// handles uploads when he signs out. On the user-interface thread only, unless a comment says otherwise.
+/// handles uploads when he signs out. Must be used on the user-interface thread unless stated otherwise.
 class CloudSessionManager : public QTimer, public Ks::CloudStatusEventSite {
 public:
     /// The state of the user's hub. The names appear in the log.

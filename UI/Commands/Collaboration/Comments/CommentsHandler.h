@@ -24,8 +24,8 @@ struct CommentedDesign {
     Ks::HString urn, version;
 };
 
-/// Connects the comments page with the comments service. Answers the page's "Comments." messages, and turns
-/// the service's events into events for the page and notices for the user. On the user-interface thread only.
+/// Connects the comments page with the service: answers the page's "Comments." messages, and turns events of
+/// the service into events for the page and notices for the user. Must be used on the user-interface thread.
 class CommentsHandler : private Comments::CommentsEventSite,
                         private Ks::NotificationsEventSite,
                         private SnapshotEventSite {

@@ -25,7 +25,7 @@ namespace {
 using Ks::ROType;
 
 Ks::IString shownName(const Ks::Document* document) {
-    return Ks::Strings::sanitizeName(document->displayName());
+    return Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document));
 }
 
 bool isBlocked(const Ks::Document* document) {
@@ -46,12 +46,12 @@ Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& st
             "ReservedByColleague",
             "%1% is editing <b>%2%</b>. Until it is released, you can keep your changes with Save As only.",
             Utils::reservationHolder(document), shownName(document));
-    if (state.main() == Ks::DesignState::inTrash)
-        return state.mayRestore
-                   ? localizedString("DesignInTrash",
-                                     "<b>%1%</b> is in the trash. Saving it brings it back, too.",
-                                     shownName(document))
-                   : L"<b>" + shownName(document) + L"</b>: " + state.reason();
+    const bool isInTrash = state.main() == Ks::DesignState::inTrash;
+    if (isInTrash && state.mayRestore)
+        return localizedString("DesignInTrash", "<b>%1%</b> is in the trash. Saving it brings it back, too.",
+                               shownName(document));
+    if (isInTrash || state.isHelpedBy(Ks::DesignState::Remedy::restore))
+        return L"<b>" + shownName(document) + L"</b>: " + state.reason();
     if (overtaken && !state.isMissing())
         return localizedString("NewerVersionSaved", "A project member has saved newer changes to <b>%1%</b>.",
                                shownName(document));
@@ -184,8 +184,7 @@ private:
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.heading = localizedString("DesignCollaboration", "Design Collaboration");
-        const bool isInTrash = state.main() == Ks::DesignState::inTrash;
-        if (isInTrash && state.mayRestore) {
+        if (state.isHelpedBy(Ks::DesignState::Remedy::restore)) {
             notice.linkText = localizedString("RestoreDesign", "Restore");
             notice.linkAction = [design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
                 if (design)
@@ -206,8 +205,9 @@ private:
             Ks::NotificationStore::get()->createNotification(notice);
             return;
         }
-        const Ks::IString command = isInTrash || isBlocked(document) ? CyclonSaveAsCmdDef::info()->key()
-                                                                     : L"CyclonRefreshDocumentCommand";
+        const Ks::IString command = state.isInTrash() || isBlocked(document)
+                                        ? CyclonSaveAsCmdDef::info()->key()
+                                        : L"CyclonRefreshDocumentCommand";
         if (const auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(command)) {
             notice.linkText = definition->info()->name();
             notice.linkUrl = L"executeCommand/" + command;

@@ -111,12 +111,12 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     };
     if (!design || !design->isCloud()) {
         status.addError(localizedString(
-            "DrawingNeedsSave", "A drawing shows a saved version. Save the design in a project first."));
+            "DrawingNeedsSave", "A drawing shows what was saved. Save the design in a project first."));
         return {};
     }
     if (design->isDirty() || hasChanges()) {
         status.addError(localizedString("DrawingNeedsChangesSaved",
-                                        "A drawing shows a saved version. Save your changes first."));
+                                        "A drawing shows what was saved. Save your changes first."));
         return {};
     }
     std::vector<Ks::StrongRef<Ks::Document>> shown;

@@ -77,9 +77,9 @@ private:
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.id = idOf(document);
-        notice.message = localizedString("LinkOutOfDate",
-                                         "<b>%1%</b> is out of date: there are newer changes to <b>%2%</b>.",
-                                         Ks::Strings::sanitizeName(document->displayName()), names);
+        notice.message = localizedString(
+            "LinkOutOfDate", "<b>%1%</b> is out of date: there are newer changes to <b>%2%</b>.",
+            Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document)), names);
         notice.linkText = localizedString("UpdateLinks", "Update");
         notice.linkAction = [document = Ks::PassiveRef<Ks::Document>(document)] {
             if (DocumentSession* const session =

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Document.h"
@@ -52,7 +53,9 @@ AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& argume
 }
 
 bool AttachmentOpening::isEarlierVersion() const {
-    return version && Ks::LinkUtility::isVersionURI(uri) && version->urn() != file->tipVersionUrn();
+    return version && Ks::LinkUtility::isVersionURI(uri) &&
+           Ks::Store::numberOfVersion(version->urn()) <
+               Ks::EarlierVersions::newestVersion(file->lineageUrn());
 }
 
 bool AttachmentOpening::isSet(const char* argument) const {

@@ -366,16 +366,16 @@ void prepareAccess(AttachmentOpening& opening) {
 /// read-only.
 void describeVersion(Ks::Document* document) {
     const auto cached = CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
-    const auto item = cached ? Browser::get()->getCachedFileById(cached->lineageUrn) : nullptr;
+    const int newest = cached ? Ks::EarlierVersions::newestVersion(cached->lineageUrn) : 0;
     // A version that still waits for its upload will be the latest one.
     if (Ks::CloudService::QueueItem queued;
-        !item || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
+        !newest || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
         return document->isCloudTipVersion(true);
     const int open = document->url().empty()
                          ? cached->versionNumber
                          : Ks::LinkUtility::versionNumFromVersionURI(Ks::ToHString(document->url()));
-    document->isCloudTipVersion(open >= item->tipVersion());
-    if (cached->versionNumber < item->tipVersion())
+    document->isCloudTipVersion(open >= newest);
+    if (cached->versionNumber < newest)
         Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));
 }
 

@@ -171,7 +171,8 @@ void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
     Ks::JSONNode arguments("{}");
     if (path.empty() && item.empty()) {
         if (!openFromSelection(path, offline))
-            return;
+            return status.addError(localizedString(
+                "OpenNothing", "Nothing is selected that can be opened. Select a component with a design."));
     } else {
         for (const auto& [name, value] : context.argumentMap()) {
             Ks::IString text = context.argumentAsString(name);

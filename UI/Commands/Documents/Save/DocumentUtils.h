@@ -23,8 +23,8 @@ public:
     virtual Ks::Document* createTemplate(Ks::Document* current) = 0;
 };
 
-/// Functions for saving and closing designs, and for their items, versions and drawings in the cloud. On the
-/// user-interface thread only.
+/// Functions for saving and closing designs, and for their items, versions and drawings in the cloud. Must be
+/// used on the user-interface thread.
 class DocumentUtils {
 public:
     using OpCode = Ks::IDocMgmtHandler::EDocMgmtOpCode;

@@ -26,7 +26,7 @@ void notify(const wchar_t* key, const Ks::IString& text, const Ks::IString& titl
 }
 
 Ks::IString shownName(const Ks::Document* document) {
-    return Ks::Strings::sanitizeName(document->displayName());
+    return Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document));
 }
 
 /// Returns the opening tag of a link to a help topic. The texts end the link with "Learn More</a>".

@@ -6,6 +6,7 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -31,7 +32,7 @@ namespace {
 using OpCode = DocumentUtils::OpCode;
 
 Ks::IString shownName(const Ks::Document* document) {
-    return Ks::Strings::sanitizeName(document->displayName());
+    return Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document));
 }
 
 bool isInProject(const Ks::Document* document) {

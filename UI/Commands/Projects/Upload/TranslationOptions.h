@@ -33,7 +33,7 @@ private:
     std::map<OptionType, std::map<Ks::HString, Ks::HString>> groups_;
 };
 
-/// Fired before an import starts. Add-ins may add options. On the user-interface thread only.
+/// Fired on the user-interface thread before an import starts. Add-ins may add options.
 struct TranslationOptionsEvent : Ks::Event {
     TranslationOptionsEvent(CommandContext* context, TranslationOptions* options)
         : commandContext(context), translationOptions(options) {}

@@ -49,7 +49,7 @@ TEST_F(Leaving, ShowsFilesThatAreReadyFirst) {
     const auto ready = addJob("ready", R"({"status":"complete","newDesignFromLocalWithCloud":1})");
     const auto running = addJob("running", R"({"status":"running","newDesignFromLocalWithCloud":1})");
     const auto elsewhere = addJob("archive", R"({"status":"running"})", Job::keepsArchiveName);
-    elsewhere->steps({{L"Uploading", 1}});
+    elsewhere->steps({{.state = 1}});
     answer(L"Show me");
     EXPECT_TRUE(Exit::shouldCancelExitApplication());
     answer(L"Quit now");

@@ -168,11 +168,20 @@ TEST_F(Editing, WhatBelongsToAnInsertedDesignIsNotDeleted) {
     const Ks::ObjectPath path(inserted);
     select(path.child(other.plate));
     EXPECT_FALSE(isOffered(L"DeleteCommand"));
-    Tests::run(L"Commands.Start DeleteCommand");
+    EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(L"Commands.Start DeleteCommand").code, 1);
     EXPECT_FALSE(other.plate->isDeleted());
     select(path);
     Tests::run(L"Commands.Start DeleteCommand");
     EXPECT_TRUE(inserted->isDeleted());
+}
+
+TEST_F(Editing, ScriptsHearThatNothingIsSelected) {
+    for (const wchar_t* line :
+         {L"Commands.Start DeleteCommand", L"KuCommands.CutCmd", L"Commands.Start RemoveNamedViewCommand",
+          L"KuCommands.UpdateNamedViewCameraCmd", L"Commands.Start CyclonOpenAttachmentCommand"})
+        EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(line).code, 1) << Ks::ToHString(line);
+    const auto click = Ku::CommandContext::activeContext(Ku::CommandContext::click);
+    EXPECT_TRUE(command(L"CutCommand")->executeCommand(click).isOk()) << "a user sees it without a message";
 }
 
 TEST_F(Editing, AClickOnAnInsertedDesignSelectsItsComponent) {
@@ -502,13 +511,15 @@ TEST_F(Editing, AnyEditsUndoneGiveTheSameFile) {
     std::string saved = files.front();
     const std::pair<double, double> places[] = {{7, 3}, {-4, 0}, {4, 0}, {0, 3}};
     const auto steps = [&] { return history->sessionTransaction()->doneChanges().size(); };
+    // These lines fail if the click has hit nothing.
+    const auto attempt = [](const wchar_t* line) { Ks::TextCommandMgr::get()->executeCommand(line); };
     for (int i = 0; i < 40; ++i) {
         const auto [x, y] = places[random() % std::size(places)];
         click(at(x, y), random() % 2 ? int(Qt::ControlModifier) : 0);
         const auto before = steps();
         switch (random() % 9) {
             case 0:
-                Tests::run(L"Commands.Start DeleteCommand");
+                attempt(L"Commands.Start DeleteCommand");
                 break;
             case 1:
                 Tests::run(L"KuCommands.RenameCommand Part" + std::to_wstring(i));
@@ -520,8 +531,8 @@ TEST_F(Editing, AnyEditsUndoneGiveTheSameFile) {
                 Tests::run(L"Commands.Start RedoCommand");
                 break;
             case 4:
-                Tests::run(L"KuCommands.CutCmd");
-                Ks::TextCommandMgr::get()->executeCommand(L"Commands.Start PasteCommand");
+                attempt(L"KuCommands.CutCmd");
+                attempt(L"Commands.Start PasteCommand");
                 break;
             case 5: {
                 Ks::TransactionScope step(history, L"Hide");

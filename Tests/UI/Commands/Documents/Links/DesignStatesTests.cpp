@@ -55,12 +55,12 @@ protected:
     static Comp::ComponentInstance* componentOf(const Document* assembly) {
         return root(assembly)->instances().at(0);
     }
-    HString treeSays() const {
+    HString treeSays(Comp::ComponentInstance* component, Qt::ItemDataRole role) const {
         Ku::BrowserModel tree(nullptr);
         tree.asset(rack->activeAsset());
-        const QModelIndex row = tree.index(ObjectPath(componentOf(rack)));
-        return tree.data(row, Qt::ToolTipRole).toString().toStdString();
+        return tree.data(tree.index(ObjectPath(component)), role).toString().toStdString();
     }
+    HString treeSays() const { return treeSays(componentOf(rack), Qt::ToolTipRole); }
     HString tabSays() const { return ToHString(Ku::IAssetShell::documentToolTipText(pin, false)); }
     /// Whether the design's tab has this icon.
     bool isTabMarked(const wchar_t* picture) const {
@@ -471,6 +471,24 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
     EXPECT_FALSE(notice(L"outOfDate"));
     EXPECT_EQ(componentOf(rack)->targetComponent()->asset()->document()->url(),
               ToIString(Store::versionId(lineage, 3)));
+}
+
+TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
+    const auto expectName = [this](const HString& name) {
+        Tests::waitUntil([&] { return tabSays().starts_with(name); });
+        EXPECT_THAT(tabSays(), testing::StartsWith(name + "\n"));
+        EXPECT_EQ(treeSays(componentOf(rack), Qt::DisplayRole), name + ":1");
+        EXPECT_THAT(windowSays(), HasSubstr("there are newer changes to <b>" + name + "</b>"));
+    };
+    colleague("convert");
+    expectName(pinName + " (Configuration 1)");
+    const auto all = service.items(folder.id);
+    ASSERT_EQ(all.size(), 1u);
+    ASSERT_TRUE(service.renameItem(all[0].id, "Bolt").isOk());
+    expectName("Bolt (Configuration 1)");
+
+    auto* const assembly = query<Comp::ComponentAssetAdapter>(rack->activeAsset()->adapter());
+    EXPECT_EQ(treeSays(assembly->insert(pin, root(rack), {}), Qt::DisplayRole), "Bolt (Configuration 1):2");
 }
 
 TEST_F(AssemblyWithComponent, UpdatesAllOpenAssembliesThatShowAComponent) {

@@ -5,6 +5,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -56,6 +57,22 @@ TEST_F(UnsavedChanges, AreGivenUpOnlyWithTheUsersConsent) {
         EXPECT_EQ(isSaved(), one.saved);
         Ku::ScriptedAnswers::get()->clear();
     }
+}
+
+TEST_F(UnsavedChanges, AreAskedAboutWithTheMessagesOfListeners) {
+    struct Listener : Ks::DocumentEventSite, Ku::MessageBoxEventSite {
+        Listener() {
+            Ks::DocumentEventSource::get()->subscribe(this);
+            Ku::MessageBoxEventSource::get()->subscribe(this);
+        }
+        void documentSaveMsgGettingDisplayed(Ks::DocumentSaveMsgEvent& event) override {
+            event.getAdditionalMsgs().push_back(L"A simulation needs them.");
+        }
+        void messageBoxShown(Ku::MessageBoxEvent& event) override { question = event.box->text(); }
+        Ks::IString question;
+    } listener;
+    close({L"Cancel"});
+    EXPECT_TRUE(listener.question.ends_with(L"will be discarded.<br />A simulation needs them."));
 }
 
 TEST_F(UnsavedChanges, ThatCantBeSavedKeepTheDesignOpen) {

@@ -390,11 +390,12 @@ TEST_F(Upload, ATranslationForANewDesignIsOpenedFromItsJobAndLeavesNoItem) {
 TEST_F(Upload, ARecordedUploadIsReplayedWithoutTheDialog) {
     ASSERT_TRUE(TranscriptMgr::get()->startRecording(local / "script.txt").isOk());
     click({L"uploadButton"});
-    upload({file("a.txt")}, {{"append", "true"}});
+    upload({file("a;b.txt"), file("c d.txt")}, {{"append", "true"}});
     TranscriptMgr::get()->endRecording();
     Status status;
     TranscriptMgr::get()->replay(local / "script.txt", status);
-    EXPECT_THAT(names(inbox.id), ElementsAre("a", "a (2)")) << ToHString(status.toString());
+    EXPECT_THAT(names(inbox.id), ElementsAre("a;b", "a;b (2)", "c d", "c d (2)"))
+        << ToHString(status.toString());
 }
 
 TEST_F(Upload, AFileOfAnotherProgramIsSavedAndThenSavedAgain) {
