@@ -98,7 +98,7 @@ TextCommandResult changeMeanwhile(const TextCommandParameters& parameters) {
         longest = std::max(longest, double(clock.nsecsElapsed()) / 1e6);
         return CloudFileStore::get()->numQueuedFiles() == 0;
     };
-    if (!waitFor(hasArrived, 100'000))
+    if (!waitFor(hasArrived, 600'000))
         return {1, L"The files have not arrived."};
     return {0, reportOf({longest}).toStdWString()};
 }
@@ -142,8 +142,8 @@ void changeDuringAnImport(benchmark::State& state) {
     }
 }
 BENCHMARK(changeDuringAnImport)
-    ->Arg(100)
     ->Arg(1000)
+    ->Arg(10000)
     ->Iterations(1)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);

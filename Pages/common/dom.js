@@ -39,17 +39,17 @@ let lastId = 0;
 export const newId = () => `element-${++lastId}`;
 
 /**
- * Returns a function that runs `work` after a delay, but not sooner than `pause` after the last time. Further calls
+ * Returns a function that runs `work` after a delay, but not sooner than `pause()` after the last time. Further calls
  * before that have no effect.
  */
-export function batched(work, milliseconds = 50, pause = 0) {
+export function batched(work, milliseconds = 50, pause = () => 0) {
     let timer = 0;
     let next = 0;
     return () => {
         timer ||= setTimeout(
             () => {
                 timer = 0;
-                next = performance.now() + pause;
+                next = performance.now() + pause();
                 work();
             },
             Math.max(milliseconds, next - performance.now()),

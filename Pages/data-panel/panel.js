@@ -19,7 +19,7 @@ const relist = batched(
         if (loss) notify(loss, { level: "warning", key: "lostPlace" });
     },
     100,
-    500,
+    () => 500,
 );
 const remark = batched(() => readLocalState().then(redraw), 100);
 

@@ -98,8 +98,8 @@ function read(quiet) {
 /** Loads the list again. While the page is hidden, this is postponed until it becomes visible. */
 const refresh = batched(() => (document.hidden ? (isStale = true) : read(true)));
 
-/** During an import, files arrive all the time. Loading takes a while, so the list is loaded only twice a second. */
-const follow = batched(refresh, 0, 500);
+/** During an import, files arrive all the time. Loading takes a while, so a long list is loaded less often. */
+const follow = batched(refresh, 0, () => Math.max(500, data.items?.length ?? 0));
 
 /** Whether a folder or an item is visible: in the list, or in the path above it. */
 function isShown(id) {

@@ -69,7 +69,8 @@ Ks::Status download(const File& file, Ks::IString& path) {
         auto status = CloudFileStore::contentReady;
         const auto cached = CloudFileStore::get()->downloadLatest(file.lineageUrn(), status);
         if (!cached.empty()) {
-            const auto copy = Ks::TemporaryFile::generate(file.name(), extension);
+            const auto copy =
+                Ks::TemporaryFile::folder() / Ks::TemporaryFile::generate(file.name(), extension).filename();
             std::filesystem::copy_file(cached, copy);
             path = Ks::ToIString(copy);
             return {};

@@ -337,13 +337,15 @@ void HomeTabFileNews::uploadCanceled(Ks::CloudFileStoreEvent& event) {
     checkUploadQueueAndNotifyHomeTab();
 }
 
-/// The event contains the whole queue. If that is long, the event is sent at most twice a second.
+/// The event contains the whole queue. The longer that is, the less often the event is sent, so that a long
+/// queue doesn't keep the window busy.
 void HomeTabFileNews::checkUploadQueueAndNotifyHomeTab() {
-    constexpr int shortQueue = 20, interval = 500;
-    if (Ks::CloudService::CloudFileStore::get()->numQueuedFiles() <= shortQueue)
+    constexpr int shortQueue = 20, shortest = 500;
+    const int waiting = Ks::CloudService::CloudFileStore::get()->numQueuedFiles();
+    if (waiting <= shortQueue)
         sendQueuedFiles();
     else if (!queueTimer_.isActive())
-        queueTimer_.start(interval);
+        queueTimer_.start(std::max(shortest, waiting));
 }
 
 void HomeTabFileNews::sendQueuedFiles() {
