@@ -180,7 +180,6 @@ Ks::Status UploadCmd::readArguments() {
 
     for (const Ks::JSONRef& each : Ks::JSONNode(Ks::ToHString(argument("files"))).children())
         paths_.push_back(each.asIString());
-    // Earlier recordings name all files in one text.
     if (paths_.empty()) {
         for (const QString& each :
              Ks::toQString(argument(CommandContext::pathArgumentName())).split(';', Qt::SkipEmptyParts))
@@ -378,16 +377,21 @@ void UploadCmd::prepareRecording(const UploadFiles& files) {
     if (!Ks::TranscriptMgr::get()->recording())
         return;
     CommandContext& context = commandContext();
+    // In the text of joined paths, a semicolon in a file's name would look like the end of a path.
+    const bool asList = std::ranges::any_of(
+        files, [](const UploadFile& file) { return file.filePath.find(L';') != IString::npos; });
     const Ks::JSONNode paths("[]");
     for (const UploadFile& file : files)
         paths.push_back(file.filePath);
     context.addArgument("files", paths.toIString());
+    context.addArgument(CommandContext::pathArgumentName(), joinedPaths(files));
     context.addArgument("parentVd", Recorded::toPath(folderId_, Recorded::folder));
     if (reImport_)
         context.addArgument("dmsId", Recorded::toPath(Ks::ToHString(dmsId_), Recorded::file));
     for (const char* name : {"project", "projectId", "folder", "folderHierarchy", "extUrn"})
         context.argumentTranscriptSupport(name, false);
-    context.argumentTranscriptSupport(CommandContext::pathArgumentName(), false);
+    context.argumentTranscriptSupport("files", asList);
+    context.argumentTranscriptSupport(CommandContext::pathArgumentName(), !asList);
     context.argumentTranscriptSupport("append", isNewDesign_);
 }
 
