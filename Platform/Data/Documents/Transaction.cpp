@@ -219,9 +219,10 @@ void TransactionMgr::apply(const Transaction& transaction, bool forward) {
     // complete, since the user can continue while a component is fetched.
     if (Status ignored; anyLink)
         document_->linkMgr()->resolve(ignored);
-    // If another design was changed, it is activated, so that the user sees the change.
-    if (transaction.committed_ && !assets.empty() && !assets.contains(document_->activeAsset())) {
-        AssetEvent event(*assets.begin(), Event::after);
+    // The window shows the changed design, since the user may be looking at another one of this document.
+    if (transaction.committed_ && !assets.empty()) {
+        Asset* const active = document_->activeAsset();
+        AssetEvent event(assets.contains(active) ? active : *assets.begin(), Event::after);
         AssetEventSource::get()->fireAssetActivatedInUndoRedo(event);
     }
 }

@@ -1,10 +1,7 @@
 #include "Platform/Data/Documents/AssetSettings.h"
-#include "Platform/Data/Documents/Document.h"
 #include "UI/Client/Commands/UndoRedoCommands.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Toolbars/Toolbar.h"
-#include "UI/Client/Windows/IAssetShell.h"
-#include "UI/Client/Windows/Workspace.h"
 
 namespace Ku::Commands {
 
@@ -34,8 +31,6 @@ public:
     void stepUndoneOrRedone(UndoRedoEvent& event) override {
         if (!event.assetSession)
             return;
-        if (!event.isUndo)
-            showRedoneDesign(event.assetSession);
         for (const Conversion& conversion : conversions)
             if (conversion.command == event.commandId)
                 suitToolbar(event.isUndo ? conversion.before : conversion.after);
@@ -48,13 +43,6 @@ public:
     }
 
 private:
-    /// Shows the design in which a step was redone, since a document may contain several designs.
-    static void showRedoneDesign(AssetSession* session) {
-        AssetSession* const active = SessionMgr::assetSession(session->asset()->document()->activeAsset());
-        auto* const shell = Ks::query<IAssetShell>(WorkspaceMgr::get()->shell(session));
-        if (active && active != session && shell)
-            shell->setCurrentAssetSession(active);
-    }
     static void suitToolbar(int designSubType) {
         if (Toolbar* const toolbar = ToolbarManager::get()->commandToolbar())
             toolbar->setDesignSubType(designSubType);

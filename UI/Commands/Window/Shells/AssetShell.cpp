@@ -167,4 +167,10 @@ void AssetShell::assetActivated(Ks::AssetEvent& event) {
         setCurrentAssetSession(session);
 }
 
+/// Shows the changed design. A step in another document, such as a component's, leaves the window as it is.
+void AssetShell::assetActivatedInUndoRedo(Ks::AssetEvent& event) {
+    if (current_ && current_->asset()->document() == event.asset()->document())
+        assetActivated(event);
+}
+
 }  // namespace Ku::Commands

@@ -53,7 +53,7 @@ private:
     void assetClosing(Ks::AssetEvent& event) override;
     void assetDeleting(Ks::AssetEvent& event) override { assetClosing(event); }
     void assetActivated(Ks::AssetEvent& event) override;
-    void assetActivatedInUndoRedo(Ks::AssetEvent& event) override { assetActivated(event); }
+    void assetActivatedInUndoRedo(Ks::AssetEvent& event) override;
 
     Ks::IString arrangementFilter_;
 };

@@ -4,6 +4,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
+#include "Platform/Data/Documents/Shapes.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 
 namespace {
@@ -60,6 +61,37 @@ TEST_F(DocumentScripts, MakeSaveCloseAndOpenDesigns) {
     EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0);
     EXPECT_EQ(tryRun(L"Document.ActivateDocByKey lamp").code, 1);
     EXPECT_EQ(tryRun(L"Document.Open nowhere.v3d").code, 1);
+}
+
+TEST_F(DocumentScripts, SeeTheDesignWhoseStepIsUndoneOrRedone) {
+    run(L"Document.Create VeltraAssetType");
+    const auto addPlate = [](Ks::Asset* design) {
+        Ks::TransactionScope step(design->transactionMgr(), L"Plate");
+        design->create<Ks::Geometry::Body>(Ks::Comp::rootComponentOf(design), L"Plate")
+            ->mesh(Ks::Shapes::box({0, 0, 0}, {1, 1, 1}));
+        step.commit();
+    };
+    addPlate(Ks::DocumentMgr::get()->currentDocument()->activeAsset());
+    run(L"AssetMgt.AddFlatPattern");
+    run(L"Document.Save " + quoted("Sheet"));
+    run(L"Document.Close");
+    run(L"Document.Open " + quoted("Sheet.v3d"));
+
+    Ks::Document* const sheet = Ks::DocumentMgr::get()->currentDocument();
+    ASSERT_EQ(sheet->assets(), 2);
+    const auto shown = [] { return Ku::SessionMgr::get()->activeAssetSession()->asset(); };
+    for (int changed = 0; changed < 2; ++changed) {
+        addPlate(sheet->asset(changed));
+        for (int seen = 0; seen < 2; ++seen) {
+            for (const wchar_t* const command : {L"UndoCommand", L"RedoCommand"}) {
+                run(L"Asset.Activate " + Ks::Strings::quote(sheet->asset(seen)->name()));
+                ASSERT_EQ(shown(), sheet->asset(seen));
+                run(std::wstring(L"Commands.Start ") + command);
+                EXPECT_EQ(shown(), sheet->asset(changed)) << seen;
+            }
+        }
+    }
+    run(L"Document.Save");
 }
 
 TEST_F(DocumentScripts, FailIfTheExampleStaysOpen) {
