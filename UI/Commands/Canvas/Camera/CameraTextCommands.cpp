@@ -1,9 +1,10 @@
 #include "UI/Commands/Canvas/Camera/CameraTextCommands.h"
 
 #include "Platform/Base/Python.h"
-#include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Types.h"
 #include "Platform/Data/Documents/DesignLimits.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -224,11 +225,13 @@ Ks::Asset* assetFromParameter(const Parameters& parameters, int index, Ks::IStri
             error = L"There is no active asset to use";
         return active;
     }
+    // A design has the number of its document, which `Document.Open` and `Document.Create` print.
     const int id = parameters.parameterAsInt(index);
-    auto* asset = Ks::TextCommandsContext::get()->find<Ks::Asset>(id, Ks::UniqueString::find("asset", true));
-    if (!asset)
+    const Ks::Document* const document =
+        id > 0 ? Ks::DocumentMgr::get()->documentBySessionWideId(std::uint32_t(id)) : nullptr;
+    if (!document)
         error = id == 0 ? L"Invalid assetID specified" : L"No asset found for the specified assetID";
-    return asset;
+    return document ? document->activeAsset() : nullptr;
 }
 
 }  // namespace Ku::Commands

@@ -148,6 +148,9 @@ TEST_F(CameraCommands, TextCommandsReadAndChangeTheCamera) {
     EXPECT_EQ(refused(L"Camera.SceneBounds 0"), "Invalid assetID specified");
     const Ks::JSONNode bounds(run(L"Camera.SceneBounds"));
     EXPECT_EQ(bounds["size"]["x"].asDouble(), 16);
+    const auto number = std::to_wstring(Ks::DocumentMgr::get()->currentDocument()->sessionWideID());
+    EXPECT_EQ(run(L"Camera.SceneBounds " + number), bounds.stringify());
+    EXPECT_EQ(refused(L"Camera.SceneBounds 99999"), "No asset found for the specified assetID");
 }
 
 TEST_F(CameraCommands, ScriptsFollowACameraAndTakePictures) {
