@@ -210,7 +210,7 @@ bool CloudFileStore::Data::isAsRecorded(const CloudFile& cached) {
     // A file that was written after this version was created contains the version or a newer save. An older
     // file may contain another version, so its hash is compared.
     const bool isKnown =
-        version && (knownVersion(version->id, cached.localPath) == version->id ||
+        version && (version->created <= QFileInfo(cached.localPath).lastModified().toMSecsSinceEpoch() ||
                     (Store::hashFile(cached.localPath, content).isOk() && content == version->content));
     if (isKnown)
         cache.change(cached.localPath, [&](CloudFile& file) { file.content = version->content; });

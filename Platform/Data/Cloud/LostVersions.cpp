@@ -181,8 +181,12 @@ void dropCopiesOfStored() {
 HString knownVersion(const HString& versionUrn, const fs::path& work) {
     const Store::Time written = QFileInfo(work).lastModified().toMSecsSinceEpoch();
     const auto version = service().version(versionUrn);
-    return version && version->created <= written ? versionUrn
-                                                  : versionAt(Store::lineageOfVersion(versionUrn), written);
+    if (version && version->created <= written)
+        return versionUrn;
+    const auto versions = service().versions(Store::lineageOfVersion(versionUrn));
+    const auto older = std::ranges::find_if(
+        versions, [written](const Store::Version& each) { return each.created <= written; });
+    return older != versions.end() ? older->id : versions.empty() ? HString() : versions.back().id;
 }
 
 void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {

@@ -14,7 +14,8 @@ class UploadQueue;
 void keepLostVersions(FileCache& cache, const UploadQueue& uploads);
 
 /// Returns the version that the work in a file is based on. This is `versionUrn`, unless the service has lost
-/// that version. Then it is the newest version that is older than the file.
+/// that version. Then it is the newest version that is older than the file. If the clock was set back, all
+/// may be newer; then it is the first one. Empty if the design has no version.
 HString knownVersion(const HString& versionUrn, const std::filesystem::path& work);
 
 }  // namespace Ks::CloudService

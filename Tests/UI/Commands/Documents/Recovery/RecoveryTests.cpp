@@ -270,6 +270,23 @@ TEST_F(Recovery, WarnsOfTheUsersOwnVersionOnlyIfItWasSavedAfterTheCopy) {
     EXPECT_EQ(ToHString(recover({L"Yes", L"OK"})->url()), Store::versionId(id, 2));
 }
 
+TEST_F(Recovery, NamesAVersionThoughTheClockWasSetBack) {
+    const HString id = ToHString(design("Lever")->lineageId());
+    run("Store.Colleague save Lever");
+    closeAll();
+    edit(open(id), "L-3");
+    crash(shown());
+    const auto copies = autoSave->getAllRecoverFiles();
+    ASSERT_EQ(copies.size(), 1u);
+    fs::last_write_time(toPath(copies[0].autoSavedFile),
+                        fs::file_time_type::clock::now() - std::chrono::hours(1));
+    for (const wchar_t* answer : {L"Yes", L"OK"})
+        Ku::ScriptedAnswers::get()->add(answer);
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+    Tests::waitUntil([] { return shown() != nullptr; });
+    EXPECT_EQ(ToHString(shown()->url()), Store::versionId(id, 1));
+}
+
 TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {
     Document* const pin = design("Pin");
     Document* const holder = design("Holder", {pin});
