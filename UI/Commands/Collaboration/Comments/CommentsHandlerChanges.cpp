@@ -175,7 +175,7 @@ void CommentsHandler::onActivateNotification(Ks::ActivateNotificationEvent& even
         return;
     const Ks::NotificationContextInfo& context = event.notification()->contextInfo();
     if (context.clientID() == errorNotificationClientID())
-        MessageBox::error(context.userData());
+        MessageBox::error(sanitizeName(context.userData()));
     if (context.clientID() != changeNotificationClientID())
         return;
     const HString urn = designOf(*event.notification());

@@ -131,8 +131,8 @@ private:
     }
     void onFileImportZipWrapperFailed(Ks::FileImportZipWrapperFailedEvent& event) override {
         Ks::OldNotificationCenter::get()->sendNotification(
-            L"Import Upload Packaging Error", {}, event.reason, event.file, L"ZipWrapperError",
-            Ks::OldNotificationType::makeByType(Ks::OldNotificationType::failed));
+            L"Import Upload Packaging Error", {}, Ks::Strings::sanitizeName(event.reason), event.file,
+            L"ZipWrapperError", Ks::OldNotificationType::makeByType(Ks::OldNotificationType::failed));
     }
     void fileUploaded(Ks::CloudFileStoreEvent& event) override { tracker().end(event.queuedFilePath); }
     void uploadCanceled(Ks::CloudFileStoreEvent& event) override {

@@ -2,7 +2,9 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Documents/Triangles.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
@@ -316,6 +318,15 @@ TEST_F(Upload, AnAssemblyArrivesWholeOrNotAtAll) {
     waitForUploads();
     EXPECT_THAT(names(inbox.id), ElementsAre("Bolt", "Frame", "Notes", "Wedge"));
     EXPECT_THAT(job("Cart.asm")["workerLog"].asHString(), HasSubstr("Axle.par"));
+}
+
+TEST_F(Upload, NamesAMissingFileAsItIs) {
+    FileImportZipWrapperFailedEvent event(L"/top.step", L"The file can't be read: /<i>pin</i>.step");
+    FileImportEventSource::get()->fireZipWrapperFailed(event);
+    const auto notices = NotificationStore::get()->getNotifications();
+    EXPECT_TRUE(std::ranges::any_of(notices, [](const NotificationInfo& notice) {
+        return notice.message == L"The file can't be read: /&lt;i&gt;pin&lt;/i&gt;.step";
+    }));
 }
 
 TEST_F(Upload, AFileFailsByItselfAndTheOthersWaitForTheConnection) {
