@@ -61,7 +61,12 @@ void hasRelationships(const HString& itemsJson, const RelationshipsAnswer& answe
         }
         return {};
     };
-    Browser::get()->later("relationships", look, [found, answer](const Status&) {
+    Browser::get()->later("relationships", look, [look, found, answer](const Status& status) {
+        // If the service doesn't answer, the last known data do.
+        if (status.isError()) {
+            const LastKnownData known;
+            look();
+        }
         const bool inUse = found->reply == "inUse";
         answer(!inUse && found->used + found->users > 0, found->used, found->users, found->reply);
     });

@@ -384,6 +384,20 @@ TEST_F(Destinations, EachUseListsItsOwnFiles) {
     EXPECT_FALSE(replacing.lists(design, "v3d")) << "a design must not be offered as its own replacement";
 }
 
+TEST_F(Destinations, BeginInTheProjectOfTheItemsThoughTheServiceIsDisturbed) {
+    for (const char* const name : {"Axle", "Motor"}) {
+        const HString itsRoot = service.project(create(name))->rootFolderId;
+        const HString id = addFile({.folderId = itsRoot, .name = "Bracket", .extension = "v3d"});
+        Store::Folder covers;
+        ASSERT_TRUE(service.createFolder(itsRoot, "Covers", covers).isOk());
+        Tests::run(L"Store.Answers 503 0 relationships");
+        script({{L"folderTable", L"Covers"}, {L"SaveButton", L"click"}});
+        helper.showCopyMoveDialog(L"Copy To", false, itemsJson(id), {});
+        Tests::run(L"Store.Answers good");
+        Tests::waitUntil([&] { return service.items(covers.id).size() == 1; });
+    }
+}
+
 TEST_F(Destinations, SaysWhyItemsCantGo) {
     Ks::Utility::isVersionRebrandingEnabled.set(false);
     struct Case {
