@@ -396,7 +396,10 @@ std::shared_ptr<Store::Database> LocalService::Data::borrowReader() {
         reader = std::make_unique<Database>(file, true);
         reader->script("PRAGMA cache_size = -16000;");  // kilobytes, for the items of a large folder
     }
+    // All queries of one `read` see the same state.
+    reader->run("BEGIN");
     return {reader.release(), [this, idle](Database* returned) {
+                returned->rollBack();
                 const std::lock_guard lock(reading);
                 idle->emplace_back(returned);
             }};

@@ -681,6 +681,32 @@ TEST_F(LocalServiceTest, AChangeThatRunsWhileTheServiceClosesIsCompleted) {
     EXPECT_EQ(read(folder / "put aside" / content.filename()), "second");
 }
 
+TEST_F(LocalServiceTest, ADesignStaysInUseWhileNewVersionsOfItsAssemblyArrive) {
+    const HString part = add("Pin", "pin").itemId;
+    Store::NewVersion assembly{.folderId = project.rootFolderId,
+                               .name = "Holder",
+                               .extension = "v3d",
+                               .file = fileWith("holder"),
+                               .references = {{{}, part, 1, "XREF", "Pin"}}};
+    const auto save = [&] {
+        Store::Version created;
+        EXPECT_TRUE(service.addVersion(assembly, created).isOk());
+        assembly.itemId = created.itemId;
+    };
+    save();
+    std::atomic<bool> ends = false;
+    auto watching = std::async(std::launch::async, [&] {
+        int missing = 0;
+        while (!ends)
+            missing += service.usedBy(part).size() != 1;
+        return missing;
+    });
+    for (int i = 0; i < 300; ++i)
+        save();
+    ends = true;
+    EXPECT_EQ(watching.get(), 0);
+}
+
 TEST_F(LocalServiceTest, ADatabaseThatIsDeletedInUseLosesNothing) {
     const auto first = add("Hinge", "first");
     const auto database = folder / "service.db";
