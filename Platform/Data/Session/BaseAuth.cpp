@@ -101,8 +101,14 @@ bool BaseAuth::isLoginCancelled() const {
 }
 
 bool BaseAuth::hasSession() const {
-    return isGlobalInstanceAuthenticated() || form() == Form::mock ||
-           !Accounts::get()->userOf(Accounts::get()->keptToken()).empty();
+    if (isGlobalInstanceAuthenticated() || form() == Form::mock)
+        return true;
+    HString token = Accounts::get()->keptToken();
+    if (form() == Form::token) {
+        std::lock_guard lock(data_->mutex);
+        token = data_->givenToken;
+    }
+    return !Accounts::get()->userOf(token).empty();
 }
 
 bool BaseAuth::canShowLoginPage() const {

@@ -59,6 +59,8 @@ TEST_F(SignIn, AsksOnceAndThenGoesOnByItself) {
     EXPECT_TRUE(accounts->signIn(L"nobody", L"long enough", token).matchingError("WRONG_PASSWORD"));
     EXPECT_TRUE(token.empty());
     EXPECT_TRUE(accounts->signIn(L"ada miller", L"long enough", token).isOk());
+    auth->setUp(BaseAuth::Form::token, {}, {}, token);
+    EXPECT_TRUE(auth->hasSession()) << "a given token continues its session";
     EXPECT_TRUE(
         accounts->create(L"Eve", L"", L"eve@example.com", L"takes it over", token).matchingError("EXISTS"));
     EXPECT_EQ(asked, 1);
