@@ -161,7 +161,7 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
                             version))) {
         // The upload was not queued, so the cached file gets its former content again. The source file still
         // exists.
-        const auto saves = data_->queue.items(file.lineageUrn);
+        const auto saves = data_->queue.items(file.localPath);
         const Path former = saves.empty() ? service().content(file.versionUrn) : saves.back().uploadPath;
         if (copyFile(former, file.localPath).isError())
             data_->cache.remove(file.localPath);
