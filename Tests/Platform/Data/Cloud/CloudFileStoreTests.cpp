@@ -768,6 +768,29 @@ TEST_F(CloudFiles, TwoExportsToOneNewNameBecomeTwoVersionsAlsoIfTheFirstStillWai
               (std::vector<HString>{"plan A", "plan B"}));
 }
 
+TEST_F(CloudFiles, ASecondExportLeavesAFileThatAColleagueHasMeanwhileGivenTheSameName) {
+    const auto file = Tests::newFolder() / "Plan.pdf";
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["parentFolder"] = folder;
+    store->stopUploadThreads();
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan A").isOk());
+    EXPECT_TRUE(Ks::GenericFileUploader::uploadDocument(file, request).isOk());
+    const HString own = (*request)["lineageUrn"].asHString();
+
+    Ks::Store::NewVersion colleagues{.folderId = folder, .name = "Plan", .extension = "pdf"};
+    colleagues.file = Tests::newFolder() / "theirs.pdf";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(colleagues.file, "theirs").isOk());
+    Ks::Store::Version created;
+    ASSERT_TRUE(service.addVersion(colleagues, created).isOk());
+
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan B").isOk());
+    EXPECT_TRUE(Ks::GenericFileUploader::uploadDocument(file, request).isOk());
+    store->startUploadThreads();
+    waitForUploads();
+    EXPECT_EQ(stored(created.itemId), std::vector<HString>{"theirs"});
+    EXPECT_EQ(stored(own), (std::vector<HString>{"plan A", "plan B"}));
+}
+
 TEST_F(CloudFiles, AnExportThatCannotBeQueuedLeavesTheCachedFileAlsoWhileAnImportWaits) {
     const auto file = Tests::newFolder() / "Plan.pdf";
     const auto request = std::make_shared<JSONNode>();
