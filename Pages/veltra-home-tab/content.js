@@ -2,7 +2,7 @@
 
 import { call, on, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
-import { batched, make, put } from "../common/dom.js";
+import { batched, following, make, put } from "../common/dom.js";
 import { dismiss, notify } from "../common/notice.js";
 import { abandon, cover, load } from "../common/state.js";
 import { rich } from "../common/texts.js";
@@ -98,8 +98,7 @@ function read(quiet) {
 /** Loads the list again. While the page is hidden, this is postponed until it becomes visible. */
 const refresh = batched(() => (document.hidden ? (isStale = true) : read(true)));
 
-/** During an import, files arrive all the time. Loading takes a while, so a long list is loaded less often. */
-const follow = batched(refresh, 0, () => Math.max(500, data.items?.length ?? 0));
+const follow = following(refresh, () => data.items?.length ?? 0);
 
 /** The files on their way into the open folder, until another one is opened. */
 let uploads;

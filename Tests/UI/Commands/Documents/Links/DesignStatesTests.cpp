@@ -482,9 +482,6 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
         ownTree.asset(pin->activeAsset());
         EXPECT_EQ(ownTree.data(ownTree.index(0, 0), Qt::DisplayRole).toString().toStdString(), name);
         EXPECT_THAT(windowSays(), HasSubstr("there are newer changes to <b>" + name + "</b>"));
-        Ku::BrowserModel ownTree(nullptr);
-        ownTree.asset(pin->activeAsset());
-        EXPECT_EQ(ownTree.index(0, 0, {}).data().toString().toStdString(), name);
         EXPECT_THAT(ticket("get_current_history", R"({"id":")" + lineage + "\"}"),
                     HasSubstr('"' + name + '"'));
     };
