@@ -191,7 +191,7 @@ namespace RecycleBin {
 inline constexpr Switch enabled{"RecycleBin"};
 }
 
-/// Whether deleted items of this project are moved to its recycle bin.
+/// Whether deleted items are moved to the recycle bin of their project. This is the same for all projects.
 inline bool useRecycleBin(std::string_view) {
     return RecycleBin::enabled();
 }

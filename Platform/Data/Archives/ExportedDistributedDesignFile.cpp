@@ -227,7 +227,7 @@ private:
         }
         if (!id && open && (!link.keepsGeometry() || !open->isCloud()))
             id = addOpen(*open);
-        // Only derived geometry may lack its source, since it is complete without it.
+        // Only derived geometry may lack its source, since the design contains a copy of the geometry.
         if (!id && !derived)
             status_.addError(text("ArchiveReferenceMissing",
                                   "The archive was not written, because this design can't be had now: ") +

@@ -69,10 +69,10 @@ struct V3zNodeMap {
     V3zNode* find(int id);
     V3zNode& root() { return nodes.at(rootId); }
 
-    /// Returns whether the description has a usable root.
+    /// Reads the description. Returns false if it has no usable root.
     bool read(const JSONRef& description);
     JSONNode description() const;
-    /// The manifest says which designs are configurations. False when it doesn't fit the designs.
+    /// Reads which designs are configurations. Returns false when the manifest doesn't fit the designs.
     bool readPIMManifest(const JSONRef& manifest);
     JSONNode pimManifest() const;
 

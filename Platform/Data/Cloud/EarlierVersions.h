@@ -15,7 +15,8 @@ namespace Ks::EarlierVersions {
 /// already contain a newer version by another user. Null for a design that isn't in the cache.
 std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
 /// Returns the number of the design's newest version, and 0 for an unknown design. On the user-interface
-/// thread, versions that others have saved since the program went offline don't count. From any thread.
+/// thread, versions that others have saved since the program went offline don't count. Can be called on any
+/// thread.
 int newestVersion(const HString& lineageUrn);
 /// Whether the document is a read-only copy of a version that isn't the newest one.
 bool isEarlierVersion(const Document& document);
@@ -50,7 +51,8 @@ void pin(LinkInfo& link, const HString& versionUrn);
 void unpin(LinkInfo& link, const IString& formerVersionUrn);
 /// For a copy of an earlier version: fixes the links to the earlier versions of components that it shows.
 void pinEarlierComponents(const Document& copy);
-/// To be called after saving that copy: the links that are not fixed show the newest versions again.
+/// Has to be called after a copy of an earlier version was saved: its links that are not fixed show the
+/// newest versions again.
 void followNewestComponents(Document& copy);
 /// Returns when an earlier version was saved, and 0 for the newest one. Can be called on any thread.
 Store::Time momentOf(const HString& versionUrn);

@@ -198,7 +198,7 @@ Status QueuedFiles::mend(const QueueItem& item) {
         return {};
     if (holds(item.localPath, item.content))
         return copyFile(item.localPath, item.uploadPath);
-    // If the data folder isn't available, its files can't be checked.
+    // If the data folder isn't available, its files can't be checked, so the entry stays as it is.
     if (Status status = LocalService::get()->checkFolder(); status.isError())
         return status;
     IString message = text("SaveDamaged",

@@ -456,7 +456,8 @@ bool UploadQueue::cancelRefused(const Path& file) {
     return true;
 }
 
-/// Cancels running imports. They start again after `resume`.
+/// Starts no more uploads, and waits up to `patience` until the running ones have ended. Running imports are
+/// cancelled and start again after `resume`.
 void UploadQueue::pause(std::chrono::milliseconds patience) {
     std::unique_lock lock(mutex_);
     paused_ = true;

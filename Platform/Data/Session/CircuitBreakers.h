@@ -60,7 +60,8 @@ class CircuitBreakerMonitor : public EventSource<CircuitBreakerEventSite> {
 public:
     static CircuitBreakerMonitor* get();
 
-    /// Whether the breaker of this service, or of any, is open.
+    /// Whether the breaker of this service is open. Without an id: whether any is open, except those of
+    /// services that the program can do without.
     bool isCircuitBreakerOpen(const UniqueString* stateStoreId = nullptr) const;
     /// Whether the program can work online without this service, because its features handle that themselves.
     bool hasCustomizedFallBackAction(const UniqueString* stateStoreId) const;

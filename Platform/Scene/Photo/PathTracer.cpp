@@ -202,7 +202,7 @@ Vec Walker::lightFrom(Hit hit, Vec direction, int bounces, Sampler& sampler) {
             if (direction.dot(hit.flat) < 0)
                 direction = mirrored(direction, hit.flat);
         }
-        // Most faint paths end early. The others count more instead.
+        // Most faint paths end early, which saves time. The others count more, so that the mean stays right.
         if (const float strength = std::max({passed.x, passed.y, passed.z}) * 2; bounce > 1 && strength < 1) {
             if (sampler.next().a >= strength)
                 break;
