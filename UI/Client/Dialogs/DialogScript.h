@@ -10,8 +10,8 @@
 namespace Ku {
 
 /// What an automated run does in dialogs, given beforehand: `Test.Dialog nameEdit "Bracket"` and `Test.Dialog
-/// saveButton click`. A step waits until its widget exists and is enabled. A dialog without steps is refused
-/// and logged.
+/// saveButton click`. A step waits until its widget exists and is enabled. A dialog that the steps don't
+/// close is cancelled, and the script's line fails.
 class DialogScript {
 public:
     static DialogScript* get();

@@ -132,7 +132,7 @@ public:
     /// Sets the value as if the user had entered it in the dialog.
     bool enter(const Ks::IString& text);
 
-    /// Tells the command and all listeners that the value has changed.
+    /// Tells the command and the event sites that the value has changed.
     void fireChanged(int changeKind);
     /// Shows the input again after a change.
     void updated();

@@ -48,7 +48,8 @@ public:
     void setParameter(const Ks::IString& name, const Ks::IString& value) { parameters_[name] = value; }
     const std::map<Ks::IString, Ks::IString>& parameters() const { return parameters_; }
 
-    // ---- the appearance. The window shows changes after `update`, or when the event loop runs again.
+    // ---- the appearance. The window follows these changes by itself. After a change of a parameter, call
+    // `update`.
     bool visible() const { return visible_; }
     void setVisible(bool value);
     EPlacement placement() const { return placement_; }

@@ -14,7 +14,7 @@ public:
     /// arrangement of canvases.
     static Layout* load(const Ks::IString& path, const Ks::IString& filter = {});
     static Ks::IString loadVersion(const Ks::IString& path);
-    /// Loads the layout that the user has left. A damaged file, or one of another version, is renamed.
+    /// Loads the layout as the user last had it. A damaged file, or one of another version, is renamed.
     /// Returns null when there is no layout.
     static Layout* restore(const Ks::IString& path, const Ks::IString& version);
     static bool persist(const Ks::IString& path, Layout* layout);

@@ -9,7 +9,7 @@
 namespace Ku {
 
 /// The colours and sizes of the chosen theme, by the names in `light.json` and `dark.json`: "surface",
-/// "quiet", "control-height" … Nothing else in the program names a colour or a size.
+/// "quiet", "control-height" … Widgets take their colours from here, so that they change with the theme.
 class Theme {
 public:
     static Theme* get();

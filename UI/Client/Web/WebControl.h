@@ -48,8 +48,8 @@ private:
     Area* area_ = nullptr;
 };
 
-/// Makes the web controls for some areas of the layout. A layout calls all factories, and calls them again
-/// for empty areas after each `WebControlFactoryEvent`.
+/// Makes the web controls for some areas of the layout. For each area, the layout uses the first factory that
+/// can make its control. After each `WebControlFactoryEvent`, it tries again for empty areas.
 class WebControlFactory {
 public:
     WebControlFactory();

@@ -34,7 +34,7 @@ public:
 
     /// The layout for a new user.
     virtual const Ks::Resource* defaultLayout() const = 0;
-    /// The layout for the shell's arrangement: the one that the user has left, or else the default one. Never
+    /// The layout for the shell's arrangement: the one that the user last had, or else the default one. Never
     /// null. The caller owns it.
     virtual Layout* defaultShellLayout() const;
     virtual void onPreDelete() {}

@@ -16,7 +16,7 @@ public:
     ~CDEWebControllerBaseMgr() override;
 
     CDEWebController* getCDEWebController() const { return controller_.get(); }
-    /// Opens the page with this input. Returns false when it is open already and only comes to the front.
+    /// Shows the page with this input. Returns false if the page was loaded already and is only updated.
     virtual bool showDialog(const Ks::HString& inputJson);
     /// Makes the window in advance, so that it opens quickly.
     virtual void cacheDialog() {}
