@@ -376,7 +376,8 @@ bool isExitSurveyDue() {
 void showNPSSurveyIfNeeded() {
     if (!std::exchange(overrideShow, false) && !isExitSurveyDue())
         return;
-    // All designs are closed. This prevents that a new one is created for the empty window.
+    // All designs are closed now. This object prevents the program from creating a new one for the empty
+    // window.
     const Ks::OperationContextSetter leaving(Ks::OperationContext::eApplicationExit, L"Survey");
     if (!FeedbackSurveyController::get()->showSurvey(FeedbackSurveyController::address(L"survey", "nps"),
                                                      true))

@@ -168,7 +168,8 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize();
     if (Ks::Translator* const translator = recognizer.translator(path)) {
-        // A translated file gets a new identifier each time, which a replay matches with the recorded one.
+        // A design gets a new identifier each time its file is translated. So the recording stores the
+        // identifier, and a replay maps it to the one of its own design.
         if (const Ks::Document* const document = OpenDocumentUtil::translatorOpen(
                 translator, path, status, false, &context, commandDefinition(), false))
             SessionTranscriptingHelper::noteNewDocument(context, document);

@@ -503,7 +503,6 @@ namespace {
 
 const Ks::TextCommandSubjectArea dashboardArea{"Dashboard", "Commands for Korvane dashboard integration"};
 
-/// Dashboard.SaveCmd <description> [<filename>] [<milestoneName>] [<isMilestoneChecked>]
 class SaveTextCommand : public TranscriptedCommandTextCommand {
 public:
     SaveTextCommand()

@@ -80,7 +80,7 @@ struct CloudPlace {
 
     /// "NonCadAssetType" for files of other programs.
     Ks::IString assetType{};
-    /// Whether the user wants to copy these too.
+    /// Whether the user wants to copy the drawings and the configuration rules too.
     bool includeDrawings = false;
     bool includeConfigurationRules = false;
 };

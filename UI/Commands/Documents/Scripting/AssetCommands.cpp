@@ -82,8 +82,8 @@ public:
 
 private:
     void documentClosed(Ks::DocumentEvent& event) override {
-        // Removes destroyed documents only when there is no room left, since ten thousand components may
-        // close at once.
+        // Looks for destroyed documents only when the list is full. Doing this at each closing would take too
+        // long when ten thousand components close at once.
         if (closed_.size() == closed_.capacity())
             std::erase_if(closed_, [](const auto& document) { return !document; });
         closed_.emplace_back(event.document());
