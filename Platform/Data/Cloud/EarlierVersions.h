@@ -51,8 +51,9 @@ void pin(LinkInfo& link, const HString& versionUrn);
 void unpin(LinkInfo& link, const IString& formerVersionUrn);
 /// For a copy of an earlier version: fixes the links to the earlier versions of components that it shows.
 void pinEarlierComponents(const Document& copy);
-/// Has to be called after a copy of an earlier version was saved: its links that are not fixed show the
-/// newest versions again.
+/// Has to be called after Save As has made a new design from an earlier version. Links that are not fixed
+/// even after `pinEarlierComponents` show the newest version of their component, but in a read-only copy.
+/// They get the working copy instead, so that they follow later versions.
 void followNewestComponents(Document& copy);
 /// Returns when an earlier version was saved, and 0 for the newest one. Can be called on any thread.
 Store::Time momentOf(const HString& versionUrn);

@@ -37,7 +37,8 @@ void discardTranslation(const HString& lineageUrn);
 
 /// Stores files of other programs unchanged.
 struct GenericFileUploader {
-    /// Stores the file as the next version of the item with the same name. May take long.
+    /// Stores the file as the next version of the item that the request names. If it names none, this is the
+    /// item with the same name in the request's folder, or else a new item. May take long.
     static Status uploadDocument(const std::filesystem::path& file, const std::shared_ptr<JSONNode>& request);
 };
 

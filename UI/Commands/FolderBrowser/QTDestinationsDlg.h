@@ -138,7 +138,8 @@ private:
     ActionType m_action;
     const DocumentCategory m_category;
     Ks::HString m_items, m_folderUrn, m_replacedId, m_sourcePrjId;
-    /// The only project and the only server to which items with references can go. Empty if any is possible.
+    /// Where items with references can go: the id of the only possible project, and the address of the only
+    /// possible hub. Empty if any is possible.
     Ks::HString m_onlyProjectId, m_requiredServer;
     std::set<Ks::HString> m_filterExtensions;
     CustomAction m_customAction;
