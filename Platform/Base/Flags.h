@@ -60,7 +60,8 @@ public:
     HString value(std::string_view hub, std::string_view name) const;
 };
 
-/// Fired when one flag was set, or when the sign-in has changed several flags. Has the previous values.
+/// Tells that flags may have changed: one was set, the user's session has started, or the service has sent
+/// flags. Only `FlagsManager::set` fills `previousValues`, with the former value of the flag that it sets.
 class FeatureFlagsDownloadEvent : public Event {
 public:
     using Values = std::map<HString, HString>;

@@ -48,7 +48,8 @@ class ApplicationEditionService {
 public:
     static ApplicationEditionService* get();
 
-    /// The subject for which help or a page is wanted.
+    /// What the user needs help with. Each known type of document has its own help page, and so have
+    /// "Dashboard" and "ExchangeMaterial". The members below `lookupKind` are only used for "Query".
     struct HelpContext {
         HString documentType;
         /// "Dashboard", "ExchangeMaterial" or "Query".

@@ -111,7 +111,8 @@ public:
     void postponeToDeferQueue(bool value) { postponeToDeferQueue_ = value; }
     int executionBehavior() const { return executionBehavior_; }
     void executionBehavior(int value) { executionBehavior_ = value; }
-    /// In API mode nothing is shown. The caller gets the status and the result from the command's definition.
+    /// In API mode, no message box shows the command's errors. The caller gets the status and the result from
+    /// the command's definition. Designs still get their tabs, and saving may still ask the user questions.
     bool runAPIMode() const { return runAPIMode_; }
     void runAPIMode(bool value) { runAPIMode_ = value; }
     bool runBatchMode() const { return runBatchMode_; }

@@ -13,7 +13,8 @@ namespace Ku {
 class CommandContext;
 class QTSaveFileOptionsCallback;
 
-/// Options for the export of a design with configurations.
+/// What the export dialog offers for a design with configurations or with configured components, and what the
+/// user has chosen there. For other designs, nothing is set.
 struct ConfigExport {
     enum Type { none = 0, configuredDesign = 1, activeConfiguration = 2 };
     Type type = none;
