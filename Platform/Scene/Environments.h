@@ -19,7 +19,8 @@ public:
     static ViewColors surround(ViewColors themed);
 
     std::wstring_view id;
-    /// The colours of the background while `dome` isn't shown.
+    /// The colours of the background if the user has chosen this environment himself and `dome` isn't shown.
+    /// The environment that belongs to the theme leaves the theme's background as it is.
     Color top, bottom;
     Color light;
     Dome dome;

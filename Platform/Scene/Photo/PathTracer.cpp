@@ -19,7 +19,8 @@ constexpr int tile = 16;
 struct Studio {
     struct Lamp : Sky::Lamp {
         Axes axes;
-        /// How often the lamp is chosen, and how likely each direction to it is then, per solid angle.
+        /// The part of the rays to lamps that go to this one, and how likely a ray to any lamp takes a
+        /// direction within this one, per solid angle.
         float share, likelihood;
     };
 

@@ -62,7 +62,7 @@ struct Shot {
     float lensRadius = 0, focalDistance = 0;
     Size2 size;
     bool transparentBackground = false;
-    /// Whether light bounces only once and glass is opaque, which is faster.
+    /// Whether glass is opaque and light reaches the camera over at most two surfaces, which is faster.
     bool simplified = false;
 };
 

@@ -5,7 +5,8 @@
 
 namespace Ku {
 
-/// The status icon shows another state.
+/// The program has gone online or offline, or the state of a service has changed. Some of the states are only
+/// shown as notices, and not by the status icon.
 class StatusIconChangeEvent : public Ks::Event {
 public:
     enum IconStatus {

@@ -15,7 +15,8 @@ public:
     CloseDocumentCmdDef();
     static Info* info();
 
-    /// Whether the user has cancelled the last closing. The call resets it.
+    /// Whether the last design that was to be closed stayed open, since the user has cancelled or it couldn't
+    /// be saved. The call resets it.
     bool popCloseCancelState() { return std::exchange(cancelled_, false); }
     void closeCancelState(bool cancelled) { cancelled_ = cancelled; }
 
