@@ -71,7 +71,7 @@ IString text(const char* key, const char* english) {
 }
 
 /// Moves the content of a queue entry to a folder for the user, since it may be the only copy. Returns its
-/// new path; empty when there is no content.
+/// new path, or the old one if it could not be moved; empty when there is no content.
 fs::path rescue(const fs::path& entry) {
     std::error_code error;
     const auto files = folderEntries(entry);

@@ -23,7 +23,8 @@ Status requireOnline();
 /// Makes a ticket fail offline. For tickets that change something; those that only read also work offline.
 Aggregator::Ticket onlineOnly(Aggregator::Ticket ticket);
 
-/// Makes pages update a file after a change that only this computer knows, for example a queued upload.
+/// Makes pages update a file after a change that is not one of the stored file itself, for example when its
+/// upload is queued or it is locked.
 void announceFile(const HString& id, const HString& folderUrn);
 
 }  // namespace Ks::CloudBrowser

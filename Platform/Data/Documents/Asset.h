@@ -49,8 +49,9 @@ public:
     /// document too.
     bool isDirty() const { return dirty_; }
     void markDirty(bool andDocument);
-    /// Whether only the program has changed the design, for example when it updated references. The user
-    /// isn't asked about such changes.
+    /// Whether saving the design makes sense although the user hasn't changed it: the program has updated its
+    /// references, or a component has unsaved changes. Updated references alone lead to no question at
+    /// closing.
     bool isSmudge() const { return smudge_; }
     void markSmudge() { smudge_ = true; }
     void clearChange();

@@ -166,7 +166,7 @@ Document* topLevelOf(Document* document) {
 
 }  // namespace
 
-/// Updates the recovery copies when documents are saved, closed or changed.
+/// Deletes the recovery copy of a document that is saved or closed.
 class AutoSaveController::Watch : public DocumentEventSite {
 public:
     explicit Watch(AutoSaveController* controller) : controller_(controller) {

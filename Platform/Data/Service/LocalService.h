@@ -90,7 +90,7 @@ public:
     Status trashFolder(const HString& id, bool trashed = true);
     /// Deleted folders whose parent folder still exists, so that they can be restored to their place.
     std::vector<Store::Folder> trashedFolders(const HString& projectId) const;
-    /// What the user may do in a folder or project.
+    /// What the user may do in a hub, project or folder.
     Store::Role role(const HString& placeId) const;
     Status setFolderRole(const HString& folderId, const HString& userId, Store::Role role);
 
@@ -177,14 +177,15 @@ public:
     Status check() const;
 
     /// Waits or fails like a remote service, when text commands have switched that on. Functions that
-    /// simulate a request over the network call it first, on a worker thread.
+    /// simulate a request over the network call it first, on a worker thread. A delay counts from the time
+    /// `asked`.
     Status answer(std::string_view operation,
                   std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now()) const;
     bool answersAtOnce(std::string_view operation) const;
     /// The HTTP code of an answer now; 28 stands for a timeout.
     int answerCode(std::string_view operation) const;
-    /// `how` is "good", "slow", "failing", "nonsense", "absent", or the HTTP code of a refusal. An empty
-    /// operation means all.
+    /// `how` is "good", "slow" (by so many milliseconds), "failing", "nonsense" (an answer that can't be
+    /// read), "absent" (no answer), or the HTTP code of a refusal. An empty operation means all.
     Status answers(const HString& how, int milliseconds = 2000, const HString& operation = {});
     /// `state` is "good", "full" or "read-only". Changes then behave as on such a disk.
     Status disk(const HString& state);
@@ -208,8 +209,9 @@ private:
     HString former_;
 };
 
-/// While this object exists, this thread reads the data as they were when the program went offline, without
-/// later changes of others. Must be used on the user-interface thread.
+/// While this object exists and the program works offline, this thread reads the data as they were when it
+/// went offline, without later changes of others. With `isWanted` false it reads the present data, even
+/// inside another such object. Must be used on the user-interface thread.
 class LastKnownData {
 public:
     explicit LastKnownData(bool isWanted = true);

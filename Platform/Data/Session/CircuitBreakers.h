@@ -9,7 +9,8 @@
 
 namespace Ks {
 
-/// Stops the calls of a cloud service after several have failed in a row, until it answers again.
+/// Counts the failed calls of a cloud service. After several in a row it is open until the service answers
+/// again. Meanwhile the program works offline, or the features that use the service do without it.
 class CircuitBreakerStateStore {
 public:
     enum EState { closed = 0, open = 1 };

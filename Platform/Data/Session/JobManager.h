@@ -85,7 +85,8 @@ public:
     void cancelling(bool value);
     void setCustomPostCompleteStatus(const HString& status);
     void steps(std::vector<Step> steps);
-    /// Whether a step runs in the service and continues without this program.
+    /// Whether the service has taken over the files, so that the user needn't be warned when he closes the
+    /// program.
     bool runsElsewhere() const;
     /// Ends the job. Lists show the reason.
     void abort(const HString& reason);
@@ -155,7 +156,7 @@ private:
 
 }  // namespace JobManager
 
-/// The upload of one saved file, as a job.
+/// An entry of the upload queue as a job: a save or an import.
 class UploadJob : public JobManager::Job {
 public:
     using Job::Job;
