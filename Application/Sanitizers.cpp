@@ -36,7 +36,7 @@ extern "C" const char* __tsan_default_options() {
 }
 
 /// The system's libraries are not built with the sanitizer. So it doesn't see how TBB, Embree and Qt's thread
-/// pool synchronise their threads.
+/// pool, which runs the work of `Comments::Service::start`, synchronise their threads.
 extern "C" const char* __tsan_default_suppressions() {
     return "race:tbb::detail\nrace:libembree3\nrace:Comments::Service::start\n";
 }

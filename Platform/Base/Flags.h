@@ -9,8 +9,8 @@
 namespace Ks {
 
 /// The settings file: flags, switches, feature packs and fixed options, with the values that ordinary users
-/// have. For a name that isn't in the file, the caller's default applies. Tests and text commands can
-/// override values until the program ends.
+/// have. For a name that isn't in the file, the caller's default applies. Text commands, tests and some
+/// features can override values until the program ends.
 class Settings {
 public:
     static Settings* get();

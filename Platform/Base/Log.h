@@ -31,7 +31,7 @@ public:
 
     /// Starts a new file in `folder`.
     void open(const std::filesystem::path& folder);
-    /// Starts a new file in the same folder, after another user has signed in.
+    /// Starts a new file in the same folder. Called after each sign-in.
     void refresh();
     std::filesystem::path file() const;
     IString getAppLogFile() const { return ToIString(file().string()); }

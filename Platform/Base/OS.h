@@ -12,8 +12,9 @@ class OS {
 public:
     class NetworkMonitor;
 
-    /// Opens an address in another program. Allows only http, https, mailto and the application's own scheme.
-    /// Refuses and logs all others, since addresses may come from pages and designs.
+    /// Opens an address in another program, or in this one if there is a `LocalSite` for it. Allows only
+    /// http, https, mailto and the application's own scheme. Refuses and logs all others, since addresses may
+    /// come from pages and designs.
     static bool platformShellOpen(std::wstring_view address);
     /// Opens a file or folder. Only for paths from the program itself, never for text from pages or designs.
     static bool openFile(const std::filesystem::path& file);

@@ -210,7 +210,8 @@ private:
 
 namespace Ku {
 
-/// Options of one user that are stored only on this computer.
+/// The hub in which the user has worked last. Despite the name of this class, the options are uploaded with
+/// the user's other preferences, and so get to other computers too.
 class UserMachineSpecificOptionGroup : public Ks::OptionGroup {
 public:
     static UserMachineSpecificOptionGroup* get();

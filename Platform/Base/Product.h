@@ -55,7 +55,8 @@ public:
         /// "Dashboard", "ExchangeMaterial" or "Query".
         HString lookupKind;
         IString query;
-        /// A help topic. If it is set, the query is ignored.
+        /// A help topic. With a query too, the text of the query isn't used, but the topic is opened in the
+        /// help for "veltra", not for "VELTHLP".
         IString contextId;
         /// Selects the help of the beta version, if there is no query and no topic.
         bool betaHelp = false;

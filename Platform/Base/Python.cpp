@@ -501,7 +501,8 @@ HString takeException() {
     return text.empty() ? textOf(value) : text;
 }
 
-/// Whether the script has ended without an error. This includes `exit()` and `exit(0)`.
+/// Called when a script has ended with an exception. If that was only a call of `exit()` or `exit(0)`, clears
+/// the exception and returns true.
 bool endedWell() {
     if (!PyErr_ExceptionMatches(PyExc_SystemExit))
         return false;

@@ -79,7 +79,8 @@ struct TextCommandUsage {
     bool takesAnyFlag;
 };
 
-/// What the assistant may do with a text command.
+/// What the assistant may do with a text command. There is only one value so far, so text commands don't
+/// store it.
 enum class MCPCmdType { none = 0 };
 
 /// A command for scripts and the text-command window, called as `Area.Name parameters`. Static objects are
@@ -96,7 +97,7 @@ public:
     virtual IString mistake(const TextCommandParameters& parameters) const;
     /// "Usage: Area.Name <file> [width]"
     IString usageLine() const;
-    /// The help text, followed by the words that the command takes.
+    /// The words that the command takes, followed by the help text.
     HString description() const;
 
     const HString& area() const { return area_; }

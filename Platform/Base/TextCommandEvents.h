@@ -8,7 +8,8 @@
 
 namespace Ks {
 
-/// Fired when a text command has ended, and when a long command reports its progress.
+/// Fired when a text command has ended, when a long command reports its progress, and before and after each
+/// built-in test.
 class TextCommandEvent : public Event {
 public:
     TextCommandEvent(IString textCommand, TextCommandResult result, int timing = after)

@@ -76,7 +76,7 @@ public:
     }
     /// A running task may also remove its own schedule.
     void removeIntervalSchedule(int id);
-    /// Ends all schedules. Called when the program closes.
+    /// Ends all schedules.
     void clear();
 
 private:

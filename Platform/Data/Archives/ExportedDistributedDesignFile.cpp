@@ -295,7 +295,8 @@ IString ExportedDistributedDesignFile::getRootAssemblyPath(Status& status) const
     status.reported(own.reported());
     if (own.isError())
         return {};
-    // The unpacked files are kept until the program's temporary folder is deleted.
+    // Never destroyed, since the user works with the unpacked files. The next start of the program deletes
+    // them with all temporary files.
     static auto* const unpacked = new std::vector<std::unique_ptr<ArchiveImport>>;
     return ToIString(unpacked->emplace_back(std::move(archive))->root().localPath);
 }

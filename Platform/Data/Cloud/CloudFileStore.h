@@ -59,7 +59,9 @@ public:
     /// Whether the file belongs to the cache.
     bool isCloudFile(const Path& file) const;
     std::unique_ptr<CloudFile> fileByPath(const Path& file) const;
-    /// `urn` is a version or a lineage. For a lineage the newest cached version is returned.
+    /// `urn` is a version or a lineage. For a lineage, returns the working copy or, if there is none, the
+    /// newest cached version. If nothing is cached and the program is online, returns what the service knows,
+    /// without a local path.
     std::unique_ptr<CloudFile> fileById(std::string_view urn) const;
     /// Stores the record of a file that was added to the cache.
     Status update(const CloudFile& file);
@@ -70,7 +72,8 @@ public:
     /// All cached versions of a design, and the number of the newest one.
     std::vector<CloudFile> files(const HString& lineageUrn) const;
     std::optional<int> newestCachedVersion(const HString& lineageUrn) const;
-    /// Removes the cached copies of a design. A file that waits for its upload stays.
+    /// Removes the cached copies of a design. Fails while the design is being opened or waits for an upload.
+    /// A new design that was never uploaded stays.
     Status removeFromCache(std::string_view lineageUrn);
     /// Discards saves that the project has refused, after they were stored in another design. The file gets
     /// the content of the project's version again.
@@ -131,10 +134,11 @@ public:
     Path downloadVersion(std::string_view versionUrn, eDownloadContentStatus& status);
     Path downloadLatest(std::string_view lineageUrn, eDownloadContentStatus& status);
     Path downloadPrevious(std::string_view lineageUrn, eDownloadContentStatus& status);
-    /// The reason, for the user, why this thread's last download has returned no file.
+    /// The reason, for the user, why this thread's last download has returned no file or lacks referenced
+    /// designs.
     static Status whyNotDownloaded();
-    /// Replaces a damaged cached file by the same version from its project. Returns false when that version
-    /// isn't available.
+    /// Replaces a damaged cached file by the save that waits for its upload or, if there is none, by the same
+    /// version from its project. Returns false when neither is available.
     bool fetchAgain(const Path& file);
     /// Keeps a design and its references on this computer for offline work.
     Status makeAvailableOffline(std::string_view lineageUrn);

@@ -65,11 +65,11 @@ HString shownVersion(const LinkInfo& link, Store::Time& moment);
 /// graph only has components that are on this computer. Null for the newest version.
 std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn);
 /// Opens a version as a component of other designs. Returns null, with an error, when exactly this version
-/// isn't available.
+/// isn't available, or when it would replace an older one that the user is working on.
 Document* openForReference(const HString& versionUrn, Status& status);
 /// Replaces open components by their newest versions, if other users have saved them since. All open designs
-/// with these components show the new versions. Components in `except` and those that the user is changing
-/// stay. Returns whether there were newer versions.
+/// with these components show the new versions. Components in `except` stay, and so do those that the user is
+/// changing, with an error. Returns whether there were newer versions.
 bool renewComponents(Document& design, Status& status, std::set<IString> except = {});
 /// Creates a link with which a design shows another version of a component. Returns null, with an error, if
 /// that isn't possible. The user can continue working during the download.

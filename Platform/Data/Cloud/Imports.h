@@ -12,7 +12,8 @@ namespace Ks::CloudService::ImportType {
 
 // The files of these three types are read when their upload starts, and are never changed. Each import has a
 // job.
-/// One file. It is converted to a design if possible, otherwise stored unchanged.
+/// One file. It becomes a design if the request asks for one and there is a translator for the format.
+/// Otherwise it is stored unchanged.
 inline constexpr char part[] = "part";
 /// Paths separated by ";": the top assembly of another program, then the files that it needs.
 inline constexpr char assembly[] = "assembly";
@@ -47,7 +48,7 @@ namespace LoquoUtilities {
 bool maxUploadFileNameLengthEncoded(const IString& name);
 }  // namespace LoquoUtilities
 
-/// The files of an assembly could not be packed together.
+/// An assembly of another program isn't imported, since one of its files can't be read.
 class FileImportZipWrapperFailedEvent : public Event {
 public:
     FileImportZipWrapperFailedEvent(IString file, IString reason)

@@ -27,8 +27,8 @@ public:
     /// All colours and sizes as a style sheet for pages: `:root { --surface: #FFFFFF; … }`.
     Ks::HString cssVariables() const;
 
-    /// Gives the application this look, now and whenever the theme option changes. Called once, when the
-    /// modules are loaded.
+    /// Gives the application this look, now and whenever the theme option changes. Called at the start,
+    /// before and after the modules are loaded.
     void apply();
 
 private:
