@@ -94,7 +94,8 @@ protected:
     virtual bool onIsVisible(const CommandContext*) const { return true; }
     virtual bool onIsEIPSupported() const { return true; }
     virtual bool onAddToContextMenu(const CommandContext*) const { return false; }
-    /// Makes the command object for one run. Returning null is no error; nothing runs then.
+    /// Makes the command object for one run. If it returns null, nothing runs, and the caller gets the status
+    /// that was set with `cacheCommandStatus`.
     virtual std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) = 0;
     virtual void onUpdateInputControl(const CommandContext&) {}
     /// For a definition with its own control: makes it once, registers it in CmdDefUIUtility, returns true.

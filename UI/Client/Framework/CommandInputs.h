@@ -16,7 +16,8 @@ class CommandInputSet;
 /// The value of an input has changed, or a button was pressed. Derived classes report other events.
 class CommandInputEvent : public Ks::Event {
 public:
-    /// Who has changed a value; none for other events.
+    /// Where a change comes from; `none` for events without a change. `toolbarOfTable` stands for the buttons
+    /// below a table.
     enum ChangeKind { none = 0, byProgram = 1, inDialog = 2, inCanvas = 3, toolbarOfTable = 4 };
 
     CommandInputEvent(CommandInputBase* input, int changeKind) : input_(input), changeKind_(changeKind) {}

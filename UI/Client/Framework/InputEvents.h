@@ -8,8 +8,9 @@ namespace Ku {
 
 class GraphicsCanvas;
 
-/// A mouse event of a canvas. Positions are in Qt's logical pixels. Buttons and modifiers have Qt's
-/// numbers (left 1, right 2, middle 4). A drag consists of down, drag begin, drag …, drag end and up.
+/// A mouse event of a canvas. `position` is on the screen and `logicalPosition` in the canvas, both in Qt's
+/// logical pixels. Buttons and modifiers have Qt's numbers (left 1, right 2, middle 4). A drag consists of
+/// down, drag begin, drag …, drag end and up.
 class MouseEvent : public Ks::Event {
 public:
     MouseEvent(GraphicsCanvas* sender, QPoint position, QPoint logicalPosition, int button, int modifiers,

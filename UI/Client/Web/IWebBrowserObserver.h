@@ -13,7 +13,7 @@ public:
 
     virtual void loadStarted() {}
     virtual void loadFinished(bool) {}
-    /// The HTTP code of the page; 0 for local files.
+    /// The HTTP code of the page; 0 for local files, or if no server has answered.
     virtual void didReceiveResponse(int) {}
     /// In per cent.
     virtual void loading(int) {}
@@ -27,7 +27,7 @@ public:
     /// Return true with a path to download the file to it, or true without a path if the user has cancelled.
     virtual bool getSuggestedDownloadDestination(const Ks::IString&, Ks::IString&) { return false; }
     /// The page has opened an address that is neither a page nor a file. Returning true means that the
-    /// observer has handled it.
+    /// observer has handled it. The browser ignores the second parameter.
     virtual bool protocolExecuted(const Ks::IString&, bool&) { return false; }
     virtual void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel, const Ks::IString&,
                                           int, const Ks::IString&) {}

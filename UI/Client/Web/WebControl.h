@@ -59,7 +59,8 @@ public:
 
     virtual bool canCreateWebControl(Area* area, const Ks::UniqueString* name) const = 0;
     virtual WebControl* createWebControl(Area* area, QWidget* parent) = 0;
-    /// Called when the layout no longer needs the control.
+    /// Deletes the control. The layout doesn't call this, but derived classes do when their page is no longer
+    /// needed.
     virtual void destroyWebControl(WebControl* control);
     virtual void visibilityChanged(bool) {}
 

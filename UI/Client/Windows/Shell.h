@@ -34,8 +34,8 @@ public:
 
     /// The layout for a new user.
     virtual const Ks::Resource* defaultLayout() const = 0;
-    /// The layout for the shell's arrangement: the one that the user last had, or else the default one. Never
-    /// null. The caller owns it.
+    /// The layout for the shell's arrangement; never null. The caller owns it. This is the default layout,
+    /// unless a derived class loads the one that the user last had.
     virtual Layout* defaultShellLayout() const;
     virtual void onPreDelete() {}
     virtual void onPreActivate(Shell* /*previous*/) {}

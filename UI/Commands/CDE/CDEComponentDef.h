@@ -38,7 +38,7 @@ public:
     void setCommonConfig(const Ks::HString& key, const Ks::HString& value) { commonConfig_[key] = value; }
     void setFeatureConfig(const Ks::HString& key, const Ks::HString& value) { featureConfig_[key] = value; }
     /// Changes an existing value, or a setting by the name that `toJson` writes. Returns false when there is
-    /// none, or the value has the wrong type.
+    /// none, or when a text is no number. Then the setting gets the number 1.
     bool setConfig(const Ks::HString& key, const Value& value);
 
     /// Sets all values to their defaults. Only the first call has an effect.

@@ -55,7 +55,7 @@ public:
     /// Destroys the page now, and the window when none of its functions is running.
     void retire();
 
-    /// Called for Escape.
+    /// Called for Escape and for the header's close button. `setEscIsEnabled(false)` disables both.
     void reject() override;
 
 protected:

@@ -23,7 +23,8 @@ constexpr Conversion conversions[] = {
     {L"DMConvertToSheetMetalCmd", assembly, part},
 };
 
-/// Updates the window after undo and redo.
+/// Shows the design in which a step was redone. After undo and redo, and when another design is shown, the
+/// toolbar gets the items for this kind of design.
 class UndoRedoFollower : public UndoRedoEventSite, public SessionEventSite {
 public:
     UndoRedoFollower() {
