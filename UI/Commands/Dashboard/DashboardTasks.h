@@ -49,7 +49,7 @@ public:
 };
 
 /// Asks the user to confirm that he leaves or archives a project, and sends the answer to the page as
-/// "confirmationAnswer".
+/// "confirmationAnswer". If he agrees, also removes the project's files from the cache.
 class ProjectConfirmationTask : public PageMessageTask {
     KS_INTERFACE("Ku::Commands::ProjectConfirmationTask", ProjectConfirmationTask, Ks::Task)
 public:

@@ -30,7 +30,9 @@ public:
     bool startPersonalHubRetirement();
     bool start(TeamWorkflow type);
 
-    /// `hub` is an address or an id. The user is asked about the designs that must be closed.
+    /// Switches to a team, after asking the user about the designs that must be closed. `hub` is its address
+    /// or its id. With `queryProjectTransferJobs`, transfers of projects that the user has started on the
+    /// page then appear in the job list.
     static void switchToTeamHub(const Ks::IString& hub, bool queryProjectTransferJobs);
 
     static constexpr wchar_t retirementNoticeId[] = L"PersonalHubRetirementWarningNotification";

@@ -48,7 +48,8 @@ bool isZeroDocState() {
 
 /// If New has shown no dialog, the command that creates the design is recorded in the place of New. After a
 /// dialog, New itself was recorded. A replay of it creates the design anyway, so the command isn't recorded
-/// and only gets the identifier that scripts use for the design.
+/// and only gets the identifier that scripts use for the design. The same applies to a design that the
+/// program creates by itself, for example at its start.
 void prepareRecording(CommandContext& context) {
     if (DeferredNewDocCmdRecording::hasDeferredRecording())
         return DeferredNewDocCmdRecording::clearDeferredRecording();

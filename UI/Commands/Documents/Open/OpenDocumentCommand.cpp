@@ -82,7 +82,8 @@ ARGUMENT_NAME(asTemplateArgument, "asTemplate")
 ARGUMENT_NAME(openButNotActivateDocument, "openButNotActivateDocument")
 #undef ARGUMENT_NAME
 
-/// Users open designs from projects. This command is for debugging, and for the recovery of files.
+/// Users open designs from projects. Menus offer this command only for debugging, and while files are being
+/// recovered. Other code also runs it for files of this computer that the user has chosen.
 bool OpenDocumentCmdDef::onIsApplicable(const CommandContext*) const {
     return UIBaseOptionGroupDI::get()->displayDebugEnvironment() ||
            Ks::AutoSaveController::get()->inFileRecoveryProcess();

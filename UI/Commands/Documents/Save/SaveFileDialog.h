@@ -37,8 +37,8 @@ struct SaveQuestion {
     Ks::IString filters;
     /// The chosen file type.
     Ks::IString fileType;
-    /// The arguments of the command. A script gives the target there, and the user's choice is added for
-    /// recordings.
+    /// The arguments of the command. A script gives the target there. For recordings, the path is added if
+    /// the user has chosen a file on this computer.
     CommandContext* context = nullptr;
     /// If false, no dialog is shown, and the result is the place that it would propose.
     bool show = true;
