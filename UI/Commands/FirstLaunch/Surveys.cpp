@@ -84,7 +84,8 @@ public:
         return url.toString(QUrl::FullyEncoded).toStdWString();
     }
 
-    /// Returns whether the page was shown. With `isModal`, it returns after the window was closed.
+    /// With `isModal`, returns after the window was closed, and tells whether the page could be loaded.
+    /// Without it, returns at once, and the result means nothing.
     bool showSurvey(const Ks::IString& address, bool isModal) {
         // A survey that the user is filling in is not replaced by another one.
         if (!isDialogVisible()) {

@@ -37,7 +37,8 @@ public:
     /// filter, no files are listed. Once set, the filter can't be changed.
     void setFilter(const Ks::HString& extensions);
     void wantToAddProjectAndFolder(bool value) { m_wantToAddProjectAndFolder = value; }
-    /// The folder that is open at first.
+    /// The folder that is open at first. The dialogs for opening and inserting designs prefer the folder in
+    /// which the user has last chosen a design.
     void setFolderUrn(const Ks::HString& urn) { m_folderUrn = urn; }
     void allowLocalSelect(bool value) { m_allowLocalSelect = value; }
     void enableMultiSelect(bool value) { m_bMultiSelection = value; }
@@ -72,7 +73,7 @@ public:
     void reject() override;
 
 public Q_SLOTS:
-    /// Clicks the button with this object name.
+    /// Clicks the button with this object name. Only during a replay.
     void autoButtonClick(const QString& objectName);
 
 protected:
@@ -104,7 +105,8 @@ private Q_SLOTS:
     void _cancel(const QString& reason, bool referenced, int used, int users);
 
 private:
-    // The first function checks whether the items can be copied or moved. The second one gets the result.
+    // The first function checks whether the items can be copied or moved. If they can, or if there are no
+    // items, the second one lists the projects. Otherwise `_cancel` tells the user why not.
     void _setupData();
     void _continue(const QString& sourceProjectId, bool hasReferences);
 

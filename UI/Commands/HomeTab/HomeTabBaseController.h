@@ -30,7 +30,8 @@ class HomeTabBaseController : private Ks::CloudFileStoreEventSite,
                               private Ks::DocumentEventSite,
                               private ApplicationEventSite {
 public:
-    /// Loads the pages. Does nothing if the home tab is already launched.
+    /// Shows the home tab, unless it is the one in the data panel. From now on, its pages get the events of
+    /// the session. Does nothing if it is already launched.
     void launch();
     bool isLaunched() const { return launched_; }
     void onActivate();

@@ -27,7 +27,8 @@ Ks::Asset* activeAsset() {
 }
 
 /// Returns the document that the second parameter names by its path, name or number. Without that parameter,
-/// returns the active document. If there is none, returns null with the reason in `error`.
+/// returns the active document. Returns null, with the reason in `error`, if there is no such document or if
+/// it has no tab.
 Ks::Document* documentOf(const Parameters& parameters, Ks::IString& error) {
     if (parameters.parameters() < 2) {
         const DocumentSession* const session = SessionMgr::get(-1, true)->activeDocumentSession();

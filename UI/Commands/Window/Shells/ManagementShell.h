@@ -8,7 +8,8 @@ namespace Ku::Commands {
 class ManagementShell : public Shell {
     KS_INTERFACE("Ku::Commands::ManagementShell", ManagementShell, Shell)
 public:
-    /// Starts the session first. Returns null if the user cancels that.
+    /// Makes the shell. For the first window, it first starts the session, and returns null if this fails or
+    /// the user cancels it.
     static ManagementShell* make(ShellMgr* manager);
 
     const Ks::Resource* defaultLayout() const override;
