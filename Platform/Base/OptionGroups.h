@@ -179,7 +179,7 @@ public:
     Option<int> crashRecoveryTime{"CrashRecoveryTime", 5, this};  // minutes
     Option<bool> performAutoSaveOnClose{"PerformAutoSaveOnClose", false, this};
 
-    /// The folder for the recovery copies of the signed-in user.
+    /// Returns the folder for the recovery copies of the signed-in user, and creates it if it doesn't exist.
     std::filesystem::path crashRecoveryLocation() const;
     void switchUserRecoveryLocation() const { crashRecoveryLocation(); }
 

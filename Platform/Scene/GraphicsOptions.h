@@ -155,7 +155,8 @@ public:
         objectShadow = 3,
         ambientOcclusion = 5,
         MSAA = 6,
-        /// Not an effect. Set while effects are switched off because there isn't enough memory.
+        /// Not an effect, and switches none off. While it is set, the graphics diagnostics tell the user that
+        /// effects are off because of too little memory.
         lowMemory = 7,
         /// Not an effect. Set when one more of the effects has to be switched off.
         pressure = 8
