@@ -234,7 +234,8 @@ private:
                 reference.toVersion = numberOfVersion(ToHString(link->versionUrn()));
             }
         }
-        // A file that can't be read as a design is copied unchanged.
+        // Damaged designs and files of other types are copied unchanged. With any other error, such as a
+        // design of a newer program version, nothing is copied.
         if (!document)
             return status.matchingError("DAMAGED") ? Status() : status;
         document->identifier(boost::uuids::random_generator()());

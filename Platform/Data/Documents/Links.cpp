@@ -456,8 +456,8 @@ int versionNumFromVersionURI(std::string_view version) {
     return versionNumFromVersionURI(ToIString(version));
 }
 
-// Copies of referenced designs can be in …/XRefs/<folder of the top-level design>/<file>. The program itself
-// writes none there.
+// A file in …/XRefs/<folder of the top-level design>/ is only a copy of a referenced design. The program
+// creates no such copies, but if one is open, it must not be taken for the design itself.
 IString getContextFolderFilePath(const IString& path) {
     const fs::path folder = toPath(path).parent_path();
     return folder.parent_path().filename() == toPath(xRefFolderName) ? ToIString(folder) : IString();
