@@ -72,7 +72,8 @@ public:
     EProjection projection() const { return now_.projection; }
     void projection(EProjection value);
 
-    /// In radians. With `dollyZoom` the eye moves so that the target keeps its size.
+    /// In radians. Only a perspective camera can change it. With `dollyZoom` the eye moves so that the target
+    /// keeps its size.
     double perspectiveAngle() const;
     void perspectiveAngle(double angle, bool dollyZoom = false);
 

@@ -14,6 +14,7 @@ public:
 
     /// The environment that the user has chosen, or the one that belongs to the theme.
     static IString ActiveEnvironmentID();
+    /// Has no effect while the option `themedEnvironment` is on.
     static void ActiveEnvironmentID(const IString& id);
     /// Returns the theme's colours with the changes that the active environment makes to them.
     static ViewColors surround(ViewColors themed);

@@ -19,7 +19,7 @@ protected:
     }
     ~SignedIn() { EXPECT_TRUE(service.answers("good").isOk()); }
 
-    /// The project that the user can write to.
+    /// The first project that the user can write to.
     Ks::Store::Project ownProject() const {
         const auto projects = service.projects(service.hubs().at(0).id);
         return *std::ranges::find_if_not(projects, &Ks::Store::Project::isSample);

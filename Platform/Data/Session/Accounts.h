@@ -48,7 +48,7 @@ private:
     Status setPassword(const HString& userId, const IString& password, HString& token);
 
     mutable std::mutex mutex_;
-    /// Sessions of automated runs, by their tokens. They are never stored.
+    /// The users of sessions that end with the program, by their tokens.
     std::map<HString, HString> passing_;
 };
 

@@ -35,7 +35,7 @@ public:
 
     bool isLoggingIn() const;
     bool isLoginCancelled() const;
-    /// Whether an earlier session can be continued without asking the user.
+    /// Whether a user is signed in, or can be without being asked.
     bool hasSession() const;
     /// Returns when the sign-in has ended, or at once if another one is running.
     /// isGlobalInstanceAuthenticated tells the result.

@@ -67,7 +67,8 @@ public:
     /// Whether the program can work online without this service, because its features handle that themselves.
     bool hasCustomizedFallBackAction(const UniqueString* stateStoreId) const;
 
-    /// Tries the service again after each interval. When it answers, its breaker closes.
+    /// Tries this service, in place of the former one, after each interval. When it answers, its breaker
+    /// closes.
     void startPollingService(const UniqueString* stateStoreId, int milliseconds);
     void stopPollingService();
     /// Closes all breakers without firing events.

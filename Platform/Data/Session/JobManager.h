@@ -91,7 +91,8 @@ public:
     /// Ends the job. Lists show the reason.
     void abort(const HString& reason);
 
-    /// Cancels the job; returns whether that was possible.
+    /// Cancels the job; returns whether that was possible. Also needed for the warning that the job would end
+    /// with the program.
     std::function<bool()> onCancel;
 
 private:

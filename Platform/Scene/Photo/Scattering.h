@@ -16,7 +16,7 @@ inline Vec operator*(const Vec& a, const Vec& b) {
     return {a.x * b.x, a.y * b.y, a.z * b.z};
 }
 
-/// Two numbers from 0 to below 1.
+/// Two random numbers from 0 to below 1, or a point in a plane.
 struct Pair {
     float a, b;
 };

@@ -43,7 +43,8 @@ struct Sky {
     friend bool operator==(const Sky&, const Sky&) = default;
 };
 
-/// Everything that a photograph depends on. It doesn't change with the design, so any thread may read it.
+/// Everything that a photograph depends on. It doesn't change with the design, so any thread may read it. But
+/// the shot of a view holds nodes, which the user-interface thread has to destroy.
 struct Shot {
     /// The shot of what a view shows now, in the active environment.
     static Shot of(const ViewFragment& fragment, Size2 size);
