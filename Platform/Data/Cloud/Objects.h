@@ -224,7 +224,7 @@ public:
     std::shared_ptr<Folder> parent(Status* status = nullptr) const;
     std::shared_ptr<Group> group() const;
     HString projectId() const { return record()->projectId; }
-    /// The address of the folder's content; empty when the folder no longer exists or can't be used.
+    /// The address of the folder's content; empty when the folder is in the trash.
     HString contentLink() const;
     bool permission(std::string_view action) const;
 

@@ -22,7 +22,7 @@ public:
     static OfflineFileCache* get();
 
     EOfflineStatus offlineStatus() const override;
-    /// Sets the mode without checking `canGoOffline`, and fires an event if it has changed.
+    /// Sets the mode, and fires an event if it has changed. Like `goOffline`, doesn't check `canGoOffline`.
     void offlineStatus(int status, const OnlineStatusController::ReasonInfo& reason = {});
     bool isOffline() const { return offlineStatus() == offline; }
     bool isOnline() const { return offlineStatus() == online; }

@@ -60,10 +60,10 @@ public:
 
     /// Opens the designs that this one refers to, unless that was already done.
     void fullyInitializeIfNeeded(Status& status);
-    /// Removes the design from its document.
+    /// Removes the design from its document, which can't be undone.
     void erase(Status& status);
 
-    // The designs that this one shows as external components. Null for one that is not loaded.
+    // The designs that this one refers to. Null for one that is not loaded.
     int refdAssets() const;
     Asset* refdAsset(int index) const;
 

@@ -36,7 +36,8 @@ public:
     /// its current state.
     void show(Entity* row, DesignObject* object, bool shown);
 
-    /// Marks a design as configured or not. If it isn't but has a table, saving asks whether to make it so.
+    /// Marks a design as configured or not. If it isn't but has a table, `IConfigMemberUtil` decides how it
+    /// is saved.
     static void markConfigured(Document& document, bool configured);
     /// Turns the design into an ordinary one that looks like the row, without a table.
     void reduceTo(const Entity* row);

@@ -25,7 +25,7 @@ std::vector<Document*> getSavableDocuments(Document* document, bool asLatest = f
 /// Why this document itself can't be saved, whatever the state of the designs that it refers to.
 UnsavableReason isDocumentSavable(const Document* document);
 
-/// All designs that the document refers to, each once and after its own references.
+/// All open designs that the document shows as components, each once and after its own components.
 std::vector<Document*> getTopologicallySortedChildren(Document* document);
 /// Whether the document is among its own components.
 bool containsItself(Document* document);
