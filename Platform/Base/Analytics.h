@@ -83,7 +83,7 @@ public:
     static std::int64_t getMilliseconds(const HString& from, const HString& to);
 };
 
-/// Follows long work on a file from its start to its end: opening, saving, importing.
+/// Follows long work on a file, such as opening or importing it, from its start to its end.
 class WorkflowTracker {
 public:
     explicit WorkflowTracker(HString kind) : kind_(std::move(kind)) {}

@@ -192,7 +192,7 @@ namespace RecycleBin {
 inline constexpr Switch enabled{"RecycleBin"};
 }
 
-/// Whether deleted items are moved to the recycle bin of their project. This is the same for all projects.
+/// Whether messages mention the recycle bin, to which deleted items are always moved.
 inline bool useRecycleBin(std::string_view) {
     return RecycleBin::enabled();
 }

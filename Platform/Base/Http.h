@@ -9,7 +9,7 @@
 
 namespace Ks {
 
-/// Describes the operation that a request belongs to, and receives the reasons of a failure.
+/// Describes the operation that a request belongs to. When a design can't be opened, also holds the reasons.
 struct NWReqInfo {
     explicit NWReqInfo(HString operation = {});
     NWReqInfo(HString workflow, HString request, HString unique, HString trace = {})

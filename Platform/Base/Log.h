@@ -38,7 +38,7 @@ public:
     /// From now on this text is removed from all lines. For passwords, tokens and signed addresses.
     void hide(std::string_view secret);
     void clearHidden();
-    /// Also passes each line to `listener`, for tests and the window for text commands.
+    /// For tests: also passes each line to `listener`, on the thread that logs it.
     void listener(std::function<void(LogType, const HString&)> listener);
 
 private:

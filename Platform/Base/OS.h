@@ -18,8 +18,7 @@ public:
     static bool platformShellOpen(std::wstring_view address);
     /// Opens a file or folder. Only for paths from the program itself, never for text from pages or designs.
     static bool openFile(const std::filesystem::path& file);
-    /// For tests and automated runs: `opener` gets the addresses, and they aren't opened. An empty function
-    /// ends this.
+    /// For tests: `opener` gets the addresses, and they aren't opened. An empty function ends this.
     static void opener(std::function<bool(const HString& address)> opener);
 
     static bool platformIsUIThread();

@@ -23,7 +23,7 @@ public:
 
     static HString currentSoftwareVersion();
     static HString versionString() { return currentSoftwareVersion(); }
-    /// Reads a version from a text. Returns version 0 if the text contains none.
+    /// Reads the version at the beginning of a text. Returns version 0 if there is none.
     static VersionInfo versionInfo(std::string_view text);
     static VersionInfo versionInfo() { return versionInfo(currentSoftwareVersion()); }
     static IString productReleaseId();

@@ -147,8 +147,8 @@ public:
     /// Runs a line and returns its result when it has ended. Never throws an exception.
     TextCommandResult executeCommand(std::wstring_view line, bool viaUI = false);
     TextCommandResult executeCommandWithoutOutput(std::wstring_view line) { return run(line, false); }
-    /// Makes the running line fail, whatever its command returns. For automated runs, in which no user can
-    /// answer a question or read an error.
+    /// Makes the running line of an automated run fail, whatever its command returns, since no user can
+    /// answer a question or read an error. In other runs, only logs the reason.
     void fail(const IString& reason);
     /// Returns and clears the reason of a failure that was reported after its line had ended, such as by a
     /// task of that line.
@@ -157,7 +157,7 @@ public:
     bool runningTextCmds() const { return running_ > 0; }
     std::vector<const TextCommand*> commands() const;
     HString areaDescription(std::string_view area) const;
-    /// Sets the function that gets the lines and results for the text-command window.
+    /// For tests: `output` gets the lines of `executeCommand` and their results.
     void output(std::function<void(const IString&)> output) { output_ = std::move(output); }
 
 private:

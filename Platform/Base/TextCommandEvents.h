@@ -69,7 +69,7 @@ private:
     int lastId_ = 0;
 };
 
-/// Converts objects to text for scripts, such as "session:3", and back.
+/// Converts objects to text for scripts, such as "12" for an open document, and back.
 class SerializableObjectFactory {
 public:
     explicit SerializableObjectFactory(HString name);

@@ -88,7 +88,8 @@ std::deque<int> sort(const V3zNodeMap& map);
 }  // namespace V3zNodeSorter
 
 bool isNativeDesignMimeType(std::string_view type);
-/// Returns the asset type for a MIME type. If there is none, replaces `type` by the MIME type of designs.
+/// Returns the asset type for a MIME type. For designs and unknown types, sets `type` to the usual MIME type
+/// of designs.
 HString assetTypeForMimeType(HString& type);
 
 }  // namespace Ks

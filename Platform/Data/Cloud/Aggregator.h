@@ -162,7 +162,7 @@ public:
     virtual void error(const HString& reason);
     virtual void error(const Status& status) { error(ToHString(status.toString())); }
 
-    /// A translator for `registerWorkflow`. With it, recordings contain the arguments unchanged.
+    /// A translator for `registerWorkflow`, which doesn't use it yet.
     static HString translateArgs(const HString& args) { return args; }
 
 private:

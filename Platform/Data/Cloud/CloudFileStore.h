@@ -28,8 +28,8 @@ public:
 };
 
 /// The designs on this computer: cached copies of designs in projects, new designs, and the queue of saved
-/// files that wait for their upload. The path of a cached file is `<cache folder>/<item folder>/<file>`. All
-/// functions can be called on any thread.
+/// files that wait for their upload. The path of a cached file is `<cache folder>/<item folder>/<file>`.
+/// Functions can be called on any thread, unless they say otherwise.
 class CloudFileStore {
 public:
     enum eDownloadContentStatus {
@@ -49,7 +49,8 @@ public:
     // ---- the session. `isSignedIn` and `isOffline` are fast, so they can be called often.
     bool isSignedIn() const;
     bool isOffline() const;
-    /// Opens the cache and the upload queue of the signed-in user, and continues waiting uploads.
+    /// Opens the cache and the upload queue of the signed-in user, and continues waiting uploads. Must be
+    /// called on the user-interface thread.
     bool authenticate();
     /// Closes the user's cache and upload queue. Queued files are not lost.
     bool logOut();
@@ -76,7 +77,7 @@ public:
     /// A new design that was never uploaded stays.
     Status removeFromCache(std::string_view lineageUrn);
     /// Discards saves that the project has refused, after they were stored in another design. The file gets
-    /// the content of the project's version again.
+    /// the content of the project's version again. Must be called on the user-interface thread.
     void giveUpRefusedSaves(const Path& file);
     Status clearCache();
     /// Returns the thumbnail of a design as a PNG file; empty when there is none.
@@ -91,13 +92,12 @@ public:
     bool isNameTaken(std::string_view folderUrn, const IString& name, std::string_view extension) const;
     /// Puts the present content of the file into the upload queue. When this has succeeded, the content is
     /// safe even if the program or the computer crashes.
-    /// `more` may hold "milestoneName", "milestoneDescription", "references" and "properties" of the new
-    /// version.
+    /// `more` holds further data of the new version, such as "references" and "properties".
     Status queueUpload(const Path& file, const IString& versionDescription = {}, RequestInfo info = {},
                        const JSONNode& more = JSONNode());
     /// Imports a file into a project. The request is {"projectId", "parentFolder", "CyclonItemId",
-    /// "CyclonItemName", "versionNotes", …}. Adds "itemName", "itemFileName" and "uploadFile" to the request,
-    /// and returns when the file is queued.
+    /// "CyclonItemName", "versionNotes", …}. Adds "itemName", "itemFileName", "uploadFile" and "lineageUrn"
+    /// to the request, and returns when the file is queued.
     bool importDocument(const Path& file, std::shared_ptr<JSONNode> request, Status& status,
                         bool replaceExisting = false, bool temporaryFile = false);
 
