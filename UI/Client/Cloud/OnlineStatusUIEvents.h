@@ -40,7 +40,7 @@ public:
     int iconStatus() const { return icon_; }
     bool isOffline() const { return isOffline(icon_); }
     static bool isOffline(int icon);
-    /// The meaning of the state, as text for users.
+    /// The meaning of the state, as text for users. Empty for states that are only shown as notices.
     static Ks::IString describe(int icon);
     /// Null when no maintenance is planned.
     const Ks::HString* scheduledMaintenanceTime() const { return maintenanceTime_; }

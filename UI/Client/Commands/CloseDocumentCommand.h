@@ -8,8 +8,8 @@ class Document;
 
 namespace Ku::Commands {
 
-/// Closes a design after the user has decided about unsaved changes. The argument "DocumentPointer" or the
-/// context's session names the design; otherwise it is the active one.
+/// Closes a design after the user has decided about unsaved changes. The argument "DocumentPointer" or a
+/// session argument names the design; otherwise it is that of the context.
 class CloseDocumentCmdDef : public CommandDefinition {
 public:
     CloseDocumentCmdDef();

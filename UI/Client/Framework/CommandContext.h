@@ -96,7 +96,7 @@ public:
     bool argument(ArgumentName name, EArgType type, int& value) const;
     bool argument(ArgumentName name, EArgType type, double& value) const;
     bool argument(ArgumentName name, EArgType type, Ks::IString& value) const;
-    /// The object given under this name, or null.
+    /// The object given under this name, or null. The context doesn't keep it alive.
     Ks::Object* argument(ArgumentName name) const;
     void* voidPointerArgument(ArgumentName name) const;
     /// Numbers as decimal text; empty for a missing argument.

@@ -80,8 +80,8 @@ public:
     /// Makes toolbars and menus read the state of the command again.
     void invalidate();
     void updateInputControl(const CommandContext& context);
-    /// The control that the definition or its `CommandDefinitionUI` has made for the command; null if it has
-    /// an ordinary button.
+    /// Null if the definition has registered its control, or has an ordinary button.
+    /// `CmdDefUIUtility::inputControl` also returns these.
     InputControl* ownInputControl();
     void addToContextMenu(const CommandContext& context, std::vector<CommandDefinition*>& menu) {
         if (onAddToContextMenu(&context) && isAvailable(context))
@@ -156,7 +156,7 @@ public:
     void updateInputControlById(std::wstring_view id);
     void updateInputControlsByIds(const std::vector<Ks::IString>& ids);
 
-    /// Ends the running interactive command, accepting or dropping its work.
+    /// Ends the running interactive command, accepting or dropping its work. Its inputs aren't checked.
     void executeCommitCommand();
     void executeCancelCommand();
 

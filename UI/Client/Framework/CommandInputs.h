@@ -62,8 +62,8 @@ struct SliderControlAppearance {
     bool fillsTrack = true;
 };
 
-/// The appearance of an input in a dialog. Fields that don't apply to its kind are ignored. After a change
-/// while the dialog is shown, call the input's `updated`.
+/// The appearance of an input in a dialog. Fields that don't apply to its kind are ignored. While the dialog
+/// is shown, only changes of sliders and tables take effect, after a call of the input's `updated`.
 struct CommandInputUI {
     /// `iconOnly` hides the text of a button, or the frame of a read-only text. A `plain` table only arranges
     /// its cells, without a frame and a current row.

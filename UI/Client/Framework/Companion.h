@@ -22,7 +22,7 @@ class CommandDefinitionUI : public ScCompanionBase, public IButtonControlHandler
 public:
     /// Returns the control, which the companion owns. The first call makes it.
     virtual InputControl* onInputControl() { return nullptr; }
-    /// Called when the command's state has changed, to update the control.
+    /// Called by the definition's `updateInputControl`, to update the control.
     virtual void onUpdateSelectedControl(const CommandContext&) {}
     /// Called when the entries of a list control are out of date. They are made again when it is shown next.
     virtual void onClearListControl() {}

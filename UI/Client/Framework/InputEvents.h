@@ -72,8 +72,8 @@ public:
     void fireMouseScroll(MouseEvent& event) { fire(&MouseEventSite::mouseScroll, event); }
 };
 
-/// A key event of the window, with Qt's numbers. A site that has used the key marks the event, and nobody
-/// else handles it.
+/// A key event of the window, with Qt's numbers. A site that has used the key sets `handled`, which the other
+/// sites have to check.
 class KeyEvent : public Ks::Event {
 public:
     KeyEvent(int key, int modifiers) : key_(key), modifiers_(modifiers) {}

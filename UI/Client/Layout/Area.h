@@ -14,7 +14,7 @@
 namespace Ku {
 
 /// A named part of a window's layout, such as a panel, a toolbar or the canvases. A layout is a tree of
-/// areas, and an arrangement shows it as widgets. The contents decide what an area shows:
+/// areas, and an arrangement shows it as widgets. The contents decide what an area shows, such as:
 ///     "Palette"           a panel that can be docked, floated and folded, around the areas below it
 ///     "GraphicsCanvases"  the canvases, one child each
 ///     "Toolbar"           a toolbar; the parameter "Id" names it

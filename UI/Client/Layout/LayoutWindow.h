@@ -18,7 +18,7 @@ public:
     static QWidget* make(Area* area, QWidget* parent);
 };
 
-/// Contents that depend on the children or parameters of their area.
+/// Contents of the centre that depend on the children or parameters of their area.
 class AreaFollower {
 public:
     virtual ~AreaFollower() = default;

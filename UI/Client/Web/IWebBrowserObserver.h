@@ -23,6 +23,7 @@ public:
     /// Returning true means that the observer has handled it, and the browser does not follow the link.
     virtual bool linkClicked(const Ks::IString&) { return false; }
     virtual bool fullscreenRequested(bool) { return false; }
+    /// The path is empty if the download has failed.
     virtual bool downloadFinished(const Ks::IString&) { return false; }
     /// Return true with a path to download the file to it, or true without a path if the user has cancelled.
     virtual bool getSuggestedDownloadDestination(const Ks::IString&, Ks::IString&) { return false; }
