@@ -32,7 +32,7 @@ public:
     bool seamlessReturn(EnvironmentState* state);
     AssetSession* nextAssetSession() const;
 
-    /// Handles the actions on a design's tab.
+    /// Makes the handler of the actions on a design's tab. The caller owns it.
     virtual ApplicationBar::TabEventHandlerBase* docTabEventHandler(Ks::Document* document, int window) = 0;
     virtual Ks::ImageSetResource* documentIcon(const Ks::Document* document) const;
     virtual Ks::IString documentName(const Ks::Document* document) const;

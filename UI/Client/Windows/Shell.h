@@ -28,7 +28,7 @@ public:
     Workspace* workspace() const;
     WorkspaceWindow* workspaceWindow() const;
     Arrangement* arrangement() const { return arrangement_.get(); }
-    /// A short name for the log.
+    /// A short name, such as "WEB". It is only stored.
     const Ks::HString& cacheName() const { return cacheName_; }
     void cacheName(const Ks::HString& name) { cacheName_ = name; }
 

@@ -49,7 +49,7 @@ public:
     void showModal(bool noLoop);
     void closeUI();
 
-    /// Null when the viewer is being closed.
+    /// Null before `createDialog` and after `retire`.
     SingleTabBrowser* getWebBrowser() const { return browser_.get(); }
 
     /// Destroys the page now, and the window when none of its functions is running.

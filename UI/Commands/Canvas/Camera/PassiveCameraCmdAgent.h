@@ -9,7 +9,7 @@ namespace Ku::Commands {
 /// `mouseNavigationMode` assigns to it. A camera command that the user has chosen is only interrupted.
 class PassiveCameraCmdAgent : public MouseEventSite, public KeyEventSite {
 public:
-    /// The first call creates the agent, which is never destroyed.
+    /// The agent works from the first call on.
     static PassiveCameraCmdAgent* get();
 
     void mouseDown(MouseEvent& event) override;

@@ -74,7 +74,7 @@ public:
     bool showLoginDialog() const;
     /// Tells the user that he can't sign in because there is no connection.
     void showNoConnection() const;
-    /// Shows the title picture in the window, with a text that tells what the program is doing.
+    /// Shows in the window what the program is doing, until the caller's `WorkspaceWallpaperEnabler` ends.
     static void showStage(const Ks::HString& key, const Ks::HString& text);
 
     // ---- ending

@@ -17,7 +17,7 @@ public:
     ~TeamPickerMgr() override;
 
     // ---- during the sign-in; both functions return when the window is closed
-    /// Asks a user without a team to create or join one. `url` gets its address; empty if he doesn't.
+    /// Asks a user without a team to create or join one. `url` gets its address, or is empty. Always true.
     bool getNewTeamUrl(Ks::HString& url);
     /// Asks a user whose personal hub will be discontinued which team he will use instead. Returns false if
     /// he needn't choose yet or has chosen none.

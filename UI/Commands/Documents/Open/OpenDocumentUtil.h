@@ -45,8 +45,8 @@ struct OpenDocumentParams {
     Ks::Document* document = nullptr;
 };
 
-/// Opens a design, or shows it if it is already open. Returns null when nothing was opened. The status has
-/// the reason.
+/// Opens a design, or shows it if it is already open. Returns null when it could not be opened or shown. The
+/// status has the reason.
 Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status);
 Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
                            bool isCloud, Ku::CommandContext* context = nullptr,
