@@ -33,8 +33,9 @@ public:
     // ---- settings, for use before the dialog is shown
     /// The items to copy or move, as a JSON list.
     void setItems(const Ks::HString& json) { m_items = json; }
-    /// The extensions of the files that are listed, for example "png;jpg", or "*" for all files. Without a
-    /// filter, no files are listed. Once set, the filter can't be changed.
+    /// The extensions of the files that are listed, for example "png;jpg", or "*" for all files. They don't
+    /// matter when the user opens, inserts or replaces designs. Without a filter, no files are listed. Once
+    /// set, it can't be changed.
     void setFilter(const Ks::HString& extensions);
     void wantToAddProjectAndFolder(bool value) { m_wantToAddProjectAndFolder = value; }
     /// The folder that is open at first. The dialogs for opening and inserting designs prefer the folder in

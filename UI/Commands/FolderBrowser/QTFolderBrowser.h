@@ -89,8 +89,7 @@ protected:
     static QPixmap picture(const Ks::ImageSetResource* images);
 
     // ---- loading and showing the content
-    /// Lists the hub's projects. At the first run, also opens the last place. Returns false if there is no
-    /// hub.
+    /// Lists the hub's projects and opens the last place. Returns false if there is no hub.
     virtual bool initializeProjectList(bool firstRun, bool fromCache);
     void fillProjects(bool selectLastUsed);
     void fillDataFromAsyncFirstRun();

@@ -21,8 +21,8 @@ enum class UDAHomeTabLaunchError {
 /// Tells whether the home tab is available, and shows it.
 class HomeTabSelectionUtility {
 public:
-    /// Whether the home tab is available. Its feature flag must be on, and it must support all hubs of the
-    /// user. Personal ones aren't supported.
+    /// Whether the home tab is available: its feature flag is on, and it supports all hubs of the user.
+    /// Online, this is false until the hubs are loaded.
     static bool isHomeTabEnabled();
     /// Stores whether the home tab is available as the start-up screen. If it is, the user's preference
     /// decides.

@@ -25,7 +25,7 @@ enum class InsightStatus {
     submitted = 6
 };
 
-/// The state of a tip. The object refers to the record in the user's profile.
+/// The state of a tip. The object refers to the record in the user's profile, which `saveCacheAsync` saves.
 class Insight {
 public:
     Insight(Ks::HString id, const Ks::JSONRef& record) : id_(std::move(id)), record_(record) {}
@@ -98,9 +98,9 @@ public:
 
     /// Saves the profile after a few seconds, so that several commands cause only one write.
     void saveCacheAsync();
-    /// Saves the profile immediately if it has changed.
+    /// If `saveCacheAsync` is waiting, saves the profile now.
     void saveCache();
-    /// Loads the profile of the signed-in user.
+    /// Loads the profile of the signed-in user. Unsaved changes are lost.
     void loadCache();
 
 private:
