@@ -14,7 +14,7 @@ class UploadQueue;
 void keepLostVersions(FileCache& cache, const UploadQueue& uploads);
 
 /// Returns the version that the work in a file is based on. This is `versionUrn`, unless the service has lost
-/// that version. Then it is the newest version that is older than the file.
+/// that version. Then it is the newest version that is older than the file, or the lineage if there is none.
 HString knownVersion(const HString& versionUrn, const std::filesystem::path& work);
 
 }  // namespace Ks::CloudService

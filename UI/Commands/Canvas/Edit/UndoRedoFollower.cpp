@@ -23,7 +23,8 @@ constexpr Conversion conversions[] = {
     {L"DMConvertToSheetMetalCmd", assembly, part},
 };
 
-/// Updates the window after undo and redo.
+/// If Redo was called in a design that isn't the document's active one, shows the active one. After undo and
+/// redo, and when another design is shown, the toolbar gets the items for this kind of design.
 class UndoRedoFollower : public UndoRedoEventSite, public SessionEventSite {
 public:
     UndoRedoFollower() {
@@ -48,7 +49,8 @@ public:
     }
 
 private:
-    /// Shows the design in which a step was redone, since a document may contain several designs.
+    /// Shows `Document::activeAsset` if the user has called Redo in another design of the document. The step
+    /// may belong to either of them.
     static void showRedoneDesign(AssetSession* session) {
         AssetSession* const active = SessionMgr::assetSession(session->asset()->document()->activeAsset());
         auto* const shell = Ks::query<IAssetShell>(WorkspaceMgr::get()->shell(session));
