@@ -20,8 +20,8 @@ const QDateTime oldest = QDateTime::currentDateTime().addSecs(-300);
 
 QDir folder() {
     QDir inbox(Ks::toQString((Ks::PathInfo::userDataDirectory() / "inbox").string()));
-    // Only for a new folder: setting the permissions counts as a change, which would call the watcher again
-    // and again.
+    // Sets the permissions only for a new folder, since that counts as a change, which would call the watcher
+    // again and again.
     if (!inbox.exists() && inbox.mkpath("."))
         QFile::setPermissions(inbox.path(), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     return inbox;

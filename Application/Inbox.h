@@ -18,7 +18,7 @@ public:
     /// Other processes that wait for the end of this one to open such files end too.
     static void clear();
 
-    /// While this object exists, opens what waits and what arrives.
+    /// While this object exists, it opens the links and files that wait already, and those that arrive later.
     Inbox();
 
 private:

@@ -166,8 +166,8 @@ int Program::run() {
     std::filesystem::remove_all(Ks::TemporaryFile::folder(), ignored);
     clearCaches();
     Ks::Application::get()->start();
-    // Called before loading the add-ins, whose commands make the window and need its font, and again
-    // afterwards, since add-ins bring style sheets.
+    // Called before loading the add-ins, since some of their commands already make the first window, which
+    // needs the font, and again afterwards, since add-ins bring style sheets.
     dress();
     loadModules();
     dress();

@@ -39,7 +39,8 @@ void Script::start() {
 
 void Script::nextWhenReady() {
     QTimer::singleShot(0, [this] {
-        // Waits for the projects, which a person would also see before doing anything.
+        // Waits until the program has gone online or offline after the start, since the projects can't be
+        // used before.
         constexpr int patience = 10000;
         if (Ks::BaseAuth::isGlobalInstanceAuthenticated())
             Ks::waitUnlessClosing(

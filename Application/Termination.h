@@ -6,7 +6,7 @@
 
 namespace Veltra {
 
-/// Ends the program without asking the user.
+/// Ends the program without asking the user about unsaved work.
 void leave();
 
 /// While this object exists, the program loses no work when the system ends it, as at the end of the user's

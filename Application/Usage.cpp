@@ -66,7 +66,7 @@ std::optional<int> readCommandLine(int count, char** arguments) {
     commandLine->read(count, arguments);
     if (commandLine->mistake().empty() && !commandLine->optionInCommandLine(help.name()))
         return {};
-    // In a child process, since modules must not be loaded here before the user's language is known.
+    // In a child process, since this process loads the modules later, when Qt and the data folder are ready.
     const pid_t child = ::fork();
     if (child == 0)
         ::_exit(judgeWithModules(count, arguments));

@@ -35,7 +35,7 @@ Status addFiles() {
     return status;
 }
 
-/// In one transaction, since one for each file would take minutes.
+/// Adds the files in one transaction, since a transaction for each file would take minutes.
 TextCommandResult fill(const TextCommandParameters&) {
     return TextCommandResult(LocalService::get()->atomically(addFiles));
 }

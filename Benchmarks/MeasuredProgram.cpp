@@ -123,7 +123,7 @@ Ks::TextCommandResult change(const Ks::TextCommandParameters&) {
     Ks::Document* const document = Ks::DocumentMgr::get()->currentDocument();
     if (!document)
         return {1, L"No design is open."};
-    // Changed content, since the store keeps equal content only once.
+    // Changes the content, since the store keeps equal content only once and wouldn't write it again.
     document->setCustomFlag("Changed", std::to_string(QDateTime::currentMSecsSinceEpoch()));
     document->markDirty(false);
     return {};

@@ -17,7 +17,7 @@ int beMeasuredProgram(int count, char** arguments);
 /// What a user notices, from a text command to its result in the window and in the store.
 struct Measurement {
     double milliseconds = 0;
-    /// The longest time in which the window couldn't paint, before the picture was complete.
+    /// The longest time in which the window couldn't paint, also while the picture was refined afterwards.
     double longestFreeze = 0;
     /// The program's largest memory since its start.
     double peakMegabytes = 0;

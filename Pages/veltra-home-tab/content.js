@@ -30,7 +30,7 @@ let pivot = app.firstPivot;
 let source;
 let data = {};
 let beforeSearch;
-/** What the next change of the pivot, the main entry in the side panel, shows instead of the pivot's usual list. */
+/** The list to show after the next change of the pivot, the main entry in the side panel, instead of its usual list. */
 let destination;
 let wantedSelection;
 /** The folder that the user had to leave because it was no longer available. */

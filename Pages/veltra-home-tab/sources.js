@@ -187,7 +187,8 @@ export const search = (text, pivot) => ({
             showsFolder(""),
         ]);
         if (files.length >= mostResults) notify(`Only the first ${mostResults} results are shown. Try a longer name.`);
-        // The service may not have recent files yet. They are sorted to the top, since they have a "lastOpenedDate".
+        // The service can't find files that still wait for their upload, so the recent files are searched here too. They
+        // are sorted to the top, since only they have a "lastOpenedDate".
         const known = recent.files.filter(({ name }) => name.toLowerCase().includes(text.toLowerCase()));
         const items = [...new Map([...files, ...known].map((file) => [file.id, file])).values()];
         const columns = [column("name"), ...table.schema.filter(({ propertyId }) => propertyId !== "lastOpenedDate")];

@@ -12,7 +12,8 @@ class IAddIn : public Object {
     KS_INTERFACE("Ks::IAddIn", IAddIn)
 public:
     virtual std::string toString() const { return getInterfaceId()->name(); }
-    /// Called once, after all modules were loaded. The module can use the whole application from now on.
+    /// Called once, right after this module was loaded. Modules that come later in the folder aren't loaded
+    /// yet.
     virtual void onPostLoad() = 0;
     /// Called twice before any module is unloaded: first for all modules with `final` false, then for all
     /// with `final` true. In the first call, a module can still use the others.

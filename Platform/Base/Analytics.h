@@ -8,8 +8,8 @@
 
 namespace Ks::Analytics {
 
-/// A report for statistics about how the program is used. Reports are written to a local file and sent
-/// nowhere.
+/// A report for statistics about how the program is used. Reports are written to a local file, unless the
+/// user has switched that off, and sent nowhere.
 class Report {
 public:
     Report() = default;
@@ -38,7 +38,7 @@ public:
     std::map<std::pair<int, IString>, std::int64_t> counts;
 };
 
-/// A report about the run of one command.
+/// A report about one run of a command or of another feature, such as copying in the home tab.
 class ReportV2 {
 public:
     explicit ReportV2(HString componentName = {}) : componentName_(std::move(componentName)) {}
@@ -64,7 +64,7 @@ private:
     std::map<HString, IString> attributes_;
 };
 
-/// Returns "Area.Name" without the characters that programs for statistics can't read.
+/// Returns "Area.Name", with underscores in place of blanks.
 HString makeComponentName(std::string_view area, std::string_view name);
 /// Returns a short text that replaces an id in reports. The same id always gives the same text, but the id
 /// can't be found out from it.
@@ -83,7 +83,7 @@ public:
     static std::int64_t getMilliseconds(const HString& from, const HString& to);
 };
 
-/// Follows long work on a file from its start to its end: opening, saving, importing.
+/// Follows long work on a file, such as opening or importing it, from its start to its end.
 class WorkflowTracker {
 public:
     explicit WorkflowTracker(HString kind) : kind_(std::move(kind)) {}

@@ -35,7 +35,7 @@ public:
     bool isExiting() const { return exiting_; }
     /// Exits, and starts the program again with these arguments.
     void restart(std::vector<std::string> arguments);
-    /// The arguments for the restart; empty when the program only exits.
+    /// The arguments for the restart. No value if the program only exits.
     const std::optional<std::vector<std::string>>& restartArguments() const { return restartArguments_; }
 
     /// From now on the event loop runs the queues. Called once the QCoreApplication exists.

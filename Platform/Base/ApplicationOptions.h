@@ -29,8 +29,7 @@ public:
 
     static bool isProductionConfig() { return tryGet(L"configuration") == L"production"; }
     static bool isTeamHub() { return tryGet(L"teamHub") == L"true"; }
-    /// Whether the program runs without a user who could answer questions. Features then skip their
-    /// questions.
+    /// Whether the settings file says that no user can answer questions. Automated runs don't set this.
     static bool isNoInteractiveUser() { return tryGet(L"noInteractiveUser") == L"true"; }
 
     static HString getVeltraTeamEndpoint() { return ToHString(tryGet(L"veltraTeamEndpoint")); }

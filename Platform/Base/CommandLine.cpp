@@ -34,7 +34,7 @@ bool isAmong(std::string_view word, std::span<const std::string_view> words) {
     return std::ranges::find(words, word) != words.end();
 }
 
-/// Whether an option has a value. Empty for an unknown option.
+/// Whether the value of an option is the next argument. Returns no value for an unknown option.
 std::optional<bool> takesValue(std::string_view name) {
     if (isAmong(name, qtValues))
         return true;

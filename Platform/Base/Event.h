@@ -21,7 +21,9 @@ public:
 
     int timing() const { return timing_; }
     bool immediateFiringOnNonUIThread() const { return immediateFiringOnNonUIThread_; }
-    /// Call this before the event is fired, so that it is delivered at once on the thread that fires it.
+    /// Call this before the event is fired, so that it is delivered at once on the thread that fires it. On
+    /// other threads than the user-interface thread, only sites that have called `listenOnAnyThread` receive
+    /// it.
     void deliverOnAnyThread() { immediateFiringOnNonUIThread_ = true; }
 
 private:
@@ -77,8 +79,9 @@ private:
 };
 
 /// An event source for sites of one class. Derive from it, add a static `get` and a fire operation for each
-/// handler: `void fireOpened(DocumentEvent& event) { fire(&DocumentEventSite::opened, event); }`.
-/// If any other thread fires an event, a copy is delivered later on the user-interface thread.
+/// handler: `void fireOpened(DocumentEvent& event) { fire(&DocumentEventSite::opened, event); }`. Handlers
+/// are called on the user-interface thread. If another thread fires an event, they get a copy later, unless
+/// `deliverOnAnyThread` was called.
 template <class Site>
 class EventSource : public EventSourceBase {
 public:

@@ -34,7 +34,8 @@ std::filesystem::path fullPath(std::wstring_view name);
 /// Returns the absolute path without links, so that paths of the same file can be compared. The file need not
 /// exist. Empty for an empty path.
 std::filesystem::path realPath(const std::filesystem::path& path);
-/// Returns an error when the folder of this file doesn't exist. Call it before writing the file.
+/// Returns an error when the folder of this file doesn't exist. For names that a user or a script has
+/// entered, since `writeFile` would create the folder.
 Status checkFolder(const std::filesystem::path& file);
 
 /// Whether a path lies in a folder, at any depth.
@@ -65,8 +66,8 @@ public:
 
     /// The folder of all these files. If the program was killed, some may still be there.
     static std::filesystem::path folder();
-    /// Returns a new path in the system's temporary folder. Removes characters from `name` that file names
-    /// shouldn't have.
+    /// Returns a new path in a private temporary folder, which is deleted when the program ends. Removes
+    /// characters from `name` that file names shouldn't have.
     static std::filesystem::path generate(std::string_view name, std::string_view extension);
 
 private:

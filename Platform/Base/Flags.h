@@ -9,8 +9,8 @@
 namespace Ks {
 
 /// The settings file: flags, switches, feature packs and fixed options, with the values that ordinary users
-/// have. For a name that isn't in the file, the caller's default applies. Tests and text commands can
-/// override values until the program ends.
+/// have. For a name that isn't in the file, the caller's default applies. Text commands, tests and some
+/// features can override values until the program ends.
 class Settings {
 public:
     static Settings* get();
@@ -60,7 +60,8 @@ public:
     HString value(std::string_view hub, std::string_view name) const;
 };
 
-/// Fired when one flag was set, or when the sign-in has changed several flags. Has the previous values.
+/// Tells that flags may have changed: one was set, the user's session has started, or the service has sent
+/// flags. Only `FlagsManager::set` fills `previousValues`, with the former value of the flag that it sets.
 class FeatureFlagsDownloadEvent : public Event {
 public:
     using Values = std::map<HString, HString>;
@@ -191,7 +192,7 @@ namespace RecycleBin {
 inline constexpr Switch enabled{"RecycleBin"};
 }
 
-/// Whether deleted items of this project are moved to its recycle bin.
+/// Whether messages mention the recycle bin, to which deleted items are always moved.
 inline bool useRecycleBin(std::string_view) {
     return RecycleBin::enabled();
 }

@@ -177,7 +177,7 @@ public:
 
     friend bool operator==(const BBox&, const BBox&) = default;
     bool isEmpty() const { return !(min_.x <= max_.x); }
-    /// Ignores points whose coordinates are not numbers.
+    /// Ignores points with a coordinate that is infinite or no number.
     void add(const DrGePoint3d& p);
     void add(const BBox& other);
     BBox transformedBy(const DrGeMatrix3d& matrix) const;

@@ -181,8 +181,8 @@ void HTTPClient::queueRequest(HTTPRequest request) const {
                 [callback = std::move(request.callback_), response] { callback(response); },
                 "Answer to " + request.name_);
         }
-        // Destroys the callback, which may own objects of its caller, while `shutdown` still waits for this
-        // thread. It no longer does once `queued` is lower.
+        // The callback may own objects of its caller, which must not be destroyed after `shutdown` has
+        // returned. So it is destroyed before `queued` is decremented, which ends the wait in `shutdown`.
         request = {};
         std::lock_guard lock(shared().mutex);
         --shared().queued;

@@ -9,7 +9,7 @@
 
 namespace Ks {
 
-/// Describes the operation that a request belongs to, and receives the reasons of a failure.
+/// Describes the operation that a request belongs to. When a design can't be opened, also holds the reasons.
 struct NWReqInfo {
     explicit NWReqInfo(HString operation = {});
     NWReqInfo(HString workflow, HString request, HString unique, HString trace = {})
@@ -37,8 +37,8 @@ struct NWReqInfo {
     void setResponseInfo(HString text) { responseMsg = std::move(text); }
     void setBadResponseCodes(std::vector<int> codes) { badResponseCodes = std::move(codes); }
 
-    /// If it returns true for the code of an answer, the client repeats the request a few times, with longer
-    /// and longer pauses.
+    /// Gets the status code of the answer, or 0 if there was none. If it returns true, the client repeats the
+    /// request, at most three times, with longer and longer pauses.
     std::function<bool(int code)> retryIf;
 };
 
@@ -95,7 +95,8 @@ public:
     /// Sends a file instead of data, without loading it.
     void setFilePath(std::filesystem::path file) { file_ = std::move(file); }
     void setTimeout(int milliseconds) { timeout_ = milliseconds; }
-    /// Called on the user-interface thread when a queued request has its answer.
+    /// Called on the user-interface thread when a queued request has ended, with or without an answer. Not
+    /// called if the program closes meanwhile.
     void setCallback(Callback callback) { callback_ = std::move(callback); }
     void setThreadName(HString name) { name_ = std::move(name); }
     void setOperationInfo(HString name) { name_ = std::move(name); }
@@ -131,7 +132,8 @@ public:
     void queueRequest(HTTPRequest request) const;
 
     static void authorizer(Authorizer authorizer);
-    /// Ends running requests with code 42 and waits for them. Called when the program closes.
+    /// Cancels the running requests and waits at most five seconds for their end. Called when the program
+    /// closes.
     static void shutdown();
 };
 

@@ -67,7 +67,8 @@ public:
     const JSONRef& makeEmptyArray() const;
     const JSONRef& makeEmptyObject() const;
 
-    /// Appends a copy of the value. An empty object becomes a list first.
+    /// Appends a copy of the value. If this isn't a list, it first becomes an empty one and loses its
+    /// content.
     template <class T>
     void push_back(const T& value) const {
         append() = value;

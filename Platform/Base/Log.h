@@ -31,14 +31,14 @@ public:
 
     /// Starts a new file in `folder`.
     void open(const std::filesystem::path& folder);
-    /// Starts a new file in the same folder, after another user has signed in.
+    /// Starts a new file in the same folder. Called after each sign-in.
     void refresh();
     std::filesystem::path file() const;
     IString getAppLogFile() const { return ToIString(file().string()); }
     /// From now on this text is removed from all lines. For passwords, tokens and signed addresses.
     void hide(std::string_view secret);
     void clearHidden();
-    /// Also passes each line to `listener`, for tests and the window for text commands.
+    /// For tests: also passes each line to `listener`, on the thread that logs it.
     void listener(std::function<void(LogType, const HString&)> listener);
 
 private:

@@ -71,7 +71,8 @@ bool LocalSite::show(const QUrl& address, const QString& host) {
     const auto site = localSites().find(host);
     if (site == localSites().end())
         return false;
-    // A queued task shows the page, since the page with the clicked link may be destroyed meanwhile.
+    // `show` is called later, by a task: it may close the page with the clicked link, whose handler is still
+    // running now.
     Application::get()->tasks(0)->add([show = site->second, address] { show(address); }, "LocalSite");
     return true;
 }

@@ -12,13 +12,13 @@ class OS {
 public:
     class NetworkMonitor;
 
-    /// Opens an address in another program. Allows only http, https, mailto and the application's own scheme.
-    /// Refuses and logs all others, since addresses may come from pages and designs.
+    /// Opens an address in another program, or in this one if there is a `LocalSite` for it. Allows only
+    /// http, https, mailto and the application's own scheme. Refuses and logs all others, since addresses may
+    /// come from pages and designs.
     static bool platformShellOpen(std::wstring_view address);
     /// Opens a file or folder. Only for paths from the program itself, never for text from pages or designs.
     static bool openFile(const std::filesystem::path& file);
-    /// For tests and automated runs: `opener` gets the addresses, and they aren't opened. An empty function
-    /// ends this.
+    /// For tests: `opener` gets the addresses, and they aren't opened. An empty function ends this.
     static void opener(std::function<bool(const HString& address)> opener);
 
     static bool platformIsUIThread();

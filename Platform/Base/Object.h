@@ -23,7 +23,7 @@ public:
     virtual void getInterfaces(InterfaceIds& ids, bool all) const = 0;
 };
 
-/// A static object that registers an interface, so that all interfaces can be listed.
+/// A static object that registers an interface. Nothing reads the registered ones yet.
 class InterfaceRegister {
 public:
     explicit InterfaceRegister(const UniqueString* id);

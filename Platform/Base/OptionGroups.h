@@ -179,7 +179,7 @@ public:
     Option<int> crashRecoveryTime{"CrashRecoveryTime", 5, this};  // minutes
     Option<bool> performAutoSaveOnClose{"PerformAutoSaveOnClose", false, this};
 
-    /// The folder for the recovery copies of the signed-in user.
+    /// Returns the folder for the recovery copies of the signed-in user, and creates it if it doesn't exist.
     std::filesystem::path crashRecoveryLocation() const;
     void switchUserRecoveryLocation() const { crashRecoveryLocation(); }
 
@@ -210,7 +210,8 @@ private:
 
 namespace Ku {
 
-/// Options of one user that are stored only on this computer.
+/// The hub in which the user has worked last. Despite the name of this class, the options are uploaded with
+/// the user's other preferences, and so get to other computers too.
 class UserMachineSpecificOptionGroup : public Ks::OptionGroup {
 public:
     static UserMachineSpecificOptionGroup* get();

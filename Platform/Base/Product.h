@@ -23,7 +23,7 @@ public:
 
     static HString currentSoftwareVersion();
     static HString versionString() { return currentSoftwareVersion(); }
-    /// Reads a version from a text. Returns version 0 if the text contains none.
+    /// Reads the version at the beginning of a text. Returns version 0 if there is none.
     static VersionInfo versionInfo(std::string_view text);
     static VersionInfo versionInfo() { return versionInfo(currentSoftwareVersion()); }
     static IString productReleaseId();
@@ -48,13 +48,15 @@ class ApplicationEditionService {
 public:
     static ApplicationEditionService* get();
 
-    /// The subject for which help or a page is wanted.
+    /// What the user needs help with. Each known type of document has its own help page, and so have
+    /// "Dashboard" and "ExchangeMaterial". The members below `lookupKind` are only used for "Query".
     struct HelpContext {
         HString documentType;
         /// "Dashboard", "ExchangeMaterial" or "Query".
         HString lookupKind;
         IString query;
-        /// A help topic. If it is set, the query is ignored.
+        /// A help topic. With a query too, the text of the query isn't used, but the topic is opened in the
+        /// help for "veltra", not for "VELTHLP".
         IString contextId;
         /// Selects the help of the beta version, if there is no query and no topic.
         bool betaHelp = false;

@@ -187,7 +187,8 @@ public:
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
 
-    /// Makes the script call `pause` at its next step. The signal also interrupts a script that is waiting.
+    /// Sends the script a signal, so that it calls `pause` at its next step, even if it is waiting. While the
+    /// program runs, the signal is delayed until the script goes on.
     static void ask() {
         const std::lock_guard lock(mutex);
         isAsked = true;
@@ -290,7 +291,8 @@ TextCommandResult runOnUIThread(const IString& line) {
     return result.get();
 }
 
-/// Whether the running script has to end, because the user has cancelled it or the program closes.
+/// If the running script has to end, because the user has cancelled it or the program closes, sets the
+/// exception that ends it and returns true.
 bool mustEnd() {
     if (!watched)
         return false;
@@ -405,7 +407,8 @@ PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr}, {"form", formOf, M
 PyModuleDef nativeModule = {
     PyModuleDef_HEAD_INIT, "_kvn", nullptr, -1, functions, nullptr, nullptr, nullptr, nullptr};
 
-/// The namespace of the prelude, or null if the interpreter can't be started.
+/// Returns the namespace of the prelude, or null if the interpreter can't be started. The first call starts
+/// it.
 PyObject* preludeNamespace() {
     static PyObject* const names = []() -> PyObject* {
         PyImport_AppendInittab("_kvn", [] { return PyModule_Create(&nativeModule); });
@@ -498,7 +501,8 @@ HString takeException() {
     return text.empty() ? textOf(value) : text;
 }
 
-/// Whether the script has ended without an error. This includes `exit()` and `exit(0)`.
+/// Called when a script has ended with an exception. If that was only a call of `exit()` or `exit(0)`, clears
+/// the exception and returns true.
 bool endedWell() {
     if (!PyErr_ExceptionMatches(PyExc_SystemExit))
         return false;
@@ -581,7 +585,8 @@ bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
         std::optional<Watch> watch;
         if (status && !watched)
             watch.emplace(fileOf(static_cast<PyObject*>(function_.get())));
-        // The function may be called after its script has ended.
+        // If the function is called after its script has ended, nobody receives its output yet, so it is
+        // passed to the listener.
         std::optional<Hearing> hearing;
         if (!printed.hear)
             hearing.emplace([](const IString& news) { PythonManager::get()->tell(news); });

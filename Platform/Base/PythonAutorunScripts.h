@@ -4,8 +4,8 @@
 
 namespace Ks {
 
-/// Runs scripts when the program starts: all files in the folder "startup" of the user's scripts, in the
-/// order of their names. With `kvn.Scripts.OnClosing(function)`, a script can register a function that is
+/// Runs scripts when the program starts: all ".py" files in the folder "startup" of the user's scripts, in
+/// the order of their names. With `kvn.Scripts.OnClosing(function)`, a script can register a function that is
 /// called when the program closes.
 class PythonAutorunScripts {
 public:

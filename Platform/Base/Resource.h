@@ -31,12 +31,12 @@ private:
     const IString uri_;
 };
 
-/// An image file. It is loaded at the first use. If the file is missing, the image is null, and nothing is
-/// shown.
+/// An image file. Each call of `image` loads it again. If the file is missing, the image is null, and nothing
+/// is shown.
 class ImageResource : public Resource {
 public:
     using Resource::Resource;
-    /// Returns a vector image in this size. With 0, uses the size in the file.
+    /// Scales the image to fit this size. With 0, uses the size in the file.
     QImage image(int size = 0) const;
     int width() const;
     int height() const;

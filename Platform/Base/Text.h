@@ -7,7 +7,8 @@ class QString;
 
 namespace Ks {
 
-/// Texts for users and paths are wide texts. Texts for files and pages, and keys, are UTF-8.
+/// Texts for users, and most paths that are passed as texts, are wide texts. Texts for files and pages, and
+/// keys, are UTF-8.
 using IString = std::wstring;
 using HString = std::string;
 

@@ -79,7 +79,8 @@ struct TextCommandUsage {
     bool takesAnyFlag;
 };
 
-/// What the assistant may do with a text command.
+/// What the assistant may do with a text command. There is only one value so far, so text commands don't
+/// store it.
 enum class MCPCmdType { none = 0 };
 
 /// A command for scripts and the text-command window, called as `Area.Name parameters`. Static objects are
@@ -96,7 +97,7 @@ public:
     virtual IString mistake(const TextCommandParameters& parameters) const;
     /// "Usage: Area.Name <file> [width]"
     IString usageLine() const;
-    /// The help text, followed by the words that the command takes.
+    /// The words that the command takes, followed by the help text.
     HString description() const;
 
     const HString& area() const { return area_; }
@@ -146,8 +147,8 @@ public:
     /// Runs a line and returns its result when it has ended. Never throws an exception.
     TextCommandResult executeCommand(std::wstring_view line, bool viaUI = false);
     TextCommandResult executeCommandWithoutOutput(std::wstring_view line) { return run(line, false); }
-    /// Makes the running line fail, whatever its command returns. For automated runs, in which no user can
-    /// answer a question or read an error.
+    /// Makes the running line of an automated run fail, whatever its command returns, since no user can
+    /// answer a question or read an error. In other runs, only logs the reason.
     void fail(const IString& reason);
     /// Returns and clears the reason of a failure that was reported after its line had ended, such as by a
     /// task of that line.
@@ -156,7 +157,7 @@ public:
     bool runningTextCmds() const { return running_ > 0; }
     std::vector<const TextCommand*> commands() const;
     HString areaDescription(std::string_view area) const;
-    /// Sets the function that gets the lines and results for the text-command window.
+    /// For tests: `output` gets the lines of `executeCommand` and their results.
     void output(std::function<void(const IString&)> output) { output_ = std::move(output); }
 
 private:

@@ -8,7 +8,8 @@
 
 namespace Ks {
 
-/// Fired when a text command has ended, and when a long command reports its progress.
+/// Fired when a text command has ended, when a long command reports its progress, and before and after each
+/// built-in test.
 class TextCommandEvent : public Event {
 public:
     TextCommandEvent(IString textCommand, TextCommandResult result, int timing = after)
@@ -68,7 +69,7 @@ private:
     int lastId_ = 0;
 };
 
-/// Converts objects to text for scripts, such as "session:3", and back.
+/// Converts objects to text for scripts, such as "12" for an open document, and back.
 class SerializableObjectFactory {
 public:
     explicit SerializableObjectFactory(HString name);

@@ -36,7 +36,7 @@ public:
     int runNumber() const { return runNumber_; }
     bool replaying() const { return replaying_ > 0; }
 
-    /// Whether message boxes are recorded, and compared during a replay.
+    /// Whether the details of message boxes are collected for the next validation of alerts.
     bool willValidateUIAlerts() const { return validateAlerts_; }
     void validateUIAlerts(bool value) { validateAlerts_ = value; }
     /// Whether the user runs a script line by line.
@@ -44,7 +44,7 @@ public:
     void debugging(bool value) { debugging_ = value; }
     bool recordSmoothCameraChange() const { return recording() && !replaying(); }
     /// Called before a document is opened. If the user has chosen to record every session, starts a recording
-    /// in the folder of the logs.
+    /// in the folder of the logs. A running recording gets the document's path as a remark.
     void autoRecordScriptPreOpenFile(const IString& path);
 
 private:

@@ -68,7 +68,7 @@ class Scheduler {
 public:
     static Scheduler* get();
 
-    /// Returns the id of the schedule, which is never 0. With `atOnce`, the task also runs now.
+    /// Returns the id of the schedule, which is never 0. With `atOnce`, the task also runs soon.
     int addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds,
                             bool atOnce = false);
     int addIntervalSchedule(SchedulerTask* task, const HString& name, int milliseconds, bool atOnce = false) {
@@ -76,7 +76,7 @@ public:
     }
     /// A running task may also remove its own schedule.
     void removeIntervalSchedule(int id);
-    /// Ends all schedules. Called when the program closes.
+    /// Ends all schedules.
     void clear();
 
 private:

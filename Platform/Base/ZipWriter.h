@@ -42,10 +42,10 @@ public:
     /// Returns the system's code for what went wrong, or 0.
     int finish();
     int error() const { return error_ ? error_ : file_.error(); }
-    /// Makes the writer fail, because the content of an entry can't be read. `source` is the file that should
-    /// have been read, if there is one.
+    /// Makes the writer fail, for example because a file can't be read or has changed meanwhile. `source` is
+    /// that file, if there is one.
     void fail(int code, const std::filesystem::path& source = {});
-    /// The file that couldn't be read; empty if there is none.
+    /// The `source` that was passed to `fail`; empty if there is none.
     const std::filesystem::path& source() const { return source_; }
 
 private:

@@ -10,8 +10,8 @@ namespace Ks {
 /// smooth. With `inParallel`, all processors share the faces.
 void triangulate(const TopoDS_Shape& shape, bool inParallel);
 
-/// The triangles of the shape, in centimetres, with the faces, edges and normals of the exact surfaces. Empty
-/// when the shape has no surface.
+/// Returns the triangles that `triangulate` has made, in centimetres, with the faces, edges and normals of
+/// the exact surfaces. Empty when the shape has no surface.
 Mesh meshOf(const TopoDS_Shape& shape);
 
 }  // namespace Ks

@@ -72,7 +72,8 @@ public:
     EProjection projection() const { return now_.projection; }
     void projection(EProjection value);
 
-    /// In radians. With `dollyZoom` the eye moves so that the target keeps its size.
+    /// In radians. Only a perspective camera can change it. With `dollyZoom` the eye moves so that the target
+    /// keeps its size.
     double perspectiveAngle() const;
     void perspectiveAngle(double angle, bool dollyZoom = false);
 
@@ -81,7 +82,9 @@ public:
     bool pivotEnabled() const { return pivotEnabled_; }
     void pivotEnabled(bool value);
 
-    // Stored for scripts and for ray-traced pictures.
+    // Only `Camera.Set` changes these values. The focal distance and the lens radius blur ray-traced
+    // pictures, the aspect ratio gives captured and rendered pictures their shape, and the mirrors flip what
+    // the canvas draws.
     float focalDistance() const { return focalDistance_; }
     void focalDistance(float value);
     float lensRadius() const { return lensRadius_; }
@@ -104,7 +107,7 @@ public:
     void dolly(const DrGeVector3d& by);
     /// A factor below 1 moves closer. `sceneDiameter`, if given, limits zooming in and out.
     void zoom(double factor, double sceneDiameter = 0);
-    /// Shows the whole box from the same direction, in a viewport of this width to height.
+    /// Shows the whole box from the same direction. `aspect` is the viewport's width divided by its height.
     void fit(const BBox& box, double aspect = 1);
     void fit(const std::vector<DrGePoint3d>& points, double aspect = 1, double margin = 1);
     /// Turns the picture about the view direction.
@@ -168,7 +171,7 @@ public:
     virtual void cameraChanged(CameraEvent&) {}
 };
 
-/// Tells of every change of a camera.
+/// Tells of changes of what a camera sees. The steps of a transition cause no events.
 class CameraEventSource : public EventSource<CameraEventSite> {
 public:
     static CameraEventSource* get();

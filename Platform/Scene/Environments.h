@@ -14,12 +14,14 @@ public:
 
     /// The environment that the user has chosen, or the one that belongs to the theme.
     static IString ActiveEnvironmentID();
+    /// Has no effect while the option `themedEnvironment` is on.
     static void ActiveEnvironmentID(const IString& id);
     /// Returns the theme's colours with the changes that the active environment makes to them.
     static ViewColors surround(ViewColors themed);
 
     std::wstring_view id;
-    /// The colours of the background while `dome` isn't shown.
+    /// The colours of the background if the user has chosen this environment himself and `dome` isn't shown.
+    /// The environment that belongs to the theme leaves the theme's background as it is.
     Color top, bottom;
     Color light;
     Dome dome;

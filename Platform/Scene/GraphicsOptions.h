@@ -41,7 +41,8 @@ public:
     Option<TransparencyEffectOptions> transparencyOption{"TransparencyEffect", betterDisplay, this};
     /// Whether the `EffectsAutoThrottler` may switch effects off.
     Option<bool> dynamicEffects{"DynamicEffects", true, this};
-    /// A value of `GraphicsDeviceType`. A change takes effect at the next start.
+    /// A value of `GraphicsDeviceType`, which the user can choose if `Service.GraphicsCard` plays a card. It
+    /// changes only what the diagnostics show, since the processor always draws.
     Option<int> deviceType{"DeviceType", hardwareDevice, this};
     /// The preset to which the current effects belong. To change the effects, call `applyGraphicsPreset`.
     Option<int> graphicsPresetOption{"GraphicsPreset", customPreset, this};
@@ -144,8 +145,8 @@ private:
     bool resetRequired_ = false;
 };
 
-/// Switches costly effects off for the rest of the run, without changing the user's options.
-/// `Graphics.ThrottleEffect` pretends that the machine is too slow.
+/// Switches costly effects off for the rest of the run, without changing the user's options. Nothing measures
+/// how fast the machine is: only `Graphics.ThrottleEffect` says that it is too slow.
 class EffectsAutoThrottler {
 public:
     enum PriotizedEffects {
@@ -154,7 +155,8 @@ public:
         objectShadow = 3,
         ambientOcclusion = 5,
         MSAA = 6,
-        /// Not an effect. Set while effects are switched off because there isn't enough memory.
+        /// Not an effect, and switches none off. While it is set, the graphics diagnostics tell the user that
+        /// effects are off because of too little memory.
         lowMemory = 7,
         /// Not an effect. Set when one more of the effects has to be switched off.
         pressure = 8

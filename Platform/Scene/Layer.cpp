@@ -169,7 +169,7 @@ void Layer::trace(Frame& frame, QPointF shift, int firstTile, int endTile) {
     });
     if (endTile < tiles())
         return;
-    // In a wireframe, `ShapePainter` draws the edges.
+    // In the wireframe that shows all edges alike, `ShapePainter` draws them.
     if (const int style = params_->visualStyle();
         style != Lumo::Scene::shaded && style != Lumo::Scene::wireframe)
         drawEdges(frame, shift);

@@ -34,7 +34,7 @@ public:
     bool selectable() const { return selectable_; }
     void selectable(bool value) { selectable_ = value; }
 
-    /// The box around the node and everything below it, in the frame of its parent.
+    /// The box around the node and everything visible below it, in the frame of its parent.
     virtual Ks::BBox bounds() const = 0;
 
 protected:

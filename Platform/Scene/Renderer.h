@@ -24,7 +24,8 @@ public:
     struct Picture {
         bool transparentBackground = false;
         bool antiAliasing = true;
-        /// The number of rays through each pixel, at most 16. Shadows need many, edges few.
+        /// The number of rays through each pixel, at most 16. Shadows need many, edges few. Without
+        /// `antiAliasing` it is always one, and solids have no shadows.
         int samples = 16;
         /// With a title, the user sees the progress under it. If he cancels, the picture is null.
         IString title;

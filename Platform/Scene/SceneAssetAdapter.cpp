@@ -177,7 +177,8 @@ void SceneAssetAdapter::build() {
     if (!document_)
         return;
     marked_.clear();
-    // Kept until the new nodes exist, since these use the same traced meshes.
+    // Keeps the old nodes until the new ones exist. Otherwise their traced meshes would have to be built
+    // again.
     const auto before = design_->children();
     design_->clear();
     shown_ = {asset_};

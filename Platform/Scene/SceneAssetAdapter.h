@@ -55,7 +55,7 @@ public:
 
     /// The object that a node stands for, with the way to it from the design's root.
     static ObjectPath objectPath(const NodePath& path);
-    /// Highlights these objects with everything in them, and no longer those of the last call.
+    /// Highlights these objects with everything in them, in place of those that had this emphasis before.
     void emphasize(Emphasis emphasis, std::vector<ObjectPath> paths);
 
     bool saveThumbnail(const IString& path, int width, int height) override;

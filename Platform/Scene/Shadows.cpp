@@ -17,11 +17,11 @@ constexpr int skyRaysPerRound = 2;
 /// The weights of a point's neighbours. The first and the last have the same place in the pattern, so each
 /// counts half.
 constexpr std::array<float, period + 1> weights{0.5f, 1, 1, 1, 0.5f};
-constexpr int calmAfter = 4;  // rounds
+constexpr int calmAfter = 4;  // rounds until no noise is visible
 
 constexpr float infinity = std::numeric_limits<float>::infinity();
 
-/// Points on a sphere. The first ones of them are always evenly spread, whatever their number.
+/// Points on a sphere. However many of the first ones are used, they are spread evenly.
 const Vec& onSphere(int number) {
     static const auto points = [] {
         std::array<Vec, shadowRounds * skyRaysPerRound * pattern> made;

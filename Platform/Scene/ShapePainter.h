@@ -17,8 +17,9 @@ class ShapePainter {
 public:
     ShapePainter(QImage& picture, const Rect2& area, const Projection& projection,
                  std::span<const float> depths, const ViewColors& colors);
-    /// Paints the shapes of a scene, and those edges of its solids that the visual style shows although a
-    /// solid hides them. Without `fills`, areas are only outlined.
+    /// Paints the shapes of a scene. In the visual styles with hidden edges it also paints these, and in the
+    /// plain wireframe all edges of the solids; `Layer` has drawn the other edges already. Without `fills`,
+    /// areas are only outlined.
     void paint(const TracedScene& scene, int visualStyle, bool fills);
 
 private:

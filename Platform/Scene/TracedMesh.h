@@ -19,8 +19,8 @@ void commit(RTCScene scene);
 /// and views share it, and any thread can use it.
 class TracedMesh {
 public:
-    /// Returns the existing object for this mesh, or builds one. When `progress` is cancelled, the result is
-    /// empty.
+    /// Returns the existing object for this mesh, or builds one. When `progress` is cancelled, the result has
+    /// no triangles.
     static std::shared_ptr<const TracedMesh> of(const std::shared_ptr<const Mesh>& mesh,
                                                 Progress* progress = nullptr);
     ~TracedMesh();

@@ -13,7 +13,8 @@ namespace Ks::Scene {
 
 namespace {
 
-/// The format wants the content to begin at byte 64 of the file. There are 30 bytes before this name.
+/// The format wants the content to begin at byte 64 of the file. There are 30 bytes before this name, so it
+/// has to be 34 letters long.
 constexpr std::string_view layer = "bodies-with-their-appearances.usda";
 static_assert(layer.size() == 64 - 30);
 

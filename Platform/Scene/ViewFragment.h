@@ -18,7 +18,8 @@ public:
     /// The scene that is shown. It belongs to the design, and many views may show it.
     StrongRef<GroupNode> scene;
     SceneAssetAdapter* sceneAssetAdapter = nullptr;
-    /// Whether a click where there is no object still returns a place in this fragment.
+    /// Whether clicks find anything in this fragment, either an object or the background. The orbit reticle
+    /// lets them through to the model.
     bool supportSelectBackground = true;
 };
 

@@ -6,7 +6,7 @@ using testing::HasSubstr;
 
 namespace {
 
-/// Opens the same design, which is stored in a project, in two runs of the program.
+/// Runs the program several times with designs that are stored in projects.
 class CloudJourney : public testing::Test {
 protected:
     /// Runs the commands. Fails the test if one fails, unless it begins with "-".
@@ -45,7 +45,8 @@ TEST_F(CloudJourney, a_design_gets_versions_and_successors_and_is_found_again) {
                  " openVersion string::true readOnly string::true",
              "Dashboard.OpenAttachmentCmd " + bracket, "Dashboard.OpenAttachmentCmd " + bracket,
              "-Dashboard.OpenAttachmentCmd urn:varn.local:lineage:gone", "Document.Rename Longer",
-             // Closing asks whether to save, and gets no answer, then Cancel. The design stays open.
+             // Closing asks whether to save. The first time nobody answers, and the second time the answer is
+             // Cancel. The design stays open.
              "-Document.Close", "Test.Answer Cancel", "-Document.Close", "Test.Answer Save",
              "Test.Dialog description Third", "Test.Dialog save click", "Document.Close", "Store.Tree"});
     EXPECT_EQ(again.count("\"description\": \"Third\""), 1) << again.toStdString();
@@ -85,7 +86,8 @@ TEST_F(CloudJourney, a_design_with_parts_out_of_reach_is_explained_not_opened_wi
 }
 
 TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) {
-    // The next run looks up the bolt, since a run ends only when its uploads have arrived.
+    // The bolt is looked up in a separate run. The first run ends only when its uploads have arrived, so the
+    // project then contains the bolt.
     run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start", "Test.Dialog ExpandButton click",
          "Test.Dialog projectTree Workshop", "Test.Dialog editName Bolt", "Test.Dialog SaveButton click",
          "Commands.Start CyclonSaveAsCommand"});

@@ -42,7 +42,8 @@ TEST_F(DesignJourney, a_design_keeps_what_was_saved_and_loses_only_what_the_user
 
     const std::string output =
         run({"Document.Open " + first, "Document.Rename Nothing",
-             // Closing asks whether to save, and gets no answer, then Cancel. The design stays open.
+             // Closing asks whether to save. The first time nobody answers, and the second time the answer is
+             // Cancel. The design stays open.
              "-Document.Close", "Document.Path", "Test.Answer Cancel", "-Document.Close", "Document.Path",
              "Test.Answer \"Don't Save\"", "Document.Close"});
     EXPECT_EQ(QString::fromStdString(output).count("first part.v3d"), 2) << output;

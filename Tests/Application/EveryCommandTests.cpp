@@ -17,8 +17,9 @@ using testing::Not;
 
 namespace {
 
-/// These end the program or start it anew, sign in or out, go offline, wait, run tests or start another
-/// program. The argument 1 makes those that wait for a page give up after a second, since no page is open.
+/// Commands that run alone, since they end the program or start it anew, sign in or out, go offline, wait,
+/// run tests or start another program. The argument 1 makes those that wait for a page give up after a
+/// second, since no page is open.
 const char* const alone[] = {
     "Commands.Start AutoLoginCommand",
     "Commands.Start ClearUserCacheCommand",

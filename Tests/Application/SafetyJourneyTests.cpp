@@ -71,7 +71,8 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     const fs::path backup = Tests::newFolder() / "service";
     Tests::execute({"Store.Check"}, data);
     fs::copy(service, backup, fs::copy_options::recursive);
-    // Reads the lineage in a run of its own, since a run ends only when its saves have arrived.
+    // Reads the lineage in a separate run. The run before it ends only when its saves have arrived, so the
+    // project then contains the design.
     const auto lineage = [&](const QString& name) {
         return QRegularExpression(R"re("id": "([^"]+)",\s+"name": ")re" + name + '"')
             .match(QString::fromStdString(Tests::execute({"Store.Tree"}, data).output))

@@ -19,13 +19,12 @@ protected:
     }
     ~SignedIn() { EXPECT_TRUE(service.answers("good").isOk()); }
 
-    /// The project that the user can write to.
+    /// The first project that the user can write to.
     Ks::Store::Project ownProject() const {
         const auto projects = service.projects(service.hubs().at(0).id);
         return *std::ranges::find_if_not(projects, &Ks::Store::Project::isSample);
     }
-    /// Creates a new folder in this project. Use it when names matter, since files of earlier tests remain in
-    /// the project.
+    /// Creates an empty folder in this project.
     Ks::HString ownFolder() const {
         Ks::Store::Folder own;
         const Ks::HString name = newFolder().filename().string();

@@ -13,7 +13,8 @@
 
 namespace Tests {
 
-/// The data folder of this test run. It is empty at the start, and deleted at the end.
+/// The data folder of the current test. Each test begins with an empty one. All are deleted after the last
+/// test.
 std::filesystem::path dataFolder();
 
 /// Creates a folder in the data folder that no other test uses.

@@ -19,7 +19,7 @@ public:
     /// Whether an automated test runs.
     static bool testing() { return get()->testing_; }
     void testing(bool value) { testing_ = value; }
-    /// Whether the program was started to run its own tests.
+    /// Whether the program runs its own tests. Scripts set this with `Test.Mode context on`.
     static bool testContext() { return get()->testContext_; }
     void testContext(bool value) { testContext_ = value; }
 

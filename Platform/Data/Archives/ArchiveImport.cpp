@@ -178,7 +178,7 @@ Status ArchiveImport::createV3zMap() {
     return missing_.empty() ? Status() : lacks(missing_);
 }
 
-/// Moves each design into a folder of its own. If several nodes name the same file, only the first gets it.
+/// Moves a design into a folder of its own. If several nodes name the same file, only the first gets it.
 Status ArchiveImport::place(V3zNode& node) {
     if (!isNativeDesignMimeType(Store::mimeTypeOf(node.extension()))) {
         appLog(LogType::warning, "Unexpected mime type in v3z: " + node.downloadAs);

@@ -30,7 +30,8 @@ public:
     };
     static Summary inspect(const Path& file);
 
-    /// Whether the file was unpacked from an archive, and will be deleted when the program ends.
+    /// Whether the file was unpacked from an archive, and will be deleted at the latest when the program
+    /// starts again.
     static bool isUnpacked(const Path& file);
 
     /// Unpacks an archive. A warning names the designs that are missing in it.

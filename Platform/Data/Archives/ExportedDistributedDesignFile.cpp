@@ -224,7 +224,7 @@ private:
         }
         if (!id && open && (!link.keepsGeometry() || !open->isCloud()))
             id = addOpen(*open);
-        // Only derived geometry may lack its source, since it is complete without it.
+        // Only derived geometry may lack its source, since the design contains a copy of the geometry.
         if (!id && !derived)
             status_.addError(text("ArchiveReferenceMissing",
                                   "The archive was not written, because this design can't be had now: ") +
@@ -292,7 +292,8 @@ IString ExportedDistributedDesignFile::getRootAssemblyPath(Status& status) const
     status.reported(own.reported());
     if (own.isError())
         return {};
-    // The unpacked files are kept until the program's temporary folder is deleted.
+    // Never destroyed, since the user works with the unpacked files. The next start of the program deletes
+    // them with all temporary files.
     static auto* const unpacked = new std::vector<std::unique_ptr<ArchiveImport>>;
     return ToIString(unpacked->emplace_back(std::move(archive))->root().localPath);
 }

@@ -29,12 +29,13 @@ public:
 
     /// Whether the file name has the extension of archives.
     bool isValid() const;
-    /// Writes the design as it is now, with unsaved changes. Fails when one of its references can't be read.
+    /// Writes the design as it is now, with unsaved changes. Fails when one of its components can't be read,
+    /// but not when the source of derived geometry is missing.
     Status write(Document& design, const Options& options) const;
     /// Writes the stored state of a design, not that of open or cached files. Can be called on any thread.
     Status writeStored(const HString& urn) const;
     /// Unpacks the archive and returns the path of its main design; empty when the archive is refused. The
-    /// files are deleted when the program ends.
+    /// files are deleted when the program starts again.
     IString getRootAssemblyPath(Status& status) const;
 
 private:

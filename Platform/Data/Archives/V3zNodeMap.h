@@ -69,10 +69,10 @@ struct V3zNodeMap {
     V3zNode* find(int id);
     V3zNode& root() { return nodes.at(rootId); }
 
-    /// Returns whether the description has a usable root.
+    /// Reads the description. Returns false if it has no usable root.
     bool read(const JSONRef& description);
     JSONNode description() const;
-    /// The manifest says which designs are configurations. False when it doesn't fit the designs.
+    /// Reads which designs are configurations. Returns false when the manifest doesn't fit the designs.
     bool readPIMManifest(const JSONRef& manifest);
     JSONNode pimManifest() const;
 
@@ -88,7 +88,8 @@ std::deque<int> sort(const V3zNodeMap& map);
 }  // namespace V3zNodeSorter
 
 bool isNativeDesignMimeType(std::string_view type);
-/// Returns the asset type for a MIME type. If there is none, replaces `type` by the MIME type of designs.
+/// Returns the asset type for a MIME type. For designs and unknown types, sets `type` to the usual MIME type
+/// of designs.
 HString assetTypeForMimeType(HString& type);
 
 }  // namespace Ks

@@ -17,7 +17,8 @@ public:
     AddInFileEvent(const IString& localFile) : fileNames_{ToHString(localFile)} {}
 
     const HString& sourceFolderURN() const { return sourceFolderURN_; }
-    /// Names of files and folders in a project, or the path of a local file.
+    /// Names of files and folders in a project, or the path of a local file. The dialog that copies and moves
+    /// files passes their ids instead.
     const std::vector<HString>& fileNames() const { return fileNames_; }
     void fileNames(std::vector<HString> names) { fileNames_ = std::move(names); }
     /// 0 if the operation has succeeded.

@@ -37,7 +37,7 @@ public:
 
 /// What the cloud browser asks of the user interface. The functions are called on the user-interface thread,
 /// may show a modal dialog, and return when the user has decided. This base class is used when there is no
-/// user interface, so it refuses everything.
+/// user interface. It refuses everything that nobody has confirmed before.
 class AggregatorUIHelperInterface {
 public:
     using Files = std::vector<std::shared_ptr<File>>;
@@ -162,7 +162,7 @@ public:
     virtual void error(const HString& reason);
     virtual void error(const Status& status) { error(ToHString(status.toString())); }
 
-    /// A translator for `registerWorkflow`. With it, recordings contain the arguments unchanged.
+    /// A translator for `registerWorkflow`, which doesn't use it yet.
     static HString translateArgs(const HString& args) { return args; }
 
 private:
@@ -194,12 +194,13 @@ public:
 
     using Callback =
         std::function<void(const HString& ticket, const HString& data, bool complete, bool, bool failed)>;
-    /// Returns false when there is no ticket or workflow with this name.
+    /// Returns false when there is no ticket or workflow with this name, or when the workflow isn't possible
+    /// with these arguments.
     bool openTicket(const HString& name, const HString& json, const Callback& callback);
     bool openTicket(const HString& name, const std::shared_ptr<JSONNode>& args, const Callback& callback);
 
-    /// Fills `answer` from the arguments. Runs on the cloud browser's thread, or on the user-interface thread
-    /// for tickets that may ask the user.
+    /// Fills `answer` from the arguments. Runs on the cloud browser's thread. Tickets that may ask the user,
+    /// and all tickets while the program is offline, run on the user-interface thread.
     using Ticket = std::function<Status(const JSONRef& args, const JSONRef& answer)>;
     void registerTicket(const HString& name, Ticket ticket, bool onUIThread = false);
 
@@ -228,8 +229,7 @@ private:
     std::unique_ptr<AggregatorUIHelperInterface> helper_ = std::make_unique<AggregatorUIHelperInterface>();
 };
 
-/// A change of one file, folder or project: "tempfile_created", "tempfile_update", "tempfile_done",
-/// "file_open", "folder_created", "project_created".
+/// A file has changed ("tempfile_update"), or was opened ("file_open").
 class AggregatorFileEvent : public AggregatorBaseEvent {
 public:
     AggregatorFileEvent(HString id, std::shared_ptr<File> file)

@@ -35,7 +35,7 @@ struct AggregatorEventPackage {
     bool complete, partial, failed;
 };
 
-/// A change in the cloud, with its name, such as "folder_created" or "tempfile_done".
+/// A change in the cloud, with its name, such as "folder_created" or "tempfile_update".
 class AggregatorBaseEvent : public Event {
 public:
     explicit AggregatorBaseEvent(HString id) : id_(std::move(id)) {}

@@ -588,7 +588,7 @@ BrowserEventSource* BrowserEventSource::get() {
 }
 
 /// Only line breaks and the like are forbidden, since names are shown in one line. Other characters are
-/// allowed, because names are never used in file paths.
+/// allowed, because the names of cached files get "_" in their place if a file system could refuse them.
 bool SystemForbiddenChars::check(std::wstring_view text) {
     return std::ranges::any_of(text,
                                [](wchar_t c) { return c < 32 || c == 127 || c == 0x2028 || c == 0x2029; });

@@ -80,7 +80,7 @@ public:
     /// Removes the cached object of a project. The project itself is not deleted.
     virtual void deleteGroupById(std::string_view id);
 
-    // ---- folders and files. Functions without "cached" in their names may fetch data from the service.
+    // ---- folders and files. Functions with "cached" in their names also load what isn't cached yet.
     virtual Status getFolderById(std::string_view id, std::shared_ptr<Folder>& folder);
     virtual std::shared_ptr<Folder> getCachedFolderById(std::string_view id);
     /// `id` is a lineage or version URN.
@@ -91,7 +91,7 @@ public:
     virtual void addRecentItemToTop(const HString& id);
 
     /// Returns the ids of the folders from the root to the one that the data panel shows. Returns false when
-    /// the panel shows no folder, or when `filter` rejects its project.
+    /// the panel shows no folder, or when its project is closed to the user or rejected by `filter`.
     using GroupFilter = std::function<bool(const std::shared_ptr<Group>&)>;
     virtual bool getcurrentPath(std::vector<HString>& ids, const GroupFilter& filter = {});
     virtual void setCurrentFolderPath(const std::vector<HString>& ids);

@@ -56,18 +56,19 @@ struct CloudFile {
     /// Whether it stays on this computer for offline work.
     bool keepOffline = false;
     std::filesystem::path localPath;
-    /// The arguments with which the open command was called for this file.
+    /// The arguments with which a new design was created, and instructions for its next upload.
     JSONNode openArguments;
 
     /// The version number as text; empty when there is no version yet.
     IString versionText() const { return versionNumber > 0 ? std::to_wstring(versionNumber) : IString(); }
-    /// Whether a version of it waits for its upload or is being uploaded.
+    /// Whether a version of it waits for its upload or is being uploaded. False while uploads are stopped,
+    /// for example offline.
     bool isUploading() const;
     /// Whether a version of it exists in a project.
     bool isReady() const { return !versionUrn.empty(); }
 };
 
-/// A saved file that waits for its upload.
+/// A saved or imported file that waits for its upload.
 struct QueueItem {
     enum class Target { newItem = 0, newVersion = 1 };
     enum class State {
@@ -77,8 +78,7 @@ struct QueueItem {
         running,
         /// The service is storing the file, so the upload can no longer be cancelled.
         handedOver,
-        /// The service has refused the file. It counts as being uploaded until the user has decided what to
-        /// do.
+        /// The service has refused the file. It counts as being uploaded until the user is asked what to do.
         asking,
         failed
     };
@@ -104,8 +104,7 @@ struct QueueItem {
     /// In milliseconds since 1970.
     std::int64_t queuedTime = 0;
     HString workflowId;
-    /// Data of the new version: "description", "milestoneName", "milestoneDescription", "references",
-    /// "properties".
+    /// Data of the new version, such as "description" and "references", and how it was saved.
     JSONNode arguments;
 };
 

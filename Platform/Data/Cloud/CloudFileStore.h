@@ -28,8 +28,8 @@ public:
 };
 
 /// The designs on this computer: cached copies of designs in projects, new designs, and the queue of saved
-/// files that wait for their upload. The path of a cached file is `<cache folder>/<item folder>/<file>`. All
-/// functions can be called on any thread.
+/// files that wait for their upload. The path of a cached file is `<cache folder>/<item folder>/<file>`.
+/// Functions can be called on any thread, unless they say otherwise.
 class CloudFileStore {
 public:
     enum eDownloadContentStatus {
@@ -49,7 +49,8 @@ public:
     // ---- the session. `isSignedIn` and `isOffline` are fast, so they can be called often.
     bool isSignedIn() const;
     bool isOffline() const;
-    /// Opens the cache and the upload queue of the signed-in user, and continues waiting uploads.
+    /// Opens the cache and the upload queue of the signed-in user, and continues waiting uploads. Must be
+    /// called on the user-interface thread.
     bool authenticate();
     /// Closes the user's cache and upload queue. Queued files are not lost.
     bool logOut();
@@ -59,7 +60,9 @@ public:
     /// Whether the file belongs to the cache.
     bool isCloudFile(const Path& file) const;
     std::unique_ptr<CloudFile> fileByPath(const Path& file) const;
-    /// `urn` is a version or a lineage. For a lineage the newest cached version is returned.
+    /// `urn` is a version or a lineage. For a lineage, returns the working copy or, if there is none, the
+    /// newest cached version. If nothing is cached and the program is online, returns what the service knows,
+    /// without a local path.
     std::unique_ptr<CloudFile> fileById(std::string_view urn) const;
     /// Stores the record of a file that was added to the cache.
     Status update(const CloudFile& file);
@@ -70,10 +73,11 @@ public:
     /// All cached versions of a design, and the number of the newest one.
     std::vector<CloudFile> files(const HString& lineageUrn) const;
     std::optional<int> newestCachedVersion(const HString& lineageUrn) const;
-    /// Removes the cached copies of a design. A file that waits for its upload stays.
+    /// Removes the cached copies of a design. Fails while the design is being opened or waits for an upload.
+    /// A new design that was never uploaded stays.
     Status removeFromCache(std::string_view lineageUrn);
     /// Discards saves that the project has refused, after they were stored in another design. The file gets
-    /// the content of the project's version again.
+    /// the content of the project's version again. Must be called on the user-interface thread.
     void giveUpRefusedSaves(const Path& file);
     Status clearCache();
     /// Returns the thumbnail of a design as a PNG file; empty when there is none.
@@ -88,13 +92,12 @@ public:
     bool isNameTaken(std::string_view folderUrn, const IString& name, std::string_view extension) const;
     /// Puts the present content of the file into the upload queue. When this has succeeded, the content is
     /// safe even if the program or the computer crashes.
-    /// `more` may hold "milestoneName", "milestoneDescription", "references" and "properties" of the new
-    /// version.
+    /// `more` holds further data of the new version, such as "references" and "properties".
     Status queueUpload(const Path& file, const IString& versionDescription = {}, RequestInfo info = {},
                        const JSONNode& more = JSONNode());
     /// Imports a file into a project. The request is {"projectId", "parentFolder", "CyclonItemId",
-    /// "CyclonItemName", "versionNotes", …}. Adds "itemName", "itemFileName" and "uploadFile" to the request,
-    /// and returns when the file is queued.
+    /// "CyclonItemName", "versionNotes", …}. Adds "itemName", "itemFileName", "uploadFile" and "lineageUrn"
+    /// to the request, and returns when the file is queued.
     bool importDocument(const Path& file, std::shared_ptr<JSONNode> request, Status& status,
                         bool replaceExisting = false, bool temporaryFile = false);
 
@@ -131,10 +134,11 @@ public:
     Path downloadVersion(std::string_view versionUrn, eDownloadContentStatus& status);
     Path downloadLatest(std::string_view lineageUrn, eDownloadContentStatus& status);
     Path downloadPrevious(std::string_view lineageUrn, eDownloadContentStatus& status);
-    /// The reason, for the user, why this thread's last download has returned no file.
+    /// The reason, for the user, why this thread's last download has returned no file or lacks referenced
+    /// designs.
     static Status whyNotDownloaded();
-    /// Replaces a damaged cached file by the same version from its project. Returns false when that version
-    /// isn't available.
+    /// Replaces a damaged cached file by the save that waits for its upload or, if there is none, by the same
+    /// version from its project. Returns false when neither is available.
     bool fetchAgain(const Path& file);
     /// Keeps a design and its references on this computer for offline work.
     Status makeAvailableOffline(std::string_view lineageUrn);

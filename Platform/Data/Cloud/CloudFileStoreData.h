@@ -18,7 +18,7 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     /// Opens the cache and the upload queue of the signed-in user. Returns an error if that isn't possible.
     /// Only works on the user-interface thread, since it also changes the list of recovery copies.
     Status open();
-    /// Tries to open them again if that has failed at the sign-in.
+    /// Opens the cache and the queue if that has failed at the sign-in.
     Status ensureOpen();
     void follow(const CloudFile& cached, const Store::Item& item);
     bool isAsRecorded(const CloudFile& cached);

@@ -29,7 +29,7 @@ public:
     IString contextText;
     /// The cached file.
     IString filePath;
-    /// The copy of the file in the upload queue.
+    /// The user's file for an import, otherwise the cached file.
     IString queuedFilePath;
     IString displayName;
     IString lineageUri;
@@ -71,7 +71,7 @@ public:
     virtual void documentQueued(CloudFileStoreEvent&) {}
     virtual void fileUploadProgress(CloudFileStoreEvent&) {}
     virtual void fileUploaded(CloudFileStoreEvent&) {}
-    /// The same as fileUploaded, but called on the upload thread.
+    /// The same as fileUploaded, but on the upload thread, and only for sites that call `listenOnAnyThread`.
     virtual void fileUploadedInAnyThread(CloudFileStoreEvent&) {}
     virtual void uploadCanceled(CloudFileStoreEvent&) {}
     virtual void recoveryFileDeleted(CloudFileStoreEvent&) {}

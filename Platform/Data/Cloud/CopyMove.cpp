@@ -68,8 +68,8 @@ public:
     /// the item's name.
     void addItem(const HString& versionUrn, std::size_t folder, const HString& name = {},
                  const HString& requestId = {}) {
-        // Checked before the item is read, since the design leaves the upload queue as soon as its newest
-        // version is stored.
+        // The upload queue is asked before the item is read. If it were asked afterwards and the last save
+        // arrived in between, the copy would lack that save without a warning.
         const bool isOnItsWay = CloudFileStore::get()->isLineageQueued(lineageOfVersion(versionUrn));
         const auto item = service().item(lineageOfVersion(versionUrn));
         const auto version = service().version(versionUrn);
@@ -234,7 +234,8 @@ private:
                 reference.toVersion = numberOfVersion(ToHString(link->versionUrn()));
             }
         }
-        // A file that can't be read as a design is copied unchanged.
+        // Damaged designs and files of other types are copied unchanged. With any other error, such as a
+        // design of a newer program version, nothing is copied.
         if (!document)
             return status.matchingError("DAMAGED") ? Status() : status;
         document->identifier(boost::uuids::random_generator()());

@@ -197,7 +197,8 @@ struct DesignStates::Data : LocalServiceEventSite,
     }
 
     DesignState renew(const HString& lineage) {
-        // The caller may be acting for another user, but the cached states are those of the signed-in user.
+        // The caller may be acting for another user. The design is looked up for the signed-in user, since
+        // the cache has his states.
         const LocalServiceActor user{HString()};
         const LastKnownData whileOffline;
         const bool isConnected = ICollaborationService::isConnected();
@@ -238,7 +239,8 @@ struct DesignStates::Data : LocalServiceEventSite,
             });
     }
 
-    /// Fires one event for all changes until the next idle time. Must be called on the user-interface thread.
+    /// Fires one event a moment later, for all changes that are reported until then. Must be called on the
+    /// user-interface thread.
     void tell(const std::set<HString>& lineages) {
         concernsAll |= lineages.empty();
         changed.insert(lineages.begin(), lineages.end());

@@ -93,7 +93,8 @@ class DesignStates {
 public:
     static DesignStates* get();
 
-    /// Returns the known state immediately. If it may be outdated, the service is asked in the background.
+    /// Returns the state immediately. If the service would be slow, this is the last known state, or no
+    /// condition for a design that wasn't looked up before. `DesignStateEvent` then reports the answer.
     DesignState of(const HString& lineageUrn);
     DesignState of(const Document& open);
     /// The name that users see for an open design. That of an earlier version ends with its number.

@@ -19,7 +19,7 @@ public:
     explicit DownloadEvent(State state, std::vector<Download> downloads = {})
         : state(state), downloads(std::move(downloads)) {}
     State state;
-    /// The remaining downloads (none when all have ended), or the one that has failed.
+    /// For `failed` the failed download, for `resumed` the known remaining ones: none if all have ended.
     std::vector<Download> downloads;
 };
 
@@ -73,8 +73,7 @@ private:
     /// Incremented to make the results of running work invalid.
     int round_ = 0;
     int preparing_ = 0;
-    /// Whether the queue contains the files for the stored requests. After a sign-out the queue is empty, but
-    /// the requests remain.
+    /// Whether the stored requests are being processed. After a sign-out they only remain stored.
     bool hasWork_ = false;
     bool running_ = false;
     bool paused_ = false;

@@ -323,7 +323,8 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
             relink(*link, &document);
         replaced->close();
     }
-    // Links set to the earlier version show it again. Last, since users can close designs while it opens.
+    // Links that are fixed to the earlier version show it again. This comes last, since the user can close
+    // designs while that version is opened.
     std::vector<StrongRef<Document>> holders;
     for (const auto& link : shownThen)
         holders.emplace_back(link->linkMgr()->document());

@@ -15,7 +15,8 @@ namespace Ks::EarlierVersions {
 /// already contain a newer version by another user. Null for a design that isn't in the cache.
 std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
 /// Returns the number of the design's newest version, and 0 for an unknown design. On the user-interface
-/// thread, versions that others have saved since the program went offline don't count. From any thread.
+/// thread, versions that others have saved since the program went offline don't count. Can be called on any
+/// thread.
 int newestVersion(const HString& lineageUrn);
 /// Whether the document is a read-only copy of a version that isn't the newest one.
 bool isEarlierVersion(const Document& document);
@@ -34,14 +35,15 @@ bool isInWork(Document& document);
 /// when that copy can't be written.
 std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached, bool evenNewest = false);
 
-/// Returns an error if the design's working copy is open with unsaved changes, or if the newest version of a
-/// component contains the design.
+/// Returns an error if the design's working copy is another document with unsaved changes, or if the newest
+/// version of a component contains the design.
 Status checkCanBecomeLatest(Document& document);
 /// Runs `save` after making the document the working copy of its design. If the former working copy is open,
 /// it is closed. If `save` fails, the document becomes the earlier version again.
 bool saveAsLatest(Document& document, Status& status, const std::function<bool()>& save);
 
-/// Whether the link is fixed to a version that the user has chosen. Other links follow the newest version.
+/// Whether the link is fixed to one version. Other links to components follow the newest version. Can be
+/// called on any thread, like `pin`.
 bool isPinned(const LinkInfo& link);
 /// Fixes the link to this version.
 void pin(LinkInfo& link, const HString& versionUrn);
@@ -50,7 +52,9 @@ void pin(LinkInfo& link, const HString& versionUrn);
 void unpin(LinkInfo& link, const IString& formerVersionUrn);
 /// For a copy of an earlier version: fixes the links to the earlier versions of components that it shows.
 void pinEarlierComponents(const Document& copy);
-/// To be called after saving that copy: the links that are not fixed show the newest versions again.
+/// Has to be called after Save As has made a new design from an earlier version. Links that are not fixed
+/// even after `pinEarlierComponents` show the newest version of their component, but in a read-only copy.
+/// They get the working copy instead, so that they follow later versions.
 void followNewestComponents(Document& copy);
 /// Returns when an earlier version was saved, and 0 for the newest one. Can be called on any thread.
 Store::Time momentOf(const HString& versionUrn);
@@ -59,17 +63,18 @@ Store::Time momentOf(const HString& versionUrn);
 /// components. `moment` is that time, and is updated for the next level. Can be called on any thread.
 HString shownVersion(const LinkInfo& link, Store::Time& moment);
 /// Returns the graph of an earlier version, with its components as they were when it was saved. Offline, the
-/// graph only has components that are on this computer. Null for the newest version.
+/// graph only has components that are on this computer. Null for the newest version, or if this one isn't
+/// available.
 std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn);
 /// Opens a version as a component of other designs. Returns null, with an error, when exactly this version
-/// isn't available.
+/// isn't available, or when it would replace an older one that the user is working on.
 Document* openForReference(const HString& versionUrn, Status& status);
 /// Replaces open components by their newest versions, if other users have saved them since. All open designs
-/// with these components show the new versions. Components in `except` and those that the user is changing
-/// stay. Returns whether there were newer versions.
+/// with these components show the new versions. Components whose lineages are in `except` stay, and so do
+/// those that the user is changing, with an error. Returns whether there were newer versions.
 bool renewComponents(Document& design, Status& status, std::set<IString> except = {});
-/// Creates a link with which a design shows another version of a component. Returns null, with an error, if
-/// that isn't possible. The user can continue working during the download.
+/// Creates a link with which a design can show another version of a component, but doesn't add it. Returns
+/// null, with an error, if that isn't possible, and without one if the user has meanwhile closed the design.
 std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const HString& versionUrn,
                                  Status& status);
 /// Makes a design show another version of a component, as one step of its history. After choosing the newest

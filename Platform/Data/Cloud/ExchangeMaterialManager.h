@@ -4,8 +4,8 @@
 
 namespace Ks {
 
-/// Downloads the materials that the service offers, one at a time in the background. Must be used on the
-/// user-interface thread.
+/// Simulates the download of the materials that the service offers, one at a time in the background. It only
+/// counts them. Must be used on the user-interface thread.
 class ExchangeMaterialManager {
 public:
     static ExchangeMaterialManager* GetInstance();

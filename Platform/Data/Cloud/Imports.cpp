@@ -101,7 +101,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     const HString type = arguments["type"].asHString(), itemId = arguments["CyclonItemId"].asHString(),
                   folder = arguments["parentFolder"].asHString(), extension = extensionOf(source);
     const IString name = Strings::trimmed(arguments["itemName"].asIString(ToIString(source.stem())));
-    // Asked before the service, since the upload may arrive meanwhile.
+    // The upload queue is asked before the service. If it were asked afterwards and the upload arrived in
+    // between, neither would know the file.
     const auto waiting = replaceExisting ? waitingFile(folder, name, extension) : std::nullopt;
     std::optional<Store::Item> existing = service().item(itemId);
     if (!existing && replaceExisting)

@@ -12,11 +12,12 @@ namespace Ks::CloudService::ImportType {
 
 // The files of these three types are read when their upload starts, and are never changed. Each import has a
 // job.
-/// One file. It is converted to a design if possible, otherwise stored unchanged.
+/// One file. It becomes a design if there is a translator for the format. Otherwise, or if the request's
+/// asset type is `nonCADAssetTypeIdentifier`, it is stored unchanged.
 inline constexpr char part[] = "part";
 /// Paths separated by ";": the top assembly of another program, then the files that it needs.
 inline constexpr char assembly[] = "assembly";
-/// A whole archive, which the service unpacks.
+/// A whole archive, which the upload queue unpacks.
 inline constexpr char archive[] = "archive";
 
 /// One design of an archive that was unpacked on this computer. The request's "v3zVersion" describes it.
@@ -28,7 +29,7 @@ namespace Ks {
 
 namespace CloudService {
 
-/// Waits until the upload of an item has ended. The error tells why it has failed.
+/// Waits up to `seconds` for the upload of an item. Returns an error if it has failed or hasn't ended yet.
 Status waitForImport(const HString& lineageUrn, int seconds);
 /// Moves the item to the trash if it only served to convert a file that is opened as a new design.
 void discardTranslation(const HString& lineageUrn);
@@ -37,7 +38,8 @@ void discardTranslation(const HString& lineageUrn);
 
 /// Stores files of other programs unchanged.
 struct GenericFileUploader {
-    /// Stores the file as the next version of the item with the same name. May take long.
+    /// Queues the file as the next version of the item that the request names. If it names none, this is the
+    /// item with the same name in the request's folder, or else a new item. May take long.
     static Status uploadDocument(const std::filesystem::path& file, const std::shared_ptr<JSONNode>& request);
 };
 
@@ -46,7 +48,7 @@ namespace LoquoUtilities {
 bool maxUploadFileNameLengthEncoded(const IString& name);
 }  // namespace LoquoUtilities
 
-/// The files of an assembly could not be packed together.
+/// An assembly of another program isn't imported, since one of its files can't be read.
 class FileImportZipWrapperFailedEvent : public Event {
 public:
     FileImportZipWrapperFailedEvent(IString file, IString reason)

@@ -26,9 +26,8 @@ Status derive(Document& design, const HString& sourceUrn);
 
 /// Returns the links of drawing views and derived components whose sources have newer versions.
 std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document);
-/// Returns the sources that an open design shows in an outdated version. The keys are their newest versions,
-/// the values their names. Sources of drawing views and derived components are included only if the design
-/// can be saved.
+/// Returns the components and sources that an open design shows in an outdated version. The keys are their
+/// newest versions, the values their names. Sources are included only if the design can be saved.
 std::map<HString, IString> overtakenSources(const Document& document);
 /// Updates the outdated drawing views and derived components, all or none. If files of other programs are
 /// among the sources, the user is asked first.

@@ -40,8 +40,9 @@ bool isWorkingCopy(const CloudFile& cached) {
     return !cached.localPath.parent_path().has_extension();
 }
 
-/// For a cached file with a save that waits for its upload: stores in the record the version that the service
-/// has now.
+/// Called for a save that waits for its upload, if the service has lost the version on which it is based.
+/// Records in its place the newest version that is older than the save, so that the upload notices later
+/// versions of other users.
 void followService(FileCache& cache, const CloudFile& waiting) {
     const auto version = service().version(knownVersion(waiting.versionUrn, waiting.localPath));
     cache.change(waiting.localPath, [&](CloudFile& file) {

@@ -13,9 +13,9 @@
 /// Hubs, projects, folders and files. There is one object in memory for each of them, and it is updated when
 /// something changes. Can be used on any thread.
 ///
-/// A request returns the cached data immediately. If a completion is given, the service is asked, too, and
-/// the completion is called later on the user-interface thread, never during the request. Completions may be
-/// empty.
+/// A request returns immediately. If nothing is cached and the service is slow, its result is empty. If a
+/// completion is given, it gets the service's answer later on the user-interface thread, never during the
+/// request. Completions may be empty.
 namespace Ks::CloudBrowser {
 
 class Tenant;
@@ -172,7 +172,8 @@ public:
 
     /// Returns the projects for lists, without archived ones.
     Collection<Group> groups(const GroupsCompletion& completion = {});
-    /// Loads the permissions and projects again.
+    /// Reads the hub's record again, and removes the cached list of projects, so that the next request loads
+    /// it.
     Status update();
     /// Returns true when the request was started.
     bool createGroup(const HString& name, const Completion<Group>& completion);
@@ -233,7 +234,7 @@ public:
     std::shared_ptr<Folder> parent(Status* status = nullptr) const;
     std::shared_ptr<Group> group() const;
     HString projectId() const { return record()->projectId; }
-    /// The address of the folder's content; empty when the folder no longer exists or can't be used.
+    /// The address of the folder's content; empty when the folder is in the trash.
     HString contentLink() const;
     bool permission(std::string_view action) const;
 
@@ -241,7 +242,8 @@ public:
     Collection<Folder> folders();
     /// New designs that were saved into this folder. They are in `files` only after their upload.
     Collection<File> waitingFiles() const;
-    /// Starts loading the content. `files` and `folders` return the data that are already cached.
+    /// Waits in the background for the content, even if the service is slow. `files` and `folders` return
+    /// nothing then, unless the content is cached.
     void content(const ContentCompletion& completion);
     bool createFolder(const HString& name, const Completion<Folder>& completion);
     /// Describes the project, with this folder as its "rootFolder", in the form that pages and copying use.

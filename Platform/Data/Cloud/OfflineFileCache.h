@@ -22,7 +22,7 @@ public:
     static OfflineFileCache* get();
 
     EOfflineStatus offlineStatus() const override;
-    /// Sets the mode without checking `canGoOffline`, and fires an event if it has changed.
+    /// Sets the mode, and fires an event if it has changed. Like `goOffline`, doesn't check `canGoOffline`.
     void offlineStatus(int status, const OnlineStatusController::ReasonInfo& reason = {});
     bool isOffline() const { return offlineStatus() == offline; }
     bool isOnline() const { return offlineStatus() == online; }
@@ -40,9 +40,10 @@ public:
     /// Loads the stored options of the signed-in user.
     void reinitOfflineCache();
     void saveCurrentOfflineCache();
-    /// Fires an event if the user has been offline for over a week (once a day), or longer than allowed.
+    /// While online, remembers the time. While offline, fires an event if the user has been offline for over
+    /// a week (once a day), longer than allowed, or for an unknown time.
     void checkOfflineTime();
-    /// The number of days since the user was last online.
+    /// The number of days since the user was last online; 0 if that time is unknown.
     double daysOffline() const;
 
     std::filesystem::path cacheDirectory() const;

@@ -67,8 +67,8 @@ Status convertToConfiguredDesign(const Store::Item& item) {
 
 IString converterOf(const QueueItem& save) {
     const auto known = service().item(save.lineageUrn);
-    // If the service doesn't know the item, the save creates it by converting another design. Somebody else
-    // may have converted that design first.
+    // If the service doesn't know the item, the save may create it by converting another design, which
+    // "converts" names. Somebody else may have converted that design first.
     const auto item = known ? known : service().item(save.arguments["converts"].asHString());
     if (!item || !Store::isConfigurationFolder(item->folderId) ||
         Store::isConfigurationFolder(save.parentFolderUrn))

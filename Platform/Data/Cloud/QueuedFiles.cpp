@@ -71,7 +71,7 @@ IString text(const char* key, const char* english) {
 }
 
 /// Moves the content of a queue entry to a folder for the user, since it may be the only copy. Returns its
-/// new path; empty when there is no content.
+/// new path, or the old one if it could not be moved; empty when there is no content.
 fs::path rescue(const fs::path& entry) {
     std::error_code error;
     const auto files = folderEntries(entry);
@@ -198,7 +198,7 @@ Status QueuedFiles::mend(const QueueItem& item) {
         return {};
     if (holds(item.localPath, item.content))
         return copyFile(item.localPath, item.uploadPath);
-    // If the data folder isn't available, its files can't be checked.
+    // If the data folder isn't available, its files can't be checked, so the entry stays as it is.
     if (Status status = LocalService::get()->checkFolder(); status.isError())
         return status;
     IString message = text("SaveDamaged",

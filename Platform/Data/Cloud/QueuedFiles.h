@@ -18,7 +18,8 @@ std::vector<QueueItem> find(const std::filesystem::path& queue);
 /// Whether the content is still the one that was saved.
 bool isIntact(const QueueItem& item);
 /// Repairs damaged content if the cache still has the same file. Otherwise the remaining content is moved to
-/// a folder for the user. The returned error names that folder and has the code "LOST_CONTENT".
+/// a folder for the user. The returned error names that folder and has the code "LOST_CONTENT". After any
+/// other error, the entry is still in the queue.
 Status mend(const QueueItem& item);
 
 void remove(const QueueItem& item);

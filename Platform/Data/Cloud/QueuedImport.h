@@ -11,7 +11,7 @@ namespace Ks::CloudService {
 inline bool isImport(const QueueItem& item) {
     return item.arguments.exists("sources");
 }
-/// Returns the file that the entry was created from. For an import it is the first source file.
+/// Returns the file with the content to upload. For an import it is the first of the user's files.
 inline std::filesystem::path sourceOf(const QueueItem& item) {
     return isImport(item) ? std::filesystem::path(item.arguments["sources"][0].asHString()) : item.uploadPath;
 }

@@ -16,7 +16,7 @@ enum class eDownloadStatus {
     ready = 0,
     latestNotYetAvailable = 1,
     noContent = 2,
-    /// The user has already been told why.
+    /// The user has cancelled, or has already been told why.
     refused = 3,
     /// The service has too many requests, so the cached copy is used.
     rateLimited = 4,
@@ -56,7 +56,8 @@ public:
     Relationship(Store::Reference reference, HString toUrn, bool missing)
         : reference_(std::move(reference)), toUrn_(std::move(toUrn)), missing_(missing) {}
 
-    /// The referenced version, or the lineage if there is no version yet.
+    /// The version that is on this computer. If there is none, the one that the reference asks for, or the
+    /// lineage if it asks for the newest.
     const HString& getToUrn() const { return toUrn_; }
     const Store::Reference& reference() const { return reference_; }
     bool isMissingXRef() const { return missing_; }

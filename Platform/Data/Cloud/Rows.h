@@ -37,8 +37,8 @@ private:
     std::set<HString> locked_;
 };
 
-/// Returns the files that these uploads will create, with the newest first. A file that isn't in its project
-/// yet has no version.
+/// Returns the files that these uploads will create or change, with the last upload first. A file that isn't
+/// in its project yet has no version.
 std::vector<Store::Recent> arrivingItems(const std::vector<CloudService::QueueItem>& uploads);
 /// Returns the uploads that will add a file to the folder. A refused design is not included, although it
 /// stays in the queue.
@@ -62,8 +62,8 @@ struct Membership {
     HString projectType;
     /// "SUCCESSFUL" for a member, else "NONE".
     HString status;
-    /// Why the user has access: as one of the "MEMBERS", because the project is open to "ALL_USERS" of the
-    /// hub, or as one of its "CORP_ADMINS".
+    /// Why the user has access: "ALL_USERS" of the hub can see a sample project, "MEMBERS" and "CORP_ADMINS"
+    /// the others.
     HString permissionType;
 };
 

@@ -233,8 +233,8 @@ Status rename(const JSONRef& args, const JSONRef&) {
     return status;
 }
 
-/// The arguments are {"emails": […], "role"}. Each address is "invited" into the current hub, or "failed"
-/// with a "message".
+/// The arguments are {"hubId", "emails": […], "role"}. The answer lists the addresses that were "invited"
+/// into the hub, and those that "failed", with a "message".
 Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
     Store::Invitation invitation;
     invitation.hubId = args["hubId"].asHString();
@@ -399,8 +399,8 @@ Status moveToTrash(const std::vector<HString>& ids) {
     return status;
 }
 
-/// Moves items to the trash, after asking the user unless they are "confirmed". With "unlessInUse", items in
-/// use are not deleted, and the answer tells who or what is "using" them.
+/// Moves items to the trash, after asking the user unless they are "confirmed". With "unlessInUse", nothing
+/// is deleted if one of them is in use, and the answer tells who or what is "using" them.
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     const bool isConfirmed = args["confirmed"].asBool();
     ItemsToDelete items;

@@ -20,10 +20,11 @@ std::vector<JSONRef> itemsIn(const JSONRef& args);
 
 /// Returns an error while the user works offline.
 Status requireOnline();
-/// Makes a ticket fail offline. For tickets that change something; those that only read also work offline.
+/// Makes a ticket fail offline. For tickets that change something or need the present data.
 Aggregator::Ticket onlineOnly(Aggregator::Ticket ticket);
 
-/// Makes pages update a file after a change that only this computer knows, for example a queued upload.
+/// Makes pages update a file after a change that is not one of the stored file itself, for example when its
+/// upload is queued or it is locked.
 void announceFile(const HString& id, const HString& folderUrn);
 
 }  // namespace Ks::CloudBrowser

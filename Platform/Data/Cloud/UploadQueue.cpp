@@ -131,7 +131,8 @@ void describeImport(const QueueItem& item, const JSONRef& job) {
         job["fileList"] = files.stringify();
 }
 
-/// Values with which the job list shows an upload that waits for the end of a reservation.
+/// The values of "reservedState" in a job. They tell the job list whether the upload waits until another user
+/// releases the design.
 enum ReservedState { reservedByOther = 1, notReserved = 4 };
 
 void describeConversion(const IString& name, const IString& person, const JSONRef& job) {
@@ -456,7 +457,8 @@ bool UploadQueue::cancelRefused(const Path& file) {
     return true;
 }
 
-/// Cancels running imports. They start again after `resume`.
+/// Starts no more uploads, and waits up to `patience` until the running ones have ended. Running imports are
+/// cancelled and start again after `resume`.
 void UploadQueue::pause(std::chrono::milliseconds patience) {
     std::unique_lock lock(mutex_);
     paused_ = true;
@@ -845,7 +847,8 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
     UploadNews::isRefused(item, status);
 }
 
-/// Informs the user about a refused upload. The file stays in the queue until it is saved elsewhere, since it
+/// Called after a refused upload: marks the open design as changed, and updates the lists of files. With
+/// `asks`, also asks the user to save the design elsewhere. The file stays in the queue until then, since it
 /// may be the only copy.
 void UploadQueue::settle(const Found& entry, bool asks) {
     QueueItem item;

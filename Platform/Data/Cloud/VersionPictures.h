@@ -4,7 +4,8 @@
 
 namespace Ks::CloudService {
 
-/// Draws and stores the thumbnail of a new version that was never opened.
+/// Draws and stores the thumbnail of a new version that was never opened. Must be called on the
+/// user-interface thread.
 void drawVersion(const Document& design, const HString& versionUrn);
 /// Draws a thumbnail that is missing because the program ended between an import and its `drawVersion`. Tries
 /// this in the background, once for each version. Can be called from any thread.

@@ -4,7 +4,7 @@
 
 namespace Ks {
 
-/// A design that was saved on this computer and waits for its upload.
+/// A saved design that its project has refused, so that it is only on this computer.
 class WIPFileMetaData {
 public:
     WIPFileMetaData() = default;

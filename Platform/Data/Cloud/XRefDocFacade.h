@@ -13,7 +13,7 @@ public:
         enum MilestoneKind { none = 0, milestone = 1, revision = 2 };
         int versionNumber = 0;
         HString versionUrn;
-        /// The name and description of the milestone.
+        /// The name of the milestone; empty for a version.
         IString name;
         IString description;
         IString authorName;

@@ -48,7 +48,7 @@ public:
     /// Whether the first comes before the second among its siblings.
     using Compare = std::function<bool(const TreeNode&, const TreeNode&)>;
 
-    /// Comments are ordered by time. Those whose parent was deleted are at the top level.
+    /// The comments must be sorted by time. Those whose parent is missing are put at the top level.
     static Pointer make(const HString& documentUrn, std::vector<Comment> comments);
     static Pointer sort(const Pointer& tree, const Compare& isBefore);
 

@@ -50,8 +50,9 @@ public:
     UIAdapter* uiAdapter() const { return uiAdapter_; }
     ServiceTaskExecutor* taskExecutor() { return &executor_; }
 
-    /// Reads the comments of a design, or a known comment with its replies. The event has the same
-    /// `metaData`, so that the caller can recognise the answer to his request.
+    /// Reads the comments of a design, or a known comment with its replies. For a comment, `withinUrn` is its
+    /// design, whose comments are then read again first. The event has the same `metaData`, so that the
+    /// caller can recognise the answer to his request.
     Future query(const HString& urn, const HString& withinUrn, Status& status, const HString& metaData = {},
                  const Filter& filter = {});
     /// Reads new comments. The caller also gets an answer if there are none.
@@ -115,7 +116,8 @@ public:
         : changes(std::move(changes)), requestToken(std::move(requestToken)) {}
     /// Removed comments are nodes of the former tree.
     Changes changes;
-    /// The token of the request that has made the changes; empty for changes of others.
+    /// The token of the request that has made or found the changes. Deletions, and changes of others that
+    /// arrive by themselves, have none.
     HString requestToken;
 };
 

@@ -49,8 +49,9 @@ public:
     /// document too.
     bool isDirty() const { return dirty_; }
     void markDirty(bool andDocument);
-    /// Whether only the program has changed the design, for example when it updated references. The user
-    /// isn't asked about such changes.
+    /// Whether saving the design makes sense although the user hasn't changed it: the program has updated its
+    /// references, or a component has unsaved changes. Updated references alone lead to no question at
+    /// closing.
     bool isSmudge() const { return smudge_; }
     void markSmudge() { smudge_ = true; }
     void clearChange();
@@ -59,10 +60,10 @@ public:
 
     /// Opens the designs that this one refers to, unless that was already done.
     void fullyInitializeIfNeeded(Status& status);
-    /// Removes the design from its document.
+    /// Removes the design from its document, which can't be undone.
     void erase(Status& status);
 
-    // The designs that this one shows as external components. Null for one that is not loaded.
+    // The designs that this one refers to. Null for one that is not loaded.
     int refdAssets() const;
     Asset* refdAsset(int index) const;
 

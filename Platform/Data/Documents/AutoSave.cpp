@@ -43,7 +43,7 @@ fs::path recordOf(const fs::path& copy) {
     return fs::path(copy).replace_extension(".json");
 }
 
-/// Has milliseconds, since a script can make several copies within a second.
+/// Returns the time with milliseconds, since a script can make several copies within a second.
 IString stampOf(const QDateTime& time) {
     return time.toString("yyyyMMddThhmmss.zzz").toStdWString();
 }
@@ -114,7 +114,8 @@ fs::path recoveryFolderOfUser() {
                : folder;
 }
 
-/// Copies of work that was done without a user are offered to the next one who signs in.
+/// Returns the folders with the user's own copies, and with those of work without a signed-in user, which are
+/// offered to the next user who signs in.
 std::set<fs::path> recoveryFolders() {
     return {recoveryFolderOfUser(), PathInfo::crashRecoveryDirectory() / ""};
 }
@@ -165,7 +166,7 @@ Document* topLevelOf(Document* document) {
 
 }  // namespace
 
-/// Updates the recovery copies when documents are saved, closed or changed.
+/// Deletes the recovery copy of a document that is saved or closed.
 class AutoSaveController::Watch : public DocumentEventSite {
 public:
     explicit Watch(AutoSaveController* controller) : controller_(controller) {

@@ -149,7 +149,8 @@ private:
 
     std::set<Document*> failing_;
     Status trouble_;
-    /// The documents whose last backup has failed.
+    /// The documents whose last backup has failed. `failing_` has only those for which it has still to be
+    /// repeated.
     std::set<const Document*> troubled_;
     std::set<const Document*> cancelled_;
     std::set<IString> claimed_;
@@ -172,7 +173,7 @@ private:
 /// Stores a file of unsaved work as a recovery copy of the design in `info`. Can be called on any thread.
 Status keepForRecovery(const std::filesystem::path& file, AutoSavedFileInfo info);
 
-/// While this object exists, no recovery copies are written.
+/// While this object exists, no recovery copies are written at intervals. Those that other code requests are.
 class AutoSaveDisabler {
 public:
     AutoSaveDisabler() { ++AutoSaveController::get()->disabled_; }

@@ -92,7 +92,7 @@ public:
     std::vector<ComponentInstance*> instances() const;
     std::vector<Geometry::Body*> bodies() const { return children<Geometry::Body>(); }
     bool isRootComponent() const;
-    /// The box of everything visible, in this component's space.
+    /// The box of the visible bodies, also of those in inner components, in this component's space.
     BBox bounds() const;
 };
 using ComponentBase = Component;

@@ -23,8 +23,8 @@ public:
     Entity* row(const IString& name) const;
     /// Adds a row that is a copy of the active one.
     Entity* addRow(const IString& name);
-    /// The project's id for a row. When two people add rows to the same version, these have the same
-    /// entity id, but never the same key.
+    /// The key by which a row's configuration is found in the project. When two people add rows to the same
+    /// version, these have the same entity id, but never the same key.
     static HString keyOf(const Entity* row);
     Entity* activeRow() const;
     /// Shows and hides the objects of the design as the row says.
@@ -36,7 +36,8 @@ public:
     /// its current state.
     void show(Entity* row, DesignObject* object, bool shown);
 
-    /// Marks a design as configured or not. If it isn't but has a table, saving asks whether to make it so.
+    /// Marks a design as configured or not. If it isn't but has a table, `IConfigMemberUtil` decides how it
+    /// is saved.
     static void markConfigured(Document& document, bool configured);
     /// Turns the design into an ordinary one that looks like the row, without a table.
     void reduceTo(const Entity* row);

@@ -6,7 +6,7 @@
 
 namespace Ks {
 
-/// The appearance that new bodies get.
+/// Knows whether the appearance that the user has chosen for new bodies is available yet.
 class DefaultMaterialOptionGroup : public OptionGroup {
 public:
     static DefaultMaterialOptionGroup* get() {
@@ -14,7 +14,7 @@ public:
         return group;
     }
 
-    /// Whether the user's choice is still being downloaded. Until then, new bodies get the previous one.
+    /// While it is still being downloaded, new bodies get the previous one.
     bool isDownloadingDefaultMaterial() const { return downloading_; }
     void isDownloadingDefaultMaterial(bool value) { downloading_ = value; }
 

@@ -15,7 +15,8 @@ public:
     static StrongRef<DesignExperience> find(Document* document);
 
     EDocumentStructureType getDocumentStructureType() const;
-    /// For a new design. Also sets `DesignSubType` in its settings; later conversions change only that.
+    /// Sets the kind of a new design, and also `DesignSubType` in its settings. Later conversions change only
+    /// `DesignSubType`.
     void setDocumentStructureType(EDocumentStructureType type);
     static constexpr int sheetMetal = 1;
     /// The kind of part: 0 standard, 1 sheet metal. 32 and 64 mean that the user has not chosen one; 64 is

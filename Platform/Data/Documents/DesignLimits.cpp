@@ -57,8 +57,8 @@ struct Size {
     }
 };
 
-/// The largest factor by which the matrix stretches a length. For rotations it is exactly 1, so that nested
-/// rotations don't add up to an error.
+/// An upper limit for the factor by which the matrix stretches a length. For rotations it is 1, so that a
+/// design doesn't seem larger with each nested rotation.
 double stretchOf(const DrGeMatrix3d& matrix) {
     const auto& m = matrix.entry;
     double largest = 0;

@@ -23,7 +23,7 @@ enum class ROType {
     locked = 5
 };
 
-/// An open file with its designs. DocumentMgr creates, opens and owns documents.
+/// A file with its designs. `DocumentMgr` has the open ones.
 class Document : public Object, public RefCounted {
     KS_INTERFACE("Ks::Document", Document)
 public:
@@ -147,7 +147,7 @@ public:
     bool saveAs(const IString& path, Status& status);
     /// Saves a copy. The document still belongs to its own file.
     bool saveCopyAs(const IString& path, Status& status);
-    /// Closes the document without a question. The object exists as long as a `StrongRef` refers to it.
+    /// Closes the document without a question. Other designs that show it now show its stored state.
     bool close();
     /// Whether this is one of the open documents. Other documents fire no events, and any thread may change
     /// them.

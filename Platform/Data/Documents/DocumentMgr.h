@@ -70,7 +70,7 @@ public:
     void remap(const IString& oldPath, const IString& newPath);
     /// Reads a design without opening it. If its copy in the cache is damaged, it is downloaded again.
     static StrongRef<Document> loadOrFetchAgain(const IString& path, bool toBeShown, Status& status);
-    /// The name of the folder that holds the copies of a design's references.
+    /// The beginning of the `contextFolderName` in the recovery copies of a design and its components.
     IString getContextFolderName(const Document* document) const;
     std::vector<Asset*> getAssetsInMemory() const;
 

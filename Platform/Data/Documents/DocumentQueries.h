@@ -16,15 +16,16 @@ enum class UnsavableReason {
 IString toStringUnsavableReason(UnsavableReason reason);
 using UnsavableDocuments = std::vector<std::pair<Document*, UnsavableReason>>;
 
-/// The documents that a save writes: the changed designs that this document refers to, each after its own
-/// references, and the document itself as the last one.
+/// The documents that a save writes, each after its own references: the components that were changed or
+/// contain changed ones, and the document itself as the last one. `unsavable` gets those that would have to
+/// be saved but can't.
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable,
                                            bool asLatest = false);
 std::vector<Document*> getSavableDocuments(Document* document, bool asLatest = false);
 /// Why this document itself can't be saved, whatever the state of the designs that it refers to.
 UnsavableReason isDocumentSavable(const Document* document);
 
-/// All designs that the document refers to, each once and after its own references.
+/// All open designs that the document shows as components, each once and after its own components.
 std::vector<Document*> getTopologicallySortedChildren(Document* document);
 /// Whether the document is among its own components.
 bool containsItself(Document* document);

@@ -109,7 +109,8 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
     [[maybe_unused]] static const auto* const watch = new NoticeWatch;
     showNotice(document, edited);
 
-    // Saving the edited design changes all designs between it and this one, so the chain lists them.
+    // The chain lists the designs from `document` down to the edited one. When one of them is saved, the next
+    // one above it is marked as changed, since it shows the new version only after it is saved too.
     std::vector<PassiveRef<Document>> chain{document};
     for (const auto& entity : path.entities()) {
         const auto* const step = query<Comp::ComponentInstance>(entity.get());

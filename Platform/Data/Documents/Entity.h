@@ -23,7 +23,7 @@ using Property = std::variant<std::monostate, bool, std::int64_t, double, HStrin
                               std::vector<HString>, std::shared_ptr<const Mesh>>;
 
 /// An object of a design: a component, one of its instances, a body, a sketch, a named view.
-/// Every change goes through `set`, so that it is saved, undone and announced without further work.
+/// Every change goes through `set`, so that it is saved and announced. To be undone, it needs a transaction.
 class Entity : public Object, public RefCounted {
     KS_INTERFACE("Ks::Entity", Entity)
 public:

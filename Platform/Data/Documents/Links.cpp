@@ -211,7 +211,7 @@ void LinkMgr::askAboutFilesElsewhere(FilesElsewhereQuestion question) {
     filesElsewhereQuestion = question;
 }
 
-/// False for links that have a document already or only keep geometry.
+/// False for links that have a document already, and for derived ones, which need none.
 static bool isToBeOpened(const LinkInfo& link) {
     return !link.toDocument() && link.linkType() != LinkInfo::own && link.linkType() != LinkInfo::derived;
 }
@@ -456,7 +456,8 @@ int versionNumFromVersionURI(std::string_view version) {
     return versionNumFromVersionURI(ToIString(version));
 }
 
-// The cached copies of referenced designs are in …/XRefs/<folder of the top-level design>/<file>.
+// A file in …/XRefs/<folder of the top-level design>/ is only a copy of a referenced design. The program
+// creates no such copies, but if one is open, it must not be taken for the design itself.
 IString getContextFolderFilePath(const IString& path) {
     const fs::path folder = toPath(path).parent_path();
     return folder.parent_path().filename() == toPath(xRefFolderName) ? ToIString(folder) : IString();

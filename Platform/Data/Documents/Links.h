@@ -7,7 +7,8 @@ namespace Ks {
 /// A reference from one document to another.
 class LinkInfo {
 public:
-    /// Derived links take geometry from the other design instead of showing it.
+    /// Derived links take geometry from the other design instead of showing it. The program makes only links
+    /// of the types `reference` and `derived`; files can have the others.
     enum ELinkType { none = 0, own = 1, optional = 2, reference = 3, derived = 4 };
     enum EStatus { unresolved = 0, resolved = 1, missing = 3 };
 
@@ -66,7 +67,8 @@ public:
     static IString getLinkName(const Document* target);
     void updateLinkName(const std::shared_ptr<LinkInfo>& link, const IString& name);
     bool removeLink(const IString& name);
-    /// Opens the targets of the links as references. Links without a file stay unresolved, which is no error.
+    /// Opens the targets of the links as references. A link whose file isn't found gets the status `missing`,
+    /// which is no error.
     void resolve(Status& status);
     /// Sets the function that asks the user whether a design may show files that lie neither beside nor below
     /// it. A design from somebody else could have links to the user's private files, so these are only shown
@@ -151,7 +153,8 @@ inline bool isLineageURI(std::string_view text) {
     return isLineageURI(ToIString(text));
 }
 
-/// Whether the file is in a folder below "XRefs", which contains only copies of referenced designs.
+/// Whether the file is in a folder below "XRefs", so that it is only a copy of a referenced design. The
+/// program itself creates no such folder.
 bool isReferencedFilePath(const IString& path);
 /// The folder below "XRefs" that contains the file; empty for other files.
 IString getContextFolderFilePath(const IString& path);

@@ -5,7 +5,7 @@
 namespace Ks {
 
 /// Prepares the meshes of a design for drawing, which would otherwise delay its first picture. The library
-/// that draws designs adds a preparer to each of them.
+/// that draws designs adds a preparer to each design.
 class MeshPreparer : public AssetExtension {
     KS_INTERFACE("Ks::MeshPreparer", MeshPreparer, AssetExtension)
 public:

@@ -23,7 +23,7 @@ using Corner = std::array<float, 3>;
 /// Files without a unit are in millimetres; designs are in centimetres.
 constexpr double millimetre = 0.1;
 
-/// Thrown and caught in this file.
+/// Thrown when a file can't be understood, and caught in this file.
 struct Unreadable {};
 
 void require(bool condition) {

@@ -11,7 +11,8 @@ namespace PartNumbers {
 
 IString of(const Document& document);
 void set(Document& document, const IString& number);
-/// Made of the time, as in "2026-12-19-09-30-05-042", and never the same twice.
+/// Returns a new part number, which is made of the time, as in "2026-12-19-09-30-05-042". Doesn't return the
+/// same number twice while the program runs.
 IString next();
 /// The properties that are stored with a version, as JSON: {"partNumber": …, "designKind": "part",
 /// "sheetMetal" or "assembly"}. Unknown ones are left out.

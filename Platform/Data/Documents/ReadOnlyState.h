@@ -8,7 +8,7 @@ namespace Ks {
 class DRSEvent : public DocumentEvent {
 public:
     DRSEvent(Document* document, ROType kind) : DocumentEvent(document, after), kind_(kind) {}
-    /// The kind that was set or cleared.
+    /// The kind that was set or cleared; `none` if the design has become the latest version, or no longer is.
     ROType kind() const { return kind_; }
 
 private:

@@ -116,7 +116,7 @@ protected:
 
 namespace CommonData {
 
-/// Implemented by objects that may be derived from another design and follow its changes.
+/// Implemented by objects that may be derived from another design.
 class IDerivedEntity {
 public:
     static const UniqueString* interfaceId() {

@@ -191,7 +191,7 @@ std::vector<SampleDesign> makeSampleDesigns(const std::filesystem::path& folder,
         AssetType* assetType = AssetTypeMgr::get()->assetType(plan.assetType);
         const DocumentType* type = DocumentMgr::get()->documentType(assetType->defaultDocType());
         const StrongRef<Document> document = DesignFile::makeNew(type, assetType);
-        // By default a new document has its own lineage.
+        // A new document already has a lineage of its own, which stays unless the known one is wanted.
         if (lineages == SampleLineages::known)
             document->lineageId(L"urn:varn.local:lineage:" + ToIString(HString(plan.id)));
         const HString lineage = ToHString(document->lineageId());

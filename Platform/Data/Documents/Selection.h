@@ -10,7 +10,7 @@ namespace Ks {
 class ObjectPath {
 public:
     ObjectPath() = default;
-    /// The path of an object at the top of its asset, or directly in one of its components.
+    /// The path of an object that is in no inner component.
     explicit ObjectPath(Entity* leaf);
     explicit ObjectPath(std::vector<StrongRef<Entity>> entities) : entities_(std::move(entities)) {}
 
@@ -20,7 +20,7 @@ public:
     std::size_t size() const { return entities_.size(); }
     bool isEmpty() const { return entities_.empty(); }
     ObjectPath child(Entity* entity) const;
-    /// Transforms from the object's space into that of the path's root.
+    /// Transforms from the space of the component that contains the object into that of the path's root.
     DrGeMatrix3d transform() const;
     /// Ids with which the object is found again after the design was closed and opened.
     HString toString() const;

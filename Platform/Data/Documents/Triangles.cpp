@@ -53,7 +53,8 @@ BBox boundsOf(const std::vector<std::array<float, 3>>& points) {
         return box;
     };
     constexpr std::size_t chunk = 1 << 16;
-    // Isolated, since the calling thread may hold locks and must not start other tasks meanwhile.
+    // Isolated, so that this thread doesn't start other tasks while it waits. They could need a lock that it
+    // holds.
     return tbb::this_task_arena::isolate(
         [&] { return tbb::parallel_reduce(Range(0, points.size(), chunk), BBox(), add, join); });
 }

@@ -39,7 +39,8 @@ Status meetColleague(Hub& ownHub) {
     Status status = saveColleague();
     const LocalServiceActor localUser(service().localUserId());
     for (const Hub& hub : service().hubs()) {
-        // If the colleague has become an administrator of the team, she keeps that role.
+        // Only an administrator can set roles. If the colleague has taken that role from the local user, she
+        // has it herself.
         if (hub.ownerId == colleagueId || service().role(hub.id) != Role::administrator)
             continue;
         status += service().setMember(hub.id, {colleagueId, Role::editor});

@@ -62,7 +62,8 @@ Status DesignVersion::prepare() {
     const StrongRef<ConfigurationTable> table = ConfigurationTable::of(design.get());
     if (!table)
         return status;
-    // Without its path, the design doesn't pass on the picture in its file, which shows only one of the rows.
+    // The members must not get the picture in the design's file, which shows only one of the rows. Without
+    // its path, the design doesn't find that picture.
     design->clearPath();
     if (isOvertaken())
         converts_.clear();

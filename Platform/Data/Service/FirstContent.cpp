@@ -153,7 +153,8 @@ Status LocalService::createFilledHub(const HString& name, const HString& edition
             need(createProject(created.id, each, project));
         return created.id;
     };
-    // A personal hub gets no samples, since its projects will be moved into a team that has them.
+    // A personal hub gets no samples. Personal hubs are being discontinued: their owners move the projects
+    // into a team, which has the samples already.
     if (edition == "personal")
         return data_->change([&](Change&) { make(); });
     return data_->guarded(

@@ -43,7 +43,8 @@ HString hubsDocument(const LocalService& service, bool gateway) {
         object["edition"] = hub.edition;
         object["product"] = hub.product;
         object["region"] = hub.region;
-        // Clients treat a personal hub that is read-only like an active one.
+        // Clients expect that a read-only personal hub is active too. "phrOutcome" tells them that it is
+        // read-only.
         object["status"] = hub.status == "READ_ONLY" ? "Active" : hub.status;
         object["role"] = roleName(service.role(hub.id));
         object["creationTime"] = std::to_string(hub.created);

@@ -10,7 +10,8 @@ namespace Ks::Store {
 HString hubsDocument(const LocalService& service, bool gateway = false);
 /// "ADMIN", "EDITOR", "VIEWER", "READER", or empty.
 HString roleName(Role role);
-/// The hubs to which the user is invited, in the form of `hubsDocument`.
+/// The hubs to which the user is invited, in a list like that of `hubsDocument`. Each has "id", "name",
+/// "owner" and "invitationId".
 HString invitationsDocument(const LocalService& service, bool gateway = false);
 /// Creates a hub from {"name", "edition"}, with a first project.
 Status createHub(const JSONRef& wanted, Hub& created);

@@ -475,7 +475,7 @@ Status LocalService::answer(std::string_view operation, std::chrono::steady_cloc
     std::unique_lock lock(data_->answersMutex);
     const Answers& answers = data_->answers;
     const auto wait = [&, mode = answers.mode](auto time) {
-        // In short steps, since cancelling the work doesn't wake this thread.
+        // Waits in short steps, since cancelling the work doesn't wake this thread.
         using Clock = std::chrono::steady_clock;
         while (answers.mode == mode && answers.concern(operation) && !Progress::current().isCancelled() &&
                Clock::now() < asked + time)

@@ -18,7 +18,7 @@ namespace Ks {
 /// not answer.
 class LocalService {
 public:
-    /// The first call opens the data in the user's data folder, unless that was done before.
+    /// The data in the user's data folder are opened when they are first needed, unless `open` was called.
     static LocalService* get();
 
     /// Opens the data below `folder`. Only one program can use them: this waits up to `wait` milliseconds for
@@ -90,7 +90,7 @@ public:
     Status trashFolder(const HString& id, bool trashed = true);
     /// Deleted folders whose parent folder still exists, so that they can be restored to their place.
     std::vector<Store::Folder> trashedFolders(const HString& projectId) const;
-    /// What the user may do in a folder or project.
+    /// What the user may do in a hub, project or folder.
     Store::Role role(const HString& placeId) const;
     Status setFolderRole(const HString& folderId, const HString& userId, Store::Role role);
 
@@ -119,14 +119,14 @@ public:
     std::vector<Store::Version> milestones(const HString& itemId) const;
     /// The file of a version, which may be read or linked but never changed. Empty when there is none.
     std::filesystem::path content(const HString& versionId) const;
-    /// Puts a version's file at `target`, sharing the bytes where the file system allows it.
+    /// Puts a version's file at `target`, as a hard link if possible. Never write into that file.
     Status fetch(const HString& versionId, const std::filesystem::path& target) const;
     std::filesystem::path thumbnail(const HString& versionId) const;
     Status setThumbnail(const HString& versionId, const std::filesystem::path& picture);
     Status describeVersion(const HString& versionId, const HString& description);
     /// An empty name makes the milestone an ordinary version again.
     Status setMilestone(const HString& versionId, const HString& name, const HString& description);
-    /// The items that a version refers to, and the newest versions that refer to an item.
+    /// What a version refers to, and which items refer to an item in their newest versions.
     std::vector<Store::Reference> references(const HString& versionId) const;
     std::vector<Store::Reference> usedBy(const HString& itemId) const;
     /// The last version of each item that refers to exactly this version.
@@ -146,7 +146,8 @@ public:
     /// An empty password keeps the link's password.
     Status savePublicLink(Store::PublicLink& link, const HString& password = {});
     Status removePublicLink(const HString& versionId);
-    /// Whether a link is valid now and the password is right, if it needs one.
+    /// Whether a link is valid now and the password is right, if it needs one. `versionId` is also set if
+    /// only the password is wrong.
     bool opensPublicLink(const HString& linkId, const HString& password, HString& versionId) const;
     std::optional<Store::Reservation> reservation(const HString& itemId) const;
     std::vector<Store::Reservation> reservations() const;
@@ -170,21 +171,22 @@ public:
     std::optional<Store::Job> job(const HString& id) const;
     Status saveJob(Store::Job& job);
 
-    /// Everything that the service stores, for scripts and tests: {"hubs": [{"projects": [{"folders",
-    /// "items"}]}]}.
+    /// The content of all hubs except what is in the trash, for scripts and tests: {"hubs": [{"projects":
+    /// [{"folders", "items"}]}]}.
     HString tree() const;
     /// Reads everything that is stored and reports what is damaged or missing.
     Status check() const;
 
     /// Waits or fails like a remote service, when text commands have switched that on. Functions that
-    /// simulate a request over the network call it first, on a worker thread.
+    /// simulate a request over the network call it first, on a worker thread. A delay counts from the time
+    /// `asked`.
     Status answer(std::string_view operation,
                   std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now()) const;
     bool answersAtOnce(std::string_view operation) const;
     /// The HTTP code of an answer now; 28 stands for a timeout.
     int answerCode(std::string_view operation) const;
-    /// `how` is "good", "slow", "failing", "nonsense", "absent", or the HTTP code of a refusal. An empty
-    /// operation means all.
+    /// `how` is "good", "slow" (by so many milliseconds), "failing", "nonsense" (an answer that can't be
+    /// read), "absent" (no answer), or the HTTP code of a refusal. An empty operation means all.
     Status answers(const HString& how, int milliseconds = 2000, const HString& operation = {});
     /// `state` is "good", "full" or "read-only". Changes then behave as on such a disk.
     Status disk(const HString& state);
@@ -208,8 +210,9 @@ private:
     HString former_;
 };
 
-/// While this object exists, this thread reads the data as they were when the program went offline, without
-/// later changes of others. Must be used on the user-interface thread.
+/// While this object exists and the program works offline, this thread reads the data as they were when it
+/// went offline, without later changes of others. With `isWanted` false it reads the present data, even
+/// inside another such object. Must be used on the user-interface thread.
 class LastKnownData {
 public:
     explicit LastKnownData(bool isWanted = true);
@@ -255,8 +258,8 @@ public:
     Kind kind;
     Action action;
     HString id;
-    /// The place where it is now: the hub of a project, the folder of a folder or item, the item of a version
-    /// or comment.
+    /// Where it is, or was if it is removed: the hub of a project, the folder of a folder or item, the item
+    /// of a version or comment.
     HString placeId;
     /// The user who has made the change.
     HString userId;
@@ -266,7 +269,8 @@ class LocalServiceEventSite : public EventSite {
 public:
     /// Called on the user-interface thread.
     virtual void serviceChanged(LocalServiceEvent&) {}
-    /// Called immediately, on the thread that makes the change and before its call returns.
+    /// Called immediately, on the thread that makes the change. Without `listenOnAnyThread`, only for changes
+    /// on the user-interface thread.
     virtual void serviceChangedOnAnyThread(LocalServiceEvent&) {}
 };
 

@@ -1,5 +1,6 @@
 // The database and the stored contents belong together if both have the same seal, a random text. Only then,
-// and if the database is intact, contents that it doesn't list are deleted: a restored backup may lack some.
+// and if the database is intact, contents that it doesn't list are deleted. Otherwise they may be the newest
+// saves, which a database from an older backup doesn't know.
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"

@@ -133,7 +133,8 @@ struct LocalService::Data {
         return guarded([&] { transact(std::forward<Body>(body)); });
     }
 
-    /// Answers `body(Database&)` from a consistent state of the data; an empty answer when it can't be read.
+    /// Answers `body(Database&)`, or an empty value when the data can't be read. Others may change the data
+    /// between its queries.
     template <class Body>
     auto read(Body&& body) -> decltype(body(std::declval<Database&>())) {
         decltype(body(std::declval<Database&>())) result{};

@@ -257,7 +257,8 @@ Status LocalService::joinProject(const HString& id) {
         if (project.kind != "open" || project.archived)
             throw Refusal("NO_PERMISSION",
                           text("ProjectNotOpen", "Only its administrators can add you to this project."));
-        // A new member gets the role that he has in the team. An existing member keeps his role.
+        // A new member gets the role that he has in the team, but at most that of an editor. An existing
+        // member keeps his role.
         change.db.run(
             "INSERT INTO members VALUES(?, ?, ?, 'ACTIVE') ON CONFLICT DO UPDATE SET role = excluded.role, "
             "status = excluded.status WHERE role = ?",

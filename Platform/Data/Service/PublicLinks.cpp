@@ -150,7 +150,7 @@ public:
                    : "http://127.0.0.1:" + std::to_string(servers_.front().first) + "/s/" + link.id;
     }
 
-    /// Everybody has to enter the password again.
+    /// Makes the link's pass invalid, so that everybody has to enter the password again.
     void forgetPass(const PublicLink& link) {
         const std::lock_guard lock(doorsMutex_);
         doors_.erase(link.id);

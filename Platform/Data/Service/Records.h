@@ -53,7 +53,7 @@ struct Project {
     HString name;
     HString ownerId;
     HString rootFolderId;
-    HString kind = "controlled";  // or "legacy", "demo", "library", "sample"; samples can only be read
+    HString kind = "controlled";  // or "open", "legacy", "demo", "library", "sample", which is read-only
     bool archived = false;
     Time created = 0;
     Time modified = 0;

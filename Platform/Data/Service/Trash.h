@@ -7,8 +7,8 @@
 
 namespace Ks::Store {
 
-/// Returns the outermost trashed folder around this one. Restoring it also restores everything that was
-/// deleted with it.
+/// Returns this folder, or the outermost trashed one around it. Restoring it also restores everything that
+/// was deleted with it.
 Folder restoredWith(Folder folder);
 
 /// Restores a file or a folder from the trash, or an archived project. The folders and the project in which

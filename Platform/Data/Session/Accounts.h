@@ -25,7 +25,8 @@ public:
     /// For a user who has forgotten his password. He needs no proof, since anybody who can write to the data
     /// folder could also delete the account. All other sessions end.
     Status replacePassword(const IString& password, HString& token);
-    /// `name` is an e-mail address or a full name. This takes a moment on purpose.
+    /// `name` is an e-mail address or a full name. Takes half a second, so that nobody can try many
+    /// passwords.
     Status signIn(const IString& name, const IString& password, HString& token);
     /// For automated runs: a session of this machine's user that ends with the program.
     HString signInLocally();
@@ -47,7 +48,7 @@ private:
     Status setPassword(const HString& userId, const IString& password, HString& token);
 
     mutable std::mutex mutex_;
-    /// Sessions of automated runs, by their tokens. They are never stored.
+    /// The users of sessions that end with the program, by their tokens.
     std::map<HString, HString> passing_;
 };
 

@@ -7,7 +7,8 @@
 
 namespace Ks {
 
-/// Selects the service that the application works with.
+/// The cloud environment that the application names to pages and tools. It selects nothing: there is only the
+/// local service.
 struct NimboConfiguration {
     enum ServerTarget { development = 0, staging = 1, integration = 2, production = 3 };
     int serverTarget = production;
@@ -34,9 +35,10 @@ public:
 
     bool isLoggingIn() const;
     bool isLoginCancelled() const;
-    /// Whether an earlier session can be continued without asking the user.
+    /// Whether a user is signed in, or can be without being asked.
     bool hasSession() const;
-    /// Returns when the sign-in has ended; isGlobalInstanceAuthenticated tells the result.
+    /// Returns when the sign-in has ended, or at once if another one is running.
+    /// isGlobalInstanceAuthenticated tells the result.
     void login(bool pageAllowed);
     /// False after the user has closed the page, until he asks for it again.
     bool canShowLoginPage() const;

@@ -9,7 +9,8 @@
 
 namespace Ks {
 
-/// Stops the calls of a cloud service after several have failed in a row, until it answers again.
+/// Counts the failed calls of a cloud service. After several in a row it is open until the service answers
+/// again. Meanwhile the program works offline, or the features that use the service do without it.
 class CircuitBreakerStateStore {
 public:
     enum EState { closed = 0, open = 1 };
@@ -60,12 +61,14 @@ class CircuitBreakerMonitor : public EventSource<CircuitBreakerEventSite> {
 public:
     static CircuitBreakerMonitor* get();
 
-    /// Whether the breaker of this service, or of any, is open.
+    /// Whether the breaker of this service is open. Without an id: whether any is open, except those of
+    /// services that the program can do without.
     bool isCircuitBreakerOpen(const UniqueString* stateStoreId = nullptr) const;
     /// Whether the program can work online without this service, because its features handle that themselves.
     bool hasCustomizedFallBackAction(const UniqueString* stateStoreId) const;
 
-    /// Tries the service again after each interval. When it answers, its breaker closes.
+    /// Tries this service, in place of the former one, after each interval. When it answers, its breaker
+    /// closes.
     void startPollingService(const UniqueString* stateStoreId, int milliseconds);
     void stopPollingService();
     /// Closes all breakers without firing events.

@@ -28,10 +28,10 @@ class CollaborationDataStore {
 public:
     static CollaborationDataStore* get();
 
-    /// Whether there are data about the design.
+    /// Whether anybody has opened or reserved the design.
     bool hasLineage(std::string_view lineage) const;
-    /// The people who have the design open. Empty without a connection, since the last answer may be
-    /// outdated.
+    /// The people who have the design open, including this user. Empty without a connection, since the last
+    /// answer may be outdated.
     std::vector<CollaborationState> getInUseByData(std::string_view lineage) const;
     /// Returns false when nobody has reserved the design.
     bool getReservedUser(std::string_view lineage, CollaborationState& user) const;
@@ -53,7 +53,8 @@ private:
 };
 
 /// Tells the service which designs the user has open and is changing, and updates the store. Must be used on
-/// the user-interface thread. Presence.cpp calls it when designs are opened, changed, saved and closed.
+/// the user-interface thread, except for the static functions. Presence.cpp calls it when designs are opened,
+/// changed, saved and closed.
 class ICollaborationService {
 public:
     static ICollaborationService* get();

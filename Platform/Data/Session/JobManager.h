@@ -85,12 +85,14 @@ public:
     void cancelling(bool value);
     void setCustomPostCompleteStatus(const HString& status);
     void steps(std::vector<Step> steps);
-    /// Whether a step runs in the service and continues without this program.
+    /// Whether the service has taken over the files, so that the user needn't be warned when he closes the
+    /// program.
     bool runsElsewhere() const;
     /// Ends the job. Lists show the reason.
     void abort(const HString& reason);
 
-    /// Cancels the job; returns whether that was possible.
+    /// Cancels the job; returns whether that was possible. Also needed for the warning that the job would end
+    /// with the program.
     std::function<bool()> onCancel;
 
 private:
@@ -155,7 +157,7 @@ private:
 
 }  // namespace JobManager
 
-/// The upload of one saved file, as a job.
+/// An entry of the upload queue as a job: a save or an import.
 class UploadJob : public JobManager::Job {
 public:
     using Job::Job;

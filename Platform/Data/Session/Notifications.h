@@ -19,8 +19,9 @@ struct NotificationInfo {
     int presentation = flyout;
     /// A notice replaces the one with the same id. With an empty id it gets a new one.
     IString id;
+    /// Heading and message are rich text. Names and texts of other people have to be escaped with
+    /// Strings::sanitizeName.
     IString heading;
-    /// Rich text. Names and texts of other people have to be escaped with Strings::sanitizeName.
     IString message;
     IString category;
     IString linkText;
@@ -177,7 +178,7 @@ public:
     void removeAll();
 };
 
-/// A message of the service for pages, as JSON.
+/// The result of a file's conversion, as JSON for pages.
 class BrowserNotificationEvent : public Event {
 public:
     explicit BrowserNotificationEvent(IString jsonArgs, int timing = plain)

@@ -118,7 +118,8 @@ public:
     virtual void onlineStatusChanged(OnlineStatusChangeEvent&) {}
 };
 
-/// Fired by the offline file cache at each switch.
+/// Fired by the offline file cache at each switch, and with `eOutageRecovery` when the service asks the
+/// program to wait before it connects.
 class OnlineStatusEventSource : public EventSource<OnlineStatusEventSite> {
 public:
     static OnlineStatusEventSource* get();

@@ -79,7 +79,7 @@ public:
 
     /// Subscribes to all events about a subject. They are delivered to the sites above.
     void createSmeltarL3Subscriber(const HString& channelId, const HString& subject);
-    /// Keeps open designs, cached files and the data panel up to date with changes of other people to a
+    /// Keeps open designs, the data panel and the home tab up to date with changes of other people to a
     /// design or project. The id is also the channel.
     void createWIPSubscriber(const HString& id) { createSmeltarL3Subscriber(id, id); }
     void destroySubscriber(const HString& channelId);

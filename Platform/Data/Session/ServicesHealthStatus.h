@@ -42,7 +42,7 @@ public:
         bool asksToWait = false;
     };
     static void condition(const Condition& condition);
-    /// Simulates the state only at the next start of the program.
+    /// Simulates the state during the next run of the program, and not in this one.
     static Status conditionAtStart(const Condition& condition);
 
 protected:

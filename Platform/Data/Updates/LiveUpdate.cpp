@@ -71,7 +71,7 @@ void tell(const IString& message, int type = NotificationInfo::primary) {
                                                   .message = Strings::sanitizeName(message)});
 }
 
-/// Shows a notice with a link, and removes an earlier one of its kind.
+/// Shows a notice with a link in place of earlier ones with the same client id.
 void offer(const IString& clientId, const IString& title, const IString& message, const IString& link,
            int kind) {
     auto* const center = OldNotificationCenter::get();
@@ -157,8 +157,8 @@ void LiveUpdateBase::stop() {
     notifier_ = nullptr;
 }
 
-/// Downloads a file. If the proxy needs a login, first the known one is used, then what the user enters,
-/// until he enters the same again.
+/// Downloads a file. If the proxy refuses the stored login, the user is asked for another one, until he
+/// cancels or leaves it unchanged.
 Status LiveUpdateBase::fetch(FileDownload download) const {
     download.isCancelled = [this] { return stopping_ || aborted_; };
     Status status;

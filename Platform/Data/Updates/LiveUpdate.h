@@ -18,8 +18,8 @@ public:
     virtual void notifyProgress(double fraction) = 0;
     /// Called when the download has ended or failed.
     virtual void notifyDone() = 0;
-    /// Returns `{"username":"…","password":"…"}` for the proxy. Called on the service's thread, which waits
-    /// while the user is asked.
+    /// Returns the login for the proxy, as `{"username":"…","password":"…"}`. With `prompt`, the user is
+    /// asked for it first. Called on the service's thread, which waits for his answer.
     virtual IString notifyCredentials(const IString& reason, bool prompt) = 0;
 
 protected:
@@ -63,7 +63,8 @@ public:
     bool isWorking() const { return worker_.joinable(); }
     enum class Stage { none, available, downloading, downloaded, failed };
     Stage stage() const { return stage_; }
-    /// Whether the update has a higher major version than this program.
+    /// Whether the update has a higher major version than this program. False if its package was there
+    /// already when the last check found it.
     bool majorUpdate() const { return major_; }
     IString version() const { return release_["version"].asIString(); }
     double progress() const { return progress_; }

@@ -43,7 +43,7 @@ public:
     /// Returns a copy of the image that pages can show. Null if the job has no image.
     std::unique_ptr<QTemporaryFile> saveImageToTempFile(const HString& id) const;
 
-    /// Continues the jobs of the service that were running at the end of the last run.
+    /// Starts the jobs of the service that the last run has left unfinished, from the beginning.
     void resume();
     /// Interrupts all jobs, and waits for their threads.
     void shutDown();

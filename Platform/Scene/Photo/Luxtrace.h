@@ -28,7 +28,8 @@ public:
     float resolutionLimit = 1;
     /// Makes the tracer start again.
     bool restartRequested = false;
-    /// Rendering stops at this part of full convergence, unless `infiniteMode` is on.
+    /// With `advanced`, the controls in the canvas pause rendering at this part of full convergence, unless
+    /// `infiniteMode` is on. With `fast`, it goes on until the user pauses it.
     float qualityLimit = 0.75f;
     bool infiniteMode = false;
     /// Keeps the camera where it is, so that an accidental movement doesn't restart the picture.

@@ -19,7 +19,8 @@ constexpr int tile = 16;
 struct Studio {
     struct Lamp : Sky::Lamp {
         Axes axes;
-        /// How often the lamp is chosen, and how likely each direction to it is then, per solid angle.
+        /// The part of the rays to lamps that go to this one, and how likely a ray to any lamp takes a
+        /// direction within this one, per solid angle.
         float share, likelihood;
     };
 
@@ -202,7 +203,7 @@ Vec Walker::lightFrom(Hit hit, Vec direction, int bounces, Sampler& sampler) {
             if (direction.dot(hit.flat) < 0)
                 direction = mirrored(direction, hit.flat);
         }
-        // Most faint paths end early. The others count more instead.
+        // Most faint paths end early, which saves time. The others count more, so that the mean stays right.
         if (const float strength = std::max({passed.x, passed.y, passed.z}) * 2; bounce > 1 && strength < 1) {
             if (sampler.next().a >= strength)
                 break;

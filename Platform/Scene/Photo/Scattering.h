@@ -16,7 +16,7 @@ inline Vec operator*(const Vec& a, const Vec& b) {
     return {a.x * b.x, a.y * b.y, a.z * b.z};
 }
 
-/// Two numbers from 0 to below 1.
+/// Two random numbers from 0 to below 1, or a point in a plane.
 struct Pair {
     float a, b;
 };
@@ -63,7 +63,8 @@ private:
     const std::uint32_t reversedSample_;
 };
 
-/// A point on a circle. Short polynomials take the place of sine and cosine, which each ray needs.
+/// A point on a circle. Each ray needs one, so short polynomials take the place of the slower sine and
+/// cosine.
 inline Pair onCircle(float turn, float radius) {
     const float half = (turn - 0.5f) * pi, square = half * half;
     const float sine = half * (1 + square * (-1 / 6.0f + square * (1 / 120.0f - square * 0.000185f)));

@@ -43,7 +43,8 @@ struct Sky {
     friend bool operator==(const Sky&, const Sky&) = default;
 };
 
-/// Everything that a photograph depends on. It doesn't change with the design, so any thread may read it.
+/// Everything that a photograph depends on. It doesn't change with the design, so any thread may read it. But
+/// the shot of a view holds nodes, which the user-interface thread has to destroy.
 struct Shot {
     /// The shot of what a view shows now, in the active environment.
     static Shot of(const ViewFragment& fragment, Size2 size);
@@ -62,7 +63,7 @@ struct Shot {
     float lensRadius = 0, focalDistance = 0;
     Size2 size;
     bool transparentBackground = false;
-    /// Whether light bounces only once and glass is opaque, which is faster.
+    /// Whether glass is opaque and light reaches the camera over at most two surfaces, which is faster.
     bool simplified = false;
 };
 

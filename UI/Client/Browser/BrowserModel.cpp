@@ -237,7 +237,7 @@ QString BrowserModel::key(const QModelIndex& index) const {
     return QString::fromStdString(at->path.toString()) + (at->folder ? at->folder->folder : "");
 }
 
-/// Objects of other designs can only be changed where these are open, or while they are edited in place.
+/// Objects of an inserted design can only be changed in its own tab, or while it is edited in place.
 bool BrowserModel::canChange(const Ks::Entity& object) const {
     return object.asset() == asset_ || object.asset() == Ks::EIPMgr::get()->editingAsset(asset_->document());
 }

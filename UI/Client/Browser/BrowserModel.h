@@ -38,7 +38,7 @@ public:
     int columnCount(const QModelIndex& = {}) const override { return columns; }
     bool hasChildren(const QModelIndex& parent = {}) const override;
     QVariant data(const QModelIndex& index, int role) const override;
-    /// Gives the object in a row another name.
+    /// Gives the selected objects this name, so the row must be the only one that is selected.
     bool setData(const QModelIndex& index, const QVariant& value, int role) override;
     Qt::ItemFlags flags(const QModelIndex& index) const override;
 

@@ -339,7 +339,7 @@ void GraphicsCanvas::mousePressEvent(QMouseEvent* event) {
     window()->setAttribute(Qt::WA_KeyboardFocusChange, false);
     update();
     MouseScript::activate(*this);
-    // While one button is pressed for a drag, others have no effect.
+    // Another button that is pressed during a drag doesn't begin a drag of its own.
     if (event->buttons() == event->button()) {
         pressed_ = int(event->button());
         pressedAt_ = event->position().toPoint();

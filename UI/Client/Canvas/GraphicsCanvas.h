@@ -30,7 +30,7 @@ public:
     /// In device-independent pixels.
     QPoint screenToClient(QPoint position) const { return mapFromGlobal(position); }
 
-    /// Draws the changes soon.
+    /// Draws the scene again soon if it has changed.
     void invalidate();
     /// Tells the command where the mouse is, so that it highlights the object there even if the mouse doesn't
     /// move.
@@ -43,15 +43,14 @@ public:
     void optionValueChanged(Ks::OptionEvent& event) override;
     /// Sets the mouse cursor for all canvases. Without a value, they get the usual one.
     static void commandCursor(const std::optional<QCursor>& cursor);
-    /// The picture as it is shown, in the size of the canvas.
+    /// The picture as it is shown, in the size of the canvas, but without the orientation cube.
     QImage picture();
     bool saveAsImage(const Ks::IString& path);
 
-    /// Adds a function that paints over the scene, for markers and texts with a fixed place in the view. An
-    /// empty function removes the owner's painter.
+    /// Sets the owner's function that paints over the scene. An empty function removes it.
     using Painter = std::function<void(QPainter&, GraphicsCanvas&)>;
     void overlay(const void* owner, Painter painter);
-    /// Adds the function to all canvases, also future ones.
+    /// Does the same for all canvases, also future ones.
     static void overlayAll(const void* owner, Painter painter);
 
 protected:

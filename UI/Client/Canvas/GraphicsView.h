@@ -13,7 +13,8 @@ namespace Ku {
 class AssetSession;
 class GraphicsCanvas;
 
-/// Shows a design, for example as a picture or a table. The view manager of the design's session makes it.
+/// Shows a design. The only kind so far is a `GraphicsView`. The view manager of the design's session makes
+/// it.
 class View : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::View", View)
 public:
@@ -62,7 +63,8 @@ public:
     /// The size of a pixel in the world, at the camera's target.
     double getPixelSize() const;
     /// The picture in another size, made as long work with this title; null when that was cancelled. A
-    /// transparent background leaves out dome, ground and grid. A ray-traced picture is only scaled.
+    /// transparent background leaves out dome, ground and grid. The picture of a ray-traced canvas is only
+    /// scaled and cropped, unless the background is transparent: then the view is drawn without ray tracing.
     QImage renderImage(QSize size, bool antiAliasing, bool transparent, const Ks::IString& title);
 
 private:

@@ -7,7 +7,8 @@ class GraphicsView;
 namespace Inference {
 
 /// The grid of the active design, and the steps for dragging. Lengths and angles are in the design's units.
-/// The values are stored in the user's options, separately for each unit of length.
+/// All values are options of the user. Only the distance increment is stored separately for each unit of
+/// length.
 class SnapAndGridManager {
 public:
     static SnapAndGridManager* get();

@@ -123,7 +123,7 @@ void SpaceMouseEventSite::subscribe() {
     static std::once_flag connected;
     std::call_once(connected, [] {
         connectToService();
-        // Connects whenever the user returns to this program, since the service may have been started since.
+        // Tries again when the user returns to this program, since the service may run by now.
         QObject::connect(qApp, &QGuiApplication::applicationStateChanged, qApp, connectToService);
     });
     SpaceMouseEventSource::get()->subscribe(this);

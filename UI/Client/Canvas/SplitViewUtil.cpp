@@ -26,7 +26,7 @@ CommonDataAssetSettings* settings() {
     return CommonDataAssetSettings::of(ActiveAssetUtils::asset());
 }
 
-/// The views of the four viewports; empty if there are not four.
+/// The views of the four viewports; empty for every other arrangement than "2x2".
 std::vector<GraphicsView*> quadrantViews() {
     const SplitViewMgr* const views = SplitViewMgr::get();
     const auto shown = views->visibleViews();

@@ -20,7 +20,8 @@ public:
     void activateOwnViewPort();
     /// Turns the active one of four viewports back to its standard view.
     void resetActiveViewPort();
-    /// Shows the viewports that are stored in the design for its present workspace.
+    /// Shows the viewports that are stored in the design. Other workspaces than the design workspace have
+    /// only one.
     void showViewPortsOf(AssetSession& session);
 
     /// Stores the style and projection of each of the four viewports in the design.

@@ -10,7 +10,6 @@
 
 namespace Ku {
 
-/// An animation.
 class AnimatedTask : public Ks::RefCounted {
 public:
     /// In milliseconds.

@@ -5,7 +5,8 @@
 
 namespace Ku {
 
-/// The status icon shows another state.
+/// The program has gone online or offline, or the state of a service has changed. Some of the states are only
+/// shown as notices, and not by the status icon.
 class StatusIconChangeEvent : public Ks::Event {
 public:
     enum IconStatus {
@@ -39,7 +40,7 @@ public:
     int iconStatus() const { return icon_; }
     bool isOffline() const { return isOffline(icon_); }
     static bool isOffline(int icon);
-    /// The meaning of the state, as text for users.
+    /// The meaning of the state, as text for users. Empty for states that are only shown as notices.
     static Ks::IString describe(int icon);
     /// Null when no maintenance is planned.
     const Ks::HString* scheduledMaintenanceTime() const { return maintenanceTime_; }

@@ -147,7 +147,7 @@ void UploadOptionsThread::forceUploadFiles() {
     if (!file)
         return;
     run_ = ++lastRun_;
-    // A detached thread, since the end of the program doesn't wait for it.
+    // A detached thread, since the user can end the program before the upload has ended.
     std::thread([this, run = lastRun_, content = *file, user] {
         const Ks::NamedThread thread("UploadOptionsThread");
         const Ks::Status status = Ks::LocalService::get()->answer("preferences");

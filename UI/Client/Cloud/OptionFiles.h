@@ -6,8 +6,8 @@
 
 namespace Ku {
 
-/// The service stores a copy of each user's preferences, which is used when the file on this computer is
-/// lost.
+/// The service stores a copy of each user's preferences. Through it, changes reach the user's other
+/// computers. It also replaces the file on this computer if that is lost.
 class OptionFileUtility {
 public:
     /// Activates this user's preferences. An empty id means no user.

@@ -36,7 +36,7 @@ public:
     explicit SignInDialog(QWidget* parent = nullptr);
     ~SignInDialog() override;
 
-    /// The token of the new session; empty when the dialog was closed.
+    /// Shows the dialog. Returns the token of the new session, or an empty text if the user closes it.
     Ks::HString ask();
     const Ks::HString& token() const { return token_; }
     SingleTabBrowser* browser() const { return browser_.get(); }

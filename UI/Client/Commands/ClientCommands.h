@@ -32,7 +32,7 @@ public:
 
 }  // namespace Ku::ClientCommands
 
-/// Makes the command after the modules are loaded, since its texts depend on the user's language.
+/// Makes the command after the first module was loaded, since its texts depend on the user's language.
 #define KU_CLIENT_COMMAND(Class)                         \
     static const Ks::Initializer initializer##Class([] { \
         static const auto* const definition = new Class; \

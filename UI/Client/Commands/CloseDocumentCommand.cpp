@@ -25,7 +25,8 @@ Ks::Document* documentOf(const CommandContext& context) {
     return context.asset() ? context.asset()->document() : nullptr;
 }
 
-/// Shows the next open design, if there is one.
+/// If the closed design was the one that was shown, shows another open design or, if there is none, the
+/// default shell.
 void showNeighbour(Workspace* workspace) {
     auto* const shells = workspace ? workspace->shellManager() : nullptr;
     const auto* const designs = shells ? Ks::query<IAssetShell>(shells->activeShell()) : nullptr;

@@ -8,14 +8,15 @@ class Document;
 
 namespace Ku::Commands {
 
-/// Closes a design after the user has decided about unsaved changes. The argument "DocumentPointer" or the
-/// context's session names the design; otherwise it is the active one.
+/// Closes a design after the user has decided about unsaved changes. The argument "DocumentPointer" or a
+/// session argument names the design; otherwise it is that of the context.
 class CloseDocumentCmdDef : public CommandDefinition {
 public:
     CloseDocumentCmdDef();
     static Info* info();
 
-    /// Whether the user has cancelled the last closing. The call resets it.
+    /// Whether the last design that was to be closed stayed open, since the user has cancelled or it couldn't
+    /// be saved. The call resets it.
     bool popCloseCancelState() { return std::exchange(cancelled_, false); }
     void closeCancelState(bool cancelled) { cancelled_ = cancelled; }
 

@@ -239,7 +239,8 @@ void showInserted(GraphicsView& view, const ComponentInstance& inserted, const K
     });
 }
 
-/// Inserts another design into the edited one. It shows its newest version, unless the user chooses one.
+/// Inserts another design into the edited one. The component shows the newest version until the user chooses
+/// another one.
 void insertDesign(const CommandContext& context, Ks::Status& status) {
     Ks::Asset* const asset = editedAsset(context);
     Ks::Comp::Component* const root = Ks::Comp::rootComponentOf(asset);

@@ -58,8 +58,8 @@ public:
     SelectStarter() { CommandEventSource::get()->subscribe(this); }
     void commandManagerActivated(CommandManagerEvent&) override { start(); }
     void commandEnd(CommandEvent& event) override {
-        // If another command replaces the ended one, it has not started yet. So `start` waits for the next
-        // event before it checks whether a command is running.
+        // If another command replaces the ended one, it has not started yet. So `start` leaves it to a later
+        // task to check whether a command is running.
         if (event.command()->assetSession())
             start();
     }

@@ -19,7 +19,7 @@ public:
     static bool allows(const Ks::Entity& entity);
 
     const std::vector<MenuItem*>& menuItems();
-    /// Updates the check marks after a change elsewhere.
+    /// Called before the menu opens. Updates the check marks of Select All and Select Through.
     void updateMenuItems();
     /// Called when the user has changed the menu.
     void menuSelectionChanged();

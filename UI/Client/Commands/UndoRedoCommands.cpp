@@ -65,7 +65,7 @@ protected:
         }
         for (const int id : wanted) {
             const auto steps = UndoRedoCmdDef::steps(assetSession(), isUndo_);
-            // The user may have made another step while a component was fetched.
+            // Undo and Redo may have to fetch a component, and the user may have made another step meanwhile.
             if (steps.empty() || steps.front()->id() != id)
                 return;
             const Ks::IString command = steps.front()->cmdKey();

@@ -10,8 +10,8 @@
 namespace Ku {
 
 /// What an automated run does in dialogs, given beforehand: `Test.Dialog nameEdit "Bracket"` and `Test.Dialog
-/// saveButton click`. A step waits until its widget exists and is enabled. A dialog without steps is refused
-/// and logged.
+/// saveButton click`. A step waits until its widget exists and is enabled. A dialog that the steps don't
+/// close is cancelled, and the script's line fails.
 class DialogScript {
 public:
     static DialogScript* get();
@@ -24,10 +24,10 @@ public:
 
     /// Runs a dialog until it is closed, by a person or by the script, and returns its result.
     int run(QDialog& dialog);
-    /// Runs a dialog that covers the whole window. Closing the window ends the dialog too.
+    /// Runs a dialog that isn't modal, but disables its window. Closing the window ends the dialog too.
     int runOverWindow(QDialog& dialog);
-    /// The dialog that the user has to answer first: the modal window in front, or else the dialog over the
-    /// whole window.
+    /// The dialog that the user has to answer first: the modal window in front, or else the dialog of
+    /// `runOverWindow`.
     QWidget* current() const;
 
 private:

@@ -49,7 +49,8 @@ public:
     /// "/".
     Ks::IString getLastDirectoryOrDefault(bool closed = false) const;
     void lastDirectory(const Ks::IString& folder);
-    /// Dialogs of this run propose this folder instead, since a script can't see what they propose.
+    /// Sets the folder that `getLastDirectoryOrDefault` returns in an automated run, since a script doesn't
+    /// know the user's last folder.
     void scriptsDirectory(const Ks::IString& folder) { scripts_ = folder; }
 
 private:

@@ -21,12 +21,12 @@ namespace Ku {
 class LabelDescriptionDialog : public QTFrameWindow {
     Q_OBJECT
 public:
-    /// `message` is shown above the question and may be empty. The description stays empty when nothing was
-    /// entered.
+    /// `message` is shown above the question and may be empty. `description` has the text to begin with and
+    /// gets the entered one. An empty field shows `defaultDescription`, which is never returned.
     static bool getDescriptionForLabel(Ks::IString& description, const Ks::IString& defaultDescription,
                                        const Ks::IString& message);
-    /// `milestoneDocuments` has the lineages of all designs that are saved together, and whether each of them
-    /// becomes a milestone too.
+    /// `milestoneDocuments` gets the lineages of all designs that are saved together, and whether each of
+    /// them becomes a milestone too.
     static bool getDescriptionAndMilestoneForLabel(Ks::Document* document, Ks::IString& description,
                                                    Ks::IString& milestoneName, bool& isMilestone,
                                                    bool& isDefaultNameUsed,

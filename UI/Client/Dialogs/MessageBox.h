@@ -47,7 +47,7 @@ public:
     int addButton(const Ks::IString& text, bool isDefault = false);
     /// Makes Escape press this button. Needed when its text doesn't tell that it refuses.
     void refusingButton(int button) { refusing_ = button; }
-    /// Allows closing the box although no button refuses.
+    /// Adds a Close button, unless the box has a Cancel button or only OK.
     void forceCloseButton(bool value) { closeButton_ = value; }
     /// Adds a check box, whose state `isChecked` returns after the box was closed.
     void checkBox(const Ks::IString& text, bool checked) { checkBox_ = text, checked_ = checked; }

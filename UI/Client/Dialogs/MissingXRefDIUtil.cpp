@@ -30,7 +30,8 @@ struct Missing {
     Ks::DesignState state;
 
     Ks::HString lineage() const { return Ks::ToHString(link->lineageId()); }
-    /// The present name of the design. Links still have its first name.
+    /// The present name of the design. If it is unknown, this is the name that the link has stored, which may
+    /// be older.
     Ks::IString name() const {
         const Ks::IString name =
             state.name.empty() ? link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute) : state.name;
@@ -97,7 +98,7 @@ void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& 
         "Find References");
 }
 
-/// Offers to restore components from the trash.
+/// Offers to restore missing designs that are in the trash or in archived projects.
 static void offerToRestore(const Ks::Document* document, const std::vector<Missing>& missing) {
     Ks::IString names;
     for (const Missing& each : missing) {

@@ -58,7 +58,7 @@ private:
     std::optional<QPoint> pressed_;
     bool ready_ = false;
     bool placed_ = false;
-    /// The position that was set, until the window manager has confirmed it.
+    /// The position that `place` has set, until the window manager reports another one.
     std::optional<QPoint> place_;
     /// How many times the dialog may still set its position again, when the window manager reports the corner
     /// of the screen instead.

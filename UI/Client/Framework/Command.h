@@ -20,7 +20,8 @@ public:
     /// An undisturbing command leaves a running interactive command as it is. An ordinary one may pause or
     /// end it.
     enum ECommandType { ordinary = 0, undisturbing = 1 };
-    /// What happens to a running interactive command when this one starts.
+    /// What happens to running interactive commands when this one starts. A read-only command that isn't
+    /// interactive ends none.
     enum EStackingBehavior { pausesOthers = 0, endsOthers = 1 };
 
     CommandBase(CommandDefinition* definition, const CommandContext& context)

@@ -71,7 +71,7 @@ public:
     /// Whether the design can be modelled, unlike a drawing.
     bool isModelingAsset() const;
 
-    // ---- arguments. A null name means an unknown argument: it never exists, and adding it is an error.
+    // ---- arguments. Adding an argument with a null name has no effect, except for an error in `status`.
     void addArgument(ArgumentName name, const Ks::IString& value, Ks::Status* status = nullptr);
     void addArgument(ArgumentName name, const wchar_t* value, Ks::Status* status = nullptr) {
         addArgument(name, Ks::IString(value), status);
@@ -82,21 +82,21 @@ public:
     }
     void addArgument(ArgumentName name, double value, Ks::Status* status = nullptr);
     void addArgument(ArgumentName name, Ks::Object* value, Ks::Status* status = nullptr);
-    /// Adds a pointer, which recordings leave out. Unless the command gets the ownership, it must check that
-    /// the object still exists.
+    /// Adds a pointer, which recordings leave out. The object may be deleted before the command runs. So the
+    /// command must look for the pointer among the existing objects, unless it gets the ownership.
     void addVoidPointerArgument(ArgumentName name, void* value);
     void removeArgument(ArgumentName name);
     /// Adds the members of a JSON object: texts, numbers and booleans.
     void argumentsFromJSON(const Ks::JSONRef& object);
 
     bool hasArgument(ArgumentName name) const;
-    /// These convert between numbers and texts. If that is not possible, they return false and don't change
-    /// `value`.
+    /// These convert between numbers and texts, as the type of `value` requires; `type` has no effect. If
+    /// that is not possible, they return false and don't change `value`.
     bool argument(ArgumentName name, EArgType type, std::int64_t& value) const;
     bool argument(ArgumentName name, EArgType type, int& value) const;
     bool argument(ArgumentName name, EArgType type, double& value) const;
     bool argument(ArgumentName name, EArgType type, Ks::IString& value) const;
-    /// The object given under this name, or null.
+    /// The object given under this name, or null. The context doesn't keep it alive.
     Ks::Object* argument(ArgumentName name) const;
     void* voidPointerArgument(ArgumentName name) const;
     /// Numbers as decimal text; empty for a missing argument.
@@ -111,7 +111,8 @@ public:
     void postponeToDeferQueue(bool value) { postponeToDeferQueue_ = value; }
     int executionBehavior() const { return executionBehavior_; }
     void executionBehavior(int value) { executionBehavior_ = value; }
-    /// In API mode nothing is shown. The caller gets the status and the result from the command's definition.
+    /// In API mode, no message box shows the command's errors. The caller gets the status and the result from
+    /// the command's definition. Designs still get their tabs, and saving may still ask the user questions.
     bool runAPIMode() const { return runAPIMode_; }
     void runAPIMode(bool value) { runAPIMode_ = value; }
     bool runBatchMode() const { return runBatchMode_; }

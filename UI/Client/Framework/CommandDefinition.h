@@ -80,8 +80,8 @@ public:
     /// Makes toolbars and menus read the state of the command again.
     void invalidate();
     void updateInputControl(const CommandContext& context);
-    /// The control that the definition or its `CommandDefinitionUI` has made for the command; null if it has
-    /// an ordinary button.
+    /// Null if the definition has registered its control, or has an ordinary button.
+    /// `CmdDefUIUtility::inputControl` also returns these.
     InputControl* ownInputControl();
     void addToContextMenu(const CommandContext& context, std::vector<CommandDefinition*>& menu) {
         if (onAddToContextMenu(&context) && isAvailable(context))
@@ -94,7 +94,8 @@ protected:
     virtual bool onIsVisible(const CommandContext*) const { return true; }
     virtual bool onIsEIPSupported() const { return true; }
     virtual bool onAddToContextMenu(const CommandContext*) const { return false; }
-    /// Makes the command object for one run. Returning null is no error; nothing runs then.
+    /// Makes the command object for one run. If it returns null, nothing runs, and the caller gets the status
+    /// that was set with `cacheCommandStatus`.
     virtual std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) = 0;
     virtual void onUpdateInputControl(const CommandContext&) {}
     /// For a definition with its own control: makes it once, registers it in CmdDefUIUtility, returns true.
@@ -155,7 +156,7 @@ public:
     void updateInputControlById(std::wstring_view id);
     void updateInputControlsByIds(const std::vector<Ks::IString>& ids);
 
-    /// Ends the running interactive command, accepting or dropping its work.
+    /// Ends the running interactive command, accepting or dropping its work. Its inputs aren't checked.
     void executeCommitCommand();
     void executeCancelCommand();
 

@@ -452,8 +452,8 @@ private:
             LayoutWindow::open(areas.front()->parent(), false);
             // The layout would show the dialog only later, but hidden fields can't get the focus.
             dialog_->show();
-            // If the dialog has fields, the user probably wants to enter numbers. A focused page would not
-            // pass on Escape and Return.
+            // The dialog gets the focus if it has fields, since the user probably wants to enter numbers. It
+            // also takes the focus from a page, which would not pass on Escape and Return.
             if (Shortcuts::isPageFocused() || dialog_->findChild<QLineEdit*>())
                 enterDialog();
             // A filter for the application, since canvases are made and destroyed while the dialog is open.

@@ -38,7 +38,8 @@ private:
     Ks::PassiveRef<CommandInputBase> input_;
 };
 
-// Events about a `WidgetCommandInput`'s widget, for each `CommandInputEventSite`, not for `onInputChanged`.
+// Events about the widget of a `WidgetCommandInput`. Each `CommandInputEventSite` gets them, but the
+// command's `onInputChanged` isn't called.
 
 class WidgetCommandInputEvent : public CommandInputEvent {
 public:

@@ -16,7 +16,8 @@ class CommandInputSet;
 /// The value of an input has changed, or a button was pressed. Derived classes report other events.
 class CommandInputEvent : public Ks::Event {
 public:
-    /// Who has changed a value; none for other events.
+    /// Where a change comes from; `none` for events without a change. `toolbarOfTable` stands for the buttons
+    /// below a table.
     enum ChangeKind { none = 0, byProgram = 1, inDialog = 2, inCanvas = 3, toolbarOfTable = 4 };
 
     CommandInputEvent(CommandInputBase* input, int changeKind) : input_(input), changeKind_(changeKind) {}
@@ -61,8 +62,8 @@ struct SliderControlAppearance {
     bool fillsTrack = true;
 };
 
-/// The appearance of an input in a dialog. Fields that don't apply to its kind are ignored. After a change
-/// while the dialog is shown, call the input's `updated`.
+/// The appearance of an input in a dialog. Fields that don't apply to its kind are ignored. While the dialog
+/// is shown, only changes of sliders and tables take effect, after a call of the input's `updated`.
 struct CommandInputUI {
     /// `iconOnly` hides the text of a button, or the frame of a read-only text. A `plain` table only arranges
     /// its cells, without a frame and a current row.
@@ -132,7 +133,7 @@ public:
     /// Sets the value as if the user had entered it in the dialog.
     bool enter(const Ks::IString& text);
 
-    /// Tells the command and all listeners that the value has changed.
+    /// Tells the command and the event sites that the value has changed.
     void fireChanged(int changeKind);
     /// Shows the input again after a change.
     void updated();

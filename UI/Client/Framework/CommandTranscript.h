@@ -11,7 +11,7 @@ namespace Ku {
 class CommandInputEvent;
 
 /// Writes recordings. Each scriptable command becomes a line with its arguments, and so does everything that
-/// the user selects and enters into a command's dialog. Without a recording these functions do nothing.
+/// the user selects and enters into a command's dialog. Without a recording, nothing is written.
 namespace CommandTranscript {
 
 /// A value for `CommandContext::executionBehavior`: recordings get no line for this run, since a replay of

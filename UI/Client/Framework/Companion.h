@@ -8,8 +8,8 @@
 
 namespace Ku {
 
-/// Extends a command or its definition, which needn't know about it. In most cases it is the user interface
-/// of the command.
+/// Extends a command definition or an input, which needn't know about it. In most cases it is their user
+/// interface.
 class ScCompanionBase : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::ScCompanionBase", ScCompanionBase)
 public:
@@ -22,13 +22,13 @@ class CommandDefinitionUI : public ScCompanionBase, public IButtonControlHandler
 public:
     /// Returns the control, which the companion owns. The first call makes it.
     virtual InputControl* onInputControl() { return nullptr; }
-    /// Called when the command's state has changed, to update the control.
+    /// Called by the definition's `updateInputControl`, to update the control.
     virtual void onUpdateSelectedControl(const CommandContext&) {}
     /// Called when the entries of a list control are out of date. They are made again when it is shown next.
     virtual void onClearListControl() {}
 };
 
-/// Makes the companions of one class of definitions or commands. Creators register while their library loads:
+/// Makes the companions of one class of definitions or inputs. Creators register while their library loads:
 ///     static const auto registered = CompanionFactory<OpenCmdDef>::get()->add(
 ///         [](OpenCmdDef* definition) { return Ks::makeRef<OpenCmdDefUI>(definition); });
 template <class Notifier>

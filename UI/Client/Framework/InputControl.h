@@ -147,7 +147,7 @@ private:
 class CheckboxControl : public InputControl {
     KS_INTERFACE("Ku::CheckboxControl", CheckboxControl, InputControl)
 public:
-    /// States have Qt's numbers: 0 off, 1 partly, 2 on. Some callers use 1 for on.
+    /// The state 0 stands for off, any other number for on.
     static CheckboxControl* make(Info* info, int state, ICheckboxControlHandler* handler) {
         return new CheckboxControl(info, state, handler);
     }

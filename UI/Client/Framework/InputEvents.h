@@ -8,8 +8,9 @@ namespace Ku {
 
 class GraphicsCanvas;
 
-/// A mouse event of a canvas. Positions are in Qt's logical pixels. Buttons and modifiers have Qt's
-/// numbers (left 1, right 2, middle 4). A drag consists of down, drag begin, drag …, drag end and up.
+/// A mouse event of a canvas. `position` is on the screen and `logicalPosition` in the canvas, both in Qt's
+/// logical pixels. Buttons and modifiers have Qt's numbers (left 1, right 2, middle 4). A drag consists of
+/// down, drag begin, drag …, drag end and up.
 class MouseEvent : public Ks::Event {
 public:
     MouseEvent(GraphicsCanvas* sender, QPoint position, QPoint logicalPosition, int button, int modifiers,
@@ -71,8 +72,8 @@ public:
     void fireMouseScroll(MouseEvent& event) { fire(&MouseEventSite::mouseScroll, event); }
 };
 
-/// A key event of the window, with Qt's numbers. A site that has used the key marks the event, and nobody
-/// else handles it.
+/// A key event of the window, with Qt's numbers. A site that has used the key sets `handled`, which the other
+/// sites have to check.
 class KeyEvent : public Ks::Event {
 public:
     KeyEvent(int key, int modifiers) : key_(key), modifiers_(modifiers) {}

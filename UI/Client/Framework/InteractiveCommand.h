@@ -17,7 +17,8 @@ class SelectionMgr;
 /// The appearance of a command's dialog.
 class CommandUIData {
 public:
-    /// Dialogs of one category share the size that the user gave them.
+    /// Dialogs of one category have the same width: at first that of `size`, later the one that the user has
+    /// chosen.
     void setCmdDialogCategory(const Ks::UniqueString* category, Ks::Size2 size, Ks::Size2 minimum) {
         category_ = category, size_ = size, minimum_ = minimum;
     }

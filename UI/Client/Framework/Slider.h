@@ -19,7 +19,7 @@ struct SliderRange {
     /// If there are any, the handles can only have these values. They are in ascending order.
     std::vector<double> valueList;
     bool wholeNumbers = false;
-    /// The step for arrow keys; 0 means a hundredth of the range.
+    /// The step for arrow keys; 0 means 1 for whole numbers, else a hundredth of the range.
     double spinStep = 0;
     std::vector<Limit> limits;
     /// The texts before the values of the handles.

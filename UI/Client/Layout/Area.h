@@ -14,7 +14,7 @@
 namespace Ku {
 
 /// A named part of a window's layout, such as a panel, a toolbar or the canvases. A layout is a tree of
-/// areas, and an arrangement shows it as widgets. The contents decide what an area shows:
+/// areas, and an arrangement shows it as widgets. The contents decide what an area shows, such as:
 ///     "Palette"           a panel that can be docked, floated and folded, around the areas below it
 ///     "GraphicsCanvases"  the canvases, one child each
 ///     "Toolbar"           a toolbar; the parameter "Id" names it
@@ -48,7 +48,8 @@ public:
     void setParameter(const Ks::IString& name, const Ks::IString& value) { parameters_[name] = value; }
     const std::map<Ks::IString, Ks::IString>& parameters() const { return parameters_; }
 
-    // ---- the appearance. The window shows changes after `update`, or when the event loop runs again.
+    // ---- the appearance. The window follows these changes by itself. After a change of a parameter, call
+    // `update`.
     bool visible() const { return visible_; }
     void setVisible(bool value);
     EPlacement placement() const { return placement_; }

@@ -14,8 +14,8 @@ public:
     /// arrangement of canvases.
     static Layout* load(const Ks::IString& path, const Ks::IString& filter = {});
     static Ks::IString loadVersion(const Ks::IString& path);
-    /// Loads the layout that the user has left. A damaged file, or one of another version, is renamed.
-    /// Returns null when there is no layout.
+    /// Loads the layout as the user last had it. Returns null when there is no file. Also returns null for a
+    /// damaged file or one of another version, which is renamed.
     static Layout* restore(const Ks::IString& path, const Ks::IString& version);
     static bool persist(const Ks::IString& path, Layout* layout);
     /// A simple layout that only has canvases.
@@ -25,7 +25,7 @@ public:
     const Ks::IString& version() const { return version_; }
     /// Shows and hides panels according to the user's options.
     void applyUIOptions();
-    /// Called when the user has closed a panel, so that it stays closed.
+    /// Hides a panel that the user closes, and changes the option for it, so that it stays closed.
     void panelClosed(Area* palette);
     /// Replaces the areas by copies of those of another layout.
     void resetTo(const Layout* other);

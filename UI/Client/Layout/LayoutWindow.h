@@ -18,7 +18,7 @@ public:
     static QWidget* make(Area* area, QWidget* parent);
 };
 
-/// Contents that depend on the children or parameters of their area.
+/// Contents of the centre that depend on the children or parameters of their area.
 class AreaFollower {
 public:
     virtual ~AreaFollower() = default;
@@ -41,12 +41,13 @@ public:
     /// Arranges toolbars and panels now instead of at the next event.
     void settle();
     void closePanel(PanelWindow* panel);
-    /// Shows a panel that the user has asked for. It is unfolded, other panels are folded if there isn't
-    /// enough room, and the panel gets the keyboard focus.
+    /// Unfolds a panel that the user has asked for and, with `takesKeyboard`, gives it the keyboard focus.
+    /// Other panels are folded if there isn't enough room. A hidden panel appears only when its area is made
+    /// visible.
     static void open(Area* area, bool takesKeyboard = true);
     /// Whether the panel was folded because the window has no room for it.
     bool isFoldedForRoom(const Area* area) const { return foldedForRoom_.contains(area); }
-    /// The size of an open area in a window of 1440 x 900.
+    /// The size that the area has when it is open, in a window of 1440 x 900.
     QSize ownSize(const Area* area) const;
     /// The positions of the panels, for `restoreState`.
     Ks::IString panelState() const;

@@ -17,7 +17,7 @@ private:
 
 class PanelEventSite : public Ks::EventSite {
 public:
-    /// The user has closed the panel with its button.
+    /// The user has closed the panel, with its button or the keyboard.
     virtual void panelClosed(PanelEvent&) = 0;
 };
 

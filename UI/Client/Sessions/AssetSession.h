@@ -37,7 +37,8 @@ public:
     EnvironmentDefinition* activeEnvironment() const;
     EnvironmentState* activeEnvironmentState() const { return environment_; }
     EnvironmentState* environmentState(EnvironmentDefinition* definition);
-    /// Changes the workspace. Returns false when it isn't possible for this design.
+    /// Changes the workspace. Returns whether the design is in it afterwards, since not every design supports
+    /// each workspace.
     bool activateEnvironment(EnvironmentDefinition* definition);
 
 private:

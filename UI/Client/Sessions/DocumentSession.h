@@ -11,7 +11,7 @@ class DocumentSession : public Session {
 public:
     explicit DocumentSession(Ks::Document* document) : document_(document) {}
 
-    /// Null after the document was closed.
+    /// Null after the document was destroyed, which may be later than its closing.
     Ks::Document* document() const { return document_.get(); }
     bool documentActivated() const { return isActive(); }
     /// Shows the document's active design. Returns false when that was refused.

@@ -31,7 +31,7 @@ public:
 
 private:
     RecentDocumentMgr();
-    /// Loads another list when the user signs in or out.
+    /// Loads another list if the user or the hub has changed.
     void followUser();
     void save() const;
 

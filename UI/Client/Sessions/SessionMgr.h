@@ -11,8 +11,8 @@ namespace Ku {
 
 class Clipboard;
 
-/// The open designs of a window, one of which is active. Documents get a session when they are opened or
-/// created, and lose it when they are closed.
+/// The open designs of a window, one of which is active. Documents that the user opens or creates have a
+/// session until they are closed. Those that are only shown as components of others have none.
 class SessionMgr {
 public:
     /// The manager of a window; -1 stands for the active window. With `create`, never null.
@@ -28,7 +28,8 @@ public:
     DocumentSession* activeDocumentSession() const;
     /// The design that is shown, or that will be shown when the window shows designs again.
     AssetSession* currentAssetSession() const { return current_.get(); }
-    /// Returns false while a `BlockSwitch` exists. The former design then stays.
+    /// While a `BlockSwitch` exists, only null is accepted. For another design this returns false, and the
+    /// former design stays.
     bool currentAssetSession(AssetSession* session);
     DocumentSession* currentDocumentSession() const;
     Ks::IString activeWorkspaceName() const;

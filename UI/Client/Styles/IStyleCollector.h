@@ -4,7 +4,8 @@
 
 namespace Ku {
 
-/// Additional style rules of a module for all themes. They apply while the object exists.
+/// Additional style rules of a module for all themes. They take effect when `Theme` gives the application its
+/// look.
 class IStyleCollector {
 public:
     IStyleCollector(const IStyleCollector&) = delete;

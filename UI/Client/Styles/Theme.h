@@ -9,7 +9,7 @@
 namespace Ku {
 
 /// The colours and sizes of the chosen theme, by the names in `light.json` and `dark.json`: "surface",
-/// "quiet", "control-height" … Nothing else in the program names a colour or a size.
+/// "quiet", "control-height" … Widgets take their colours from here, so that they change with the theme.
 class Theme {
 public:
     static Theme* get();
@@ -27,8 +27,8 @@ public:
     /// All colours and sizes as a style sheet for pages: `:root { --surface: #FFFFFF; … }`.
     Ks::HString cssVariables() const;
 
-    /// Gives the application this look, now and whenever the theme option changes. Called once, when the
-    /// modules are loaded.
+    /// Gives the application this look, now and whenever the theme option changes. Called at the start,
+    /// before and after the modules are loaded.
     void apply();
 
 private:

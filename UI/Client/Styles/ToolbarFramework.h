@@ -9,7 +9,8 @@
 /// Colours and pictures of the window, for code that draws widgets itself.
 namespace ToolbarFramework {
 
-/// The purpose of a colour. For other numbers, `queryColor` returns `otherwise`.
+/// The purpose of a colour. For other numbers, `queryColor` returns `otherwise`. Its other parameters have no
+/// effect.
 enum ETokenRole { backgroundRole = 0, borderRole = 2, textRole = 18 };
 
 namespace Utility {

@@ -5,7 +5,7 @@
 
 namespace Ku {
 
-/// Records usage reports of commands, dialogs and pages. They stay on this machine.
+/// Records usage reports of commands, dialogs and pages if the user allows it. They stay on this machine.
 class AnalyticsMgr {
 public:
     static AnalyticsMgr* get() {

@@ -13,9 +13,10 @@ public:
     using Person = std::pair<std::shared_ptr<Ks::CloudBrowser::User>, Ks::CollaboratorState>;
 
     void setGenerator(GeneratorType type) { type_ = type; }
-    /// Makes a picture for each person: a file for tabs, or a data address for pages. A person with a
-    /// reservation gets a ring, and a second, pale picture for the moment of its release. An inactive tab has
-    /// room for one picture, which shows the number if there are several people.
+    /// Makes a picture for each person: a file for tabs, or a data address for pages. A person who has
+    /// reserved the design gets a ring, and a second, pale picture, which pages show while the reservation is
+    /// being released. An inactive tab has room for one picture, which shows the number if there are several
+    /// people.
     std::vector<Ks::HString> generateAvatars(const std::vector<Person>& people) const;
     std::vector<Ks::HString> generateAvatars(
         const std::vector<std::shared_ptr<Ks::CloudBrowser::User>>& users) const;

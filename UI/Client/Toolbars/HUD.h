@@ -75,7 +75,8 @@ public:
     /// Shows the display at a point of the screen, moved so that it is inside the active window.
     void showHUD(const Ks::HString& id, int x, int y);
     void hideHUD(const Ks::HString& id);
-    /// Shows the inputs of a command in the display, until they are removed.
+    /// Replaces each slider by the command's input with the same key, until the inputs are removed. Meanwhile
+    /// the display is only visible while the command's design is active.
     void associateInputs(const Ks::HString& id, CommandInputSet* inputs);
     void removeInputs(const Ks::HString& id, CommandInputSet* inputs);
 

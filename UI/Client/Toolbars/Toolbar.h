@@ -114,8 +114,8 @@ private:
     int revision_ = 0;
 };
 
-/// All toolbars by their ids. These always exist: "QAT" and "QATRight" beside the tabs, "NavToolbar" below
-/// the canvas, and "MenuBar". Each kind of workspace has a command toolbar with its name.
+/// All toolbars by their ids. These always exist: "QAT" and "QATRight" beside the tabs, and "NavToolbar"
+/// below the canvas. The id of a command toolbar is that of its workspace, such as "VeltraSolidEnvironment".
 class ToolbarManager {
 public:
     static ToolbarManager* get();
@@ -153,7 +153,7 @@ public:
 };
 
 namespace CommandToolbar {
-/// The name of the toolbar for a design, which is that of its workspace.
+/// The id of the command toolbar for a design, which is that of its workspace. Empty without a workspace.
 Ks::HString assetName(const AssetSession* session);
 }  // namespace CommandToolbar
 

@@ -13,7 +13,8 @@ class FrameworkJavaScriptHandler : public PageMessages {
 public:
     static FrameworkJavaScriptHandler* get();
 
-    /// Only pages on this list get a script object. An address includes everything in its folder.
+    /// Adds a page to the list. Only pages on the list, and those in the folders of the program and of
+    /// installed components, get a script object. An address includes everything in its folder.
     void addAllowListedPageUrl(const Ks::IString& url);
     const std::vector<Ks::HString>& allowListedPageUrls() const { return allowed_; }
     bool isAllowed(const QUrl& url) const;

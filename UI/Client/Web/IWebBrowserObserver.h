@@ -13,7 +13,7 @@ public:
 
     virtual void loadStarted() {}
     virtual void loadFinished(bool) {}
-    /// The HTTP code of the page; 0 for local files.
+    /// The HTTP code of the page; 0 for local files, or if no server has answered.
     virtual void didReceiveResponse(int) {}
     /// In per cent.
     virtual void loading(int) {}
@@ -23,11 +23,12 @@ public:
     /// Returning true means that the observer has handled it, and the browser does not follow the link.
     virtual bool linkClicked(const Ks::IString&) { return false; }
     virtual bool fullscreenRequested(bool) { return false; }
+    /// The path is empty if the download has failed.
     virtual bool downloadFinished(const Ks::IString&) { return false; }
     /// Return true with a path to download the file to it, or true without a path if the user has cancelled.
     virtual bool getSuggestedDownloadDestination(const Ks::IString&, Ks::IString&) { return false; }
     /// The page has opened an address that is neither a page nor a file. Returning true means that the
-    /// observer has handled it.
+    /// observer has handled it. The browser ignores the second parameter.
     virtual bool protocolExecuted(const Ks::IString&, bool&) { return false; }
     virtual void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel, const Ks::IString&,
                                           int, const Ks::IString&) {}

@@ -242,8 +242,8 @@ private:
             browser_->tell(news);
     }
 
-    /// Returns true when an observer has handled the link. `elsewhere` means that the page wants it in a new
-    /// window.
+    /// `elsewhere` means that the page wants the link in a new window. Returns true when an observer has
+    /// handled the link, or the web browser has opened such a window.
     bool followLink(const QUrl& url, bool elsewhere) {
         const auto address = url.toString(QUrl::FullyEncoded).toStdWString();
         return ask([&](auto& observer) { return observer.linkClicked(address); }) ||

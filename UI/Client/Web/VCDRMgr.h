@@ -15,7 +15,7 @@ class VCDRComponentInterface {
 public:
     virtual ~VCDRComponentInterface() = default;
     virtual IString pageUrl() const = 0;
-    /// The address of the page on this machine; empty if it is loaded from a service.
+    /// The address of the page on this machine.
     virtual IString localPath() const = 0;
 };
 

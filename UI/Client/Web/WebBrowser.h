@@ -22,7 +22,7 @@ public:
     WebBrowser(const WebBrowser&) = delete;
     WebBrowser& operator=(const WebBrowser&) = delete;
 
-    /// Starts loading a page. Returns its id, or 0 for an empty address.
+    /// Starts loading a page. Returns its id, or 0 for an empty or invalid address.
     virtual std::uint64_t load(const Ks::IString& url, const WebBrowserSettings* settings = nullptr) = 0;
     /// The page in front, or null.
     virtual SingleTabBrowser* currentTab() const = 0;

@@ -23,7 +23,8 @@ public:
     bool showScrollBars = true;
     bool transparent = false;
     bool contextMenu = false;
-    /// Whether everything that pages store is deleted with the browser.
+    /// Whether cookies and other data of the pages stay in memory, and are lost when the program ends. All
+    /// browsers with this setting share them.
     bool privateCookieStorage = false;
     /// Which messages of the console are logged: 0 all, 1 warnings, 2 errors, above that none.
     int webLogConsole = 1;

@@ -48,8 +48,8 @@ private:
     Area* area_ = nullptr;
 };
 
-/// Makes the web controls for some areas of the layout. A layout calls all factories, and calls them again
-/// for empty areas after each `WebControlFactoryEvent`.
+/// Makes the web controls for some areas of the layout. For each area, the layout uses the first factory that
+/// can make its control. After each `WebControlFactoryEvent`, it tries again for empty areas.
 class WebControlFactory {
 public:
     WebControlFactory();
@@ -59,7 +59,8 @@ public:
 
     virtual bool canCreateWebControl(Area* area, const Ks::UniqueString* name) const = 0;
     virtual WebControl* createWebControl(Area* area, QWidget* parent) = 0;
-    /// Called when the layout no longer needs the control.
+    /// Deletes the control. The layout doesn't call this, but derived classes do when their page is no longer
+    /// needed.
     virtual void destroyWebControl(WebControl* control);
     virtual void visibilityChanged(bool) {}
 

@@ -71,7 +71,8 @@ QRect TabStrip::closeRect(int index) const {
 }
 
 /// Restores the scroll position. Qt has just scrolled to the first tab and would then go to the current one,
-/// so a clicked tab would move away. Only an event of a touchpad scrolls by pixels.
+/// so a clicked tab would move away. Sends an event of a touchpad, since other wheel events don't scroll by
+/// pixels.
 void TabStrip::tabLayoutChange() {
     setFocusPolicy(count() > 0 ? Qt::TabFocus : Qt::NoFocus);
     const int delta = -tabRect(0).left() - scrolled_;

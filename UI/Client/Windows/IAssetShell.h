@@ -23,7 +23,7 @@ public:
     bool hasAssetSession(const Ks::Document* document) const;
 
     AssetSession* currentAssetSession() const { return current_.get(); }
-    /// Returns false while a `SessionMgr::BlockSwitch` exists.
+    /// Null means no design. Returns false if a `SessionMgr::BlockSwitch` prevents the change.
     virtual bool setCurrentAssetSession(AssetSession* session,
                                         const std::shared_ptr<Ks::NWReqInfo>& request = {}) = 0;
     /// Shows the design of `state` in the workspace of `state`. `seamlessReturn` does so with the state's
@@ -32,7 +32,7 @@ public:
     bool seamlessReturn(EnvironmentState* state);
     AssetSession* nextAssetSession() const;
 
-    /// Handles the actions on a design's tab.
+    /// Makes the handler of the actions on a design's tab. The caller owns it.
     virtual ApplicationBar::TabEventHandlerBase* docTabEventHandler(Ks::Document* document, int window) = 0;
     virtual Ks::ImageSetResource* documentIcon(const Ks::Document* document) const;
     virtual Ks::IString documentName(const Ks::Document* document) const;

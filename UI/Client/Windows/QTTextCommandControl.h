@@ -5,7 +5,7 @@
 /// The text-command window.
 namespace Ku::QTTextCommandControl {
 
-/// Adds a line to the output. Lines are stored until the window is shown for the first time.
+/// Adds a line to the output. While there is no window, lines are stored for the next one.
 void writeOutput(const Ks::IString& line);
 
 }  // namespace Ku::QTTextCommandControl

@@ -28,14 +28,14 @@ public:
     Workspace* workspace() const;
     WorkspaceWindow* workspaceWindow() const;
     Arrangement* arrangement() const { return arrangement_.get(); }
-    /// A short name for the log.
+    /// A short name, such as "WEB". It is only stored.
     const Ks::HString& cacheName() const { return cacheName_; }
     void cacheName(const Ks::HString& name) { cacheName_ = name; }
 
     /// The layout for a new user.
     virtual const Ks::Resource* defaultLayout() const = 0;
-    /// The layout for the shell's arrangement: the one that the user has left, or else the default one. Never
-    /// null. The caller owns it.
+    /// The layout for the shell's arrangement; never null. The caller owns it. This is the default layout,
+    /// unless a derived class loads the one that the user last had.
     virtual Layout* defaultShellLayout() const;
     virtual void onPreDelete() {}
     virtual void onPreActivate(Shell* /*previous*/) {}

@@ -34,7 +34,8 @@ public:
     Shell* activeShell() const { return active_; }
     /// The new shell is active before the old one is deactivated.
     void activeShell(Shell* shell);
-    /// When there is no shell, for example because nobody is signed in, the window shows an empty page.
+    /// Activates the shell for a window without designs, which may open the home tab or a new design. No
+    /// shell is active while a session is starting.
     void activateDefaultShell();
     Shell* defaultAssetShell();
     Shell* defaultAssetShellForAsset(Ks::Asset* asset);

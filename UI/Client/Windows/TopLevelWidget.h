@@ -6,7 +6,8 @@
 
 namespace Ku::Utility::UI {
 
-/// The parent window for dialogs; null before there is one.
+/// The parent window for dialogs. If there is no window yet, the first one is made. Null only without a user
+/// interface, and when the program ends.
 inline QWidget* topLevelWidget() {
     return qobject_cast<QWidget*>(qObject(WorkspaceWindow::activeWorkspaceWindow()));
 }

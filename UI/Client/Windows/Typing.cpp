@@ -17,7 +17,7 @@ void Typing::take() {
         return;
     const QPointer<QWidget> around = field->parentWidget();
     field->clearFocus();
-    // A field for renaming in a tree is closed now. Then the focus goes to the widget around it.
+    // A tree closes its field for renaming when the field loses the focus. Then the tree gets the focus.
     if (QWidget* const next = field && field->isVisible() ? field : around)
         next->setFocus();
 }

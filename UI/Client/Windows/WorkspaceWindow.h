@@ -49,7 +49,7 @@ public:
 
     /// Sets the title. The program's name is added.
     void updateTitle(const Ks::IString& title, const Ks::IString& prefix = {});
-    /// Makes the canvases draw changes. 255 means everything, 1 another step of a ray-traced picture.
+    /// Makes the canvases of all windows draw changes. 255 means everything, 1 another step of ray tracing.
     void invalidate(int mask = 255);
     void forceImmediateRepaint();
 

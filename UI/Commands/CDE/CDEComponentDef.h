@@ -38,7 +38,7 @@ public:
     void setCommonConfig(const Ks::HString& key, const Ks::HString& value) { commonConfig_[key] = value; }
     void setFeatureConfig(const Ks::HString& key, const Ks::HString& value) { featureConfig_[key] = value; }
     /// Changes an existing value, or a setting by the name that `toJson` writes. Returns false when there is
-    /// none, or the value has the wrong type.
+    /// none, or when a text is no number. Then the setting gets the number 1.
     bool setConfig(const Ks::HString& key, const Value& value);
 
     /// Sets all values to their defaults. Only the first call has an effect.
@@ -46,7 +46,8 @@ public:
     /// Updates the values that can change while the program runs. Called before each use.
     void updateConfig();
     void resetConfig();
-    /// Sets the addresses of services and of the page itself. Called again when the hub has changed.
+    /// Sets the addresses of services and of the page itself. Controllers call it again when the hub has
+    /// changed.
     void readConfig();
 
     /// The configuration that the page requests at its start.
@@ -54,7 +55,7 @@ public:
     void toJson(const Ks::JSONNode& json, bool withOptions);
     void fromJson(const Ks::JSONRef& json);
 
-    /// The address to load, with the user's language; empty when there is no page.
+    /// The address to load, with the user's language; empty without a page. May wait for the registry.
     Ks::IString pageUrl() const;
 
 protected:

@@ -12,7 +12,8 @@ public:
     /// "ERROR" by default. Unknown names mean "INFO".
     void logLevel(const Ks::HString& name);
     Ks::HString logLevel() const;
-    /// `message` is normally a JSON object with a "level". Credentials are removed.
+    /// `message` is normally a JSON object with a "level". Credentials are removed. `loggerTarget` has no
+    /// effect.
     void log(const Ks::HString& message, unsigned loggerTarget) const;
 
 private:

@@ -36,8 +36,8 @@ public:
     virtual void setInput(const Ks::HString& json) { input_ = json; }
     virtual Ks::HString getInput() const { return input_; }
 
-    /// Loads the page, or updates it if it is already loaded. With `show`, also shows its window. Returns
-    /// true when the page is being loaded.
+    /// Loads the page in a new window. If its definition allows reusing the browser, a loaded page is only
+    /// updated. With `show`, also shows its window. Returns true when the page is being loaded.
     virtual bool showDialog(bool show);
     bool hideDialog();
     bool isDialogVisible() const;

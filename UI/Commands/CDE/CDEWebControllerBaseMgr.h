@@ -9,14 +9,16 @@
 
 namespace Ku {
 
-/// The base class of singletons that own the controller of a page in a window. The window is closed when the
-/// user starts another command.
+/// The base class of singletons that own the controller of a page in a window. The window is closed when
+/// another command starts, except for camera commands, undisturbing ones and those in
+/// `commandsThatSkipHiding_`.
 class CDEWebControllerBaseMgr : public CommandEventSite, private ApplicationEventSite {
 public:
     ~CDEWebControllerBaseMgr() override;
 
     CDEWebController* getCDEWebController() const { return controller_.get(); }
-    /// Opens the page with this input. Returns false when it is open already and only comes to the front.
+    /// Shows the page with this input. Returns true if the page is being loaded, and false if it is only
+    /// updated or can't be shown.
     virtual bool showDialog(const Ks::HString& inputJson);
     /// Makes the window in advance, so that it opens quickly.
     virtual void cacheDialog() {}

@@ -183,7 +183,8 @@ bool QTCDEWebViewer::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() != QEvent::MouseButtonPress || style_ != QTCDEWebViewerStyle::dropDown ||
         !isVisible() || CDEMgr::get().debuggingMode() || !watched->isWidgetType())
         return false;
-    // The button that has opened the window is directly above it, and closes it itself.
+    // Ignores presses on the button that has opened the window, which is directly above it. The button closes
+    // the window itself.
     const QPoint press = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
     const QRect opener(x(), y() - 60, 300, 60);
     if (!frameGeometry().contains(press) && !opener.contains(press))

@@ -49,13 +49,13 @@ public:
     void showModal(bool noLoop);
     void closeUI();
 
-    /// Null when the viewer is being closed.
+    /// Null before `createDialog` and after `retire`.
     SingleTabBrowser* getWebBrowser() const { return browser_.get(); }
 
     /// Destroys the page now, and the window when none of its functions is running.
     void retire();
 
-    /// Called for Escape.
+    /// Called for Escape and for the header's close button. `setEscIsEnabled(false)` disables both.
     void reject() override;
 
 protected:

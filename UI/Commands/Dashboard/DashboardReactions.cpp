@@ -69,7 +69,8 @@ void MainDashboardController::topLevelDocumentClosed(Ks::DocumentEvent& event) {
         send("documentClosed", member("lineage", lineage));
 }
 
-/// Needed only offline. Online, the service notifies the page of the new version.
+/// Makes the page load its list again, but only offline. Online, the service notifies the page of the new
+/// version.
 void MainDashboardController::documentSaved(Ks::DocumentEvent&) {
     if (!Browser::get()->isOnline())
         sendLater(jsObject(), "ReloadDesigns", "{}");

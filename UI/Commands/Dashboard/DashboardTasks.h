@@ -32,7 +32,8 @@ private:
     const Ks::JSONNode json_;
 };
 
-/// Asks a question of the page and sends back the answer. The event is "deleteDesign" for all questions.
+/// Asks the user a question that the page has sent, and sends the answer back to the page. The answer's event
+/// is called "deleteDesign", whatever the question is.
 class CreateQuestionTask : public PageMessageTask {
     KS_INTERFACE("Ku::Commands::CreateQuestionTask", CreateQuestionTask, Ks::Task)
 public:
@@ -48,7 +49,7 @@ public:
 };
 
 /// Asks the user to confirm that he leaves or archives a project, and sends the answer to the page as
-/// "confirmationAnswer".
+/// "confirmationAnswer". If he agrees, also removes the project's files from the cache.
 class ProjectConfirmationTask : public PageMessageTask {
     KS_INTERFACE("Ku::Commands::ProjectConfirmationTask", ProjectConfirmationTask, Ks::Task)
 public:

@@ -19,7 +19,7 @@ public:
     static void getFolderIdFromProject(const Ks::IString& json, Ks::HString& folderId,
                                        Ks::IString& projectId);
 
-    /// Replays text commands that are separated by semicolons.
+    /// Replays text commands that are separated by semicolons. Ends a running recording.
     static void playTextScript(const Ks::HString& script);
     static void sendEmailViaDefaultApp(const Ks::IString& recipient, const Ks::IString& subject);
 

@@ -10,8 +10,8 @@ namespace Ks::CloudBrowser {
 class Folder;
 }
 
-/// The data panel's functions for other features. A closed panel has no page, so events for it are dropped;
-/// the page requests all its data when it loads. Must be used on the user-interface thread.
+/// The data panel's functions for other features. Events are dropped until the panel is first opened; its
+/// page then requests all its data. Must be used on the user-interface thread.
 namespace Ku::Commands::DataPanel {
 
 /// Sends an event with JSON to the page.

@@ -50,7 +50,7 @@ public:
     /// Whether other designs can be inserted into the current one.
     static bool takesDesigns();
 
-    /// The address of the page.
+    /// The address of the installed page, which the panel uses unless a developer has set another one.
     static Ks::IString mainDashboardOfflineUrl();
     /// Replaces the panel's page in development installations. An empty address restores the installed page.
     void mainDashboardOfflineUrl(const Ks::IString& url);

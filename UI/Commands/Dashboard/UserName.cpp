@@ -41,7 +41,8 @@ private:
             fillInUserName();
     }
 
-    /// Empty when nobody is signed in or the user has no name, so "No user logged in" is never returned.
+    /// Returns an empty text when nobody is signed in or the user has no name, since `BaseAuth` finds no name
+    /// then. So the text "No user logged in" below is never used.
     static IString getUserName() {
         IString name;
         if (!Ks::BaseAuth::globalInstance()->getUserName(name))

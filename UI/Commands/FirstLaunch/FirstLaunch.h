@@ -6,7 +6,7 @@ namespace Ku::FirstLaunchUtils {
 /// Whether a person uses the program. If not (in scripts, in tests, on a server), show nothing unasked.
 bool isAttended();
 
-/// Shows the home tab or queues a new design when the window has nothing to show.
+/// Shows the home tab. If it isn't available, queues a new design, unless one is open.
 void zeroDocLaunch();
 /// Whether the first launch is deciding what to show. Closing the last design then doesn't make a new one.
 bool isZeroDocLaunched();

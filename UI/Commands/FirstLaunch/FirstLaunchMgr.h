@@ -22,9 +22,11 @@ public:
     /// Whether the form for new users must be shown. Decided once for each sign-in.
     bool shouldLaunchPersonalization();
     void setPersonalizationCompleted(bool completed);
-    /// A user who has seen the intent selector, a shorter form, doesn't get the form for new users any more.
+    /// From the next sign-in on, a user who has seen the intent selector, a shorter form, doesn't get the
+    /// form for new users.
     void setIntentSelectorShown();
-    /// Makes the next call of `shouldLaunchPersonalization` decide again.
+    /// Forgets that the user has seen or completed these forms. The next call of
+    /// `shouldLaunchPersonalization` decides again.
     void resetAndSaveDialogState();
     /// Changes the date since which accounts count as new, in milliseconds since 1970. Null restores the
     /// usual date.
@@ -40,18 +42,20 @@ public:
     static Ks::HString getFirstLaunchIntentAsStr();
     static void setIntent(std::uint32_t intent);
 
-    /// Shows the home tab or queues a new design when the window has nothing to show. Without `force`, tests
-    /// get at most the home tab, and nothing is shown during a sign-out.
+    /// Shows the home tab. If it isn't available, queues a new design, unless one is open. With
+    /// `closeDocuments`, first closes all designs and the home tab. Without `force`, tests get at most the
+    /// home tab, and nothing is shown during a sign-out.
     void zeroDocLaunch(bool closeDocuments, bool force);
     /// True only while `zeroDocLaunch` runs.
     bool isZeroDocLaunched() const { return launching_; }
-    /// Queues a new design, unless the program starts with only the home tab. With `force`, the home tab
-    /// stays in front. Returns whether the design is shown in front.
+    /// Queues a new design, unless one is open or the program starts with only the home tab. With `force`,
+    /// the home tab stays in front. Returns whether the design is shown in front.
     static bool ensureStartupDocument(bool force);
     /// Tells the user, only once, that the home tab appears after the last design was closed.
     static void showZeroDocNotification(bool force);
 
-    // Each flag is read once for each sign-in, so that the home tab doesn't disappear while the user works.
+    // Each flag takes effect as soon as it is turned on. If it is turned off, it keeps its effect until the
+    // next sign-in, so that the home tab doesn't disappear while the user works.
     bool isUdaHomeTabFlagOn() { return homeFlag_.isOn(); }
     bool isHomeTabOnSingleBrowserFlagOn() { return singleBrowserFlag_.isOn(); }
     /// With null, the next call reads the flag again.

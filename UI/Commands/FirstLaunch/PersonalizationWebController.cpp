@@ -46,7 +46,8 @@ Ks::JSONNode getFormStrings() {
 
 // ---- applying the answers
 
-/// The answers that the page has sent. An answer of the wrong type is ignored.
+/// The answers that the page has sent. An answer that is missing or has the wrong type changes nothing. Only
+/// the short form reports an error if its one answer, the intent, is missing.
 struct PersonalizationData {
     explicit PersonalizationData(const Ks::JSONRef& data)
         : intentId(data["intentSelectionData"]["intentId"]),
@@ -71,7 +72,7 @@ struct PersonalizationData {
         previousCADExperience, mousePreset, industry;
 };
 
-/// Reports how long a submission took.
+/// Reports to analytics how long it took to apply the answers of a form.
 class SubmissionLag {
 public:
     explicit SubmissionLag(const wchar_t* dialog) : report_(L"Personalization", dialog, L"SubmissionLag") {}

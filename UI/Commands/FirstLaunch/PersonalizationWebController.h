@@ -23,7 +23,8 @@ public:
     /// Whether an environment variable turns the form on, also for automated runs.
     static bool isAskedForByEnvironment();
     static bool isIndustryFieldEnabled();
-    /// Whether the form asks for the user's industry: "yes", "no", or empty to follow the flag.
+    /// Whether the form asks for the user's industry: "yes" or "no". If this is empty, an environment
+    /// variable decides, and without that the flag.
     static inline Ks::IString industryFieldOverride;
 
 private:

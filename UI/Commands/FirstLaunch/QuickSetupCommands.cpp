@@ -72,8 +72,9 @@ private:
 
     static void show(bool visible) { visible ? Palette::ShowLearningPanel() : Palette::HideLearningPanel(); }
 
-    /// Waits until the introduction of the workspace is closed, since a new user should see one thing at a
-    /// time.
+    /// Shows or hides the palette as the user has left it in the active workspace. While a dialog is open,
+    /// returns false, so that this is tried again later: a new user should first finish the introduction of
+    /// the workspace.
     static bool restore() {
         if (DialogScript::get()->current())
             return false;
@@ -98,9 +99,10 @@ private:
                OrientExperienceLaunchMgr::shouldLaunchOrientExperience("design");
     }
 
-    /// Stores whether the palette is visible in this workspace. Before the workspace's introduction, nothing
-    /// is stored unless the user has closed the palette. Then the workspace gets an entry without
-    /// "firstDisplay": the palette stays hidden, but the next start still counts as the user's first one.
+    /// Stores whether the palette is visible in this workspace. Until a new user has seen the introduction to
+    /// the Design workspace, nothing is stored unless the user has closed the palette. Then the workspace
+    /// gets an entry without "firstDisplay": the palette stays hidden, but the next start still counts as the
+    /// user's first one.
     static void remember(bool refused = false) {
         auto* const options = UIBaseOptionGroup::get();
         const EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::activeEnvironment();

@@ -84,7 +84,8 @@ public:
         return url.toString(QUrl::FullyEncoded).toStdWString();
     }
 
-    /// Returns whether the page was shown. With `isModal`, it returns after the window was closed.
+    /// With `isModal`, returns after the window was closed, and tells whether the page could be loaded.
+    /// Without it, returns at once, and the result means nothing.
     bool showSurvey(const Ks::IString& address, bool isModal) {
         // A survey that the user is filling in is not replaced by another one.
         if (!isDialogVisible()) {
@@ -376,7 +377,8 @@ bool isExitSurveyDue() {
 void showNPSSurveyIfNeeded() {
     if (!std::exchange(overrideShow, false) && !isExitSurveyDue())
         return;
-    // All designs are closed. This prevents that a new one is created for the empty window.
+    // All designs are closed now. This object prevents the program from creating a new one for the empty
+    // window.
     const Ks::OperationContextSetter leaving(Ks::OperationContext::eApplicationExit, L"Survey");
     if (!FeedbackSurveyController::get()->showSurvey(FeedbackSurveyController::address(L"survey", "nps"),
                                                      true))

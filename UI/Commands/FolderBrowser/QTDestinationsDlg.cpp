@@ -247,7 +247,8 @@ void QTDestinationsDlg::getLastFolderPath(std::vector<Ks::HString>& ids) {
         const auto source = ids.empty() && !m_sourcePrjId.empty()
                                 ? Browser::get()->getGroupByIdAsync(m_sourcePrjId)
                                 : nullptr;
-        // Begins in the project of the copied items, unless they are samples, which can't be a destination.
+        // Begins in the project of the items that are copied or moved, unless they are samples, which can't
+        // be a destination.
         if (const auto folder = source && fillProjectsFilter(source) ? source->rootFolder() : nullptr)
             ids = {folder->id()};
     }

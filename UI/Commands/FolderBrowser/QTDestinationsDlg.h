@@ -33,11 +33,13 @@ public:
     // ---- settings, for use before the dialog is shown
     /// The items to copy or move, as a JSON list.
     void setItems(const Ks::HString& json) { m_items = json; }
-    /// The extensions of the files that are listed, for example "png;jpg", or "*" for all files. Without a
-    /// filter, no files are listed. Once set, the filter can't be changed.
+    /// The extensions of the files that are listed, for example "png;jpg", or "*" for all files. They don't
+    /// matter when the user opens, inserts or replaces designs. Without a filter, no files are listed. Once
+    /// set, it can't be changed.
     void setFilter(const Ks::HString& extensions);
     void wantToAddProjectAndFolder(bool value) { m_wantToAddProjectAndFolder = value; }
-    /// The folder that is open at first.
+    /// The folder that is open at first. The dialogs for opening and inserting designs prefer the folder in
+    /// which the user has last chosen a design.
     void setFolderUrn(const Ks::HString& urn) { m_folderUrn = urn; }
     void allowLocalSelect(bool value) { m_allowLocalSelect = value; }
     void enableMultiSelect(bool value) { m_bMultiSelection = value; }
@@ -72,7 +74,7 @@ public:
     void reject() override;
 
 public Q_SLOTS:
-    /// Clicks the button with this object name.
+    /// Clicks the button with this object name. Only during a replay.
     void autoButtonClick(const QString& objectName);
 
 protected:
@@ -104,7 +106,8 @@ private Q_SLOTS:
     void _cancel(const QString& reason, bool referenced, int used, int users);
 
 private:
-    // The first function checks whether the items can be copied or moved. The second one gets the result.
+    // The first function checks whether the items can be copied or moved. If they can, or if there are no
+    // items, the second one lists the projects. Otherwise `_cancel` tells the user why not.
     void _setupData();
     void _continue(const QString& sourceProjectId, bool hasReferences);
 
@@ -138,7 +141,8 @@ private:
     ActionType m_action;
     const DocumentCategory m_category;
     Ks::HString m_items, m_folderUrn, m_replacedId, m_sourcePrjId;
-    /// The only project and the only server to which items with references can go. Empty if any is possible.
+    /// Where items with references can go: the id of the only possible project, and the address of the only
+    /// possible hub. Empty if any is possible.
     Ks::HString m_onlyProjectId, m_requiredServer;
     std::set<Ks::HString> m_filterExtensions;
     CustomAction m_customAction;

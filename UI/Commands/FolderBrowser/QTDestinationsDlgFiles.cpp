@@ -20,8 +20,8 @@ Ks::HString endingOf(const File& file) {
     return QFileInfo(QString::fromStdString(file.name())).suffix().toStdString();
 }
 
-/// Whether the file is the active design, or the one that is being edited in place inside it. Neither can
-/// become a component of the other.
+/// Whether the file is the active design, or the component of it that is being edited in place. Neither can
+/// be inserted, since the design would then contain itself.
 bool isBeingEdited(const File& file) {
     const Ks::Document* const active = ActiveAssetUtils::getActiveDocument();
     const Ks::Asset* const inPlace = Ks::EIPMgr::get()->editingAsset(active);

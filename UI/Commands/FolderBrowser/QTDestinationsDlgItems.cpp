@@ -45,7 +45,8 @@ void QTDestinationsDlg::_cancel(const QString& reason, bool referenced, int used
         const char* key;
         const char* text;
     };
-    // The first index distinguishes copying from moving, and the second one item from several.
+    // The first index tells whether items are copied or moved, and the second index whether there are
+    // several.
     static constexpr Refusal inUse[2][2] = {
         {{"QTDestinationsDlg_CannotCopy_copy", "This document is in use and cannot be copied."},
          {"QTDestinationsDlg_CannotCopy_copy_multi", "Some document is in use and cannot be copied."}},

@@ -89,13 +89,13 @@ protected:
     static QPixmap picture(const Ks::ImageSetResource* images);
 
     // ---- loading and showing the content
-    /// Lists the hub's projects. At the first run, also opens the last place. Returns false if there is no
-    /// hub.
+    /// Lists the hub's projects and opens the last place. Returns false if there is no hub.
     virtual bool initializeProjectList(bool firstRun, bool fromCache);
     void fillProjects(bool selectLastUsed);
     void fillDataFromAsyncFirstRun();
     bool fillProjectsFilter(const std::shared_ptr<Group>& project) const;
-    /// Loads and shows the content of the open folder. Returns false if no folder is open.
+    /// Loads and shows the content of the open folder. Returns false if no folder is open. Dialogs with
+    /// samples also show an error and return false while offline.
     bool updateFolder();
     void fillFolderContent(const FileColl& files, const FolderColl& folders);
     /// Shows a message instead of the table.
@@ -113,7 +113,8 @@ protected:
     bool openSelectedFolder();
     /// Returns the open path. If a folder is selected in the table, it is added to the path.
     FolderPath selectedPath() const;
-    /// Returns whether the open folder can be used. If not, tells the user.
+    /// Returns whether a folder is open and still exists; always true while offline. If the folder was
+    /// deleted, tells the user.
     bool isValidPath() const;
     void updateBreadcrumbs();
     void on_breadcrumb_pathItemClicked(int index);
@@ -121,7 +122,7 @@ protected:
     // ---- the last place
     FolderPath getCurrentDatapanelPath();
     /// Returns the folders with these ids, which begin with the root folder. If the ids form no path, returns
-    /// only the first folder.
+    /// only the first folder. Also makes their project the active one.
     FolderPath getFolderHierarchyFromUrn(const std::vector<Ks::HString>& ids);
     std::vector<Ks::HString> getFolderPath(const Ks::HString& folderId) const;
     virtual void getLastFolderPath(std::vector<Ks::HString>& ids);
@@ -222,7 +223,7 @@ private:
     void selectAgain(std::set<QString> ids);
     /// Shows a directory of this computer. `depth` counts the steps from the root that the dialog offers.
     void openLocalFolder(const Ks::IString& path, std::size_t depth);
-    /// Repeats the request that has failed.
+    /// Repeats the request that has failed. If the user isn't signed in, asks him to do that first.
     void tryAgain();
     void checkOffline();
     void setOffline(bool bOffline);

@@ -70,7 +70,7 @@ bool QTFolderBrowser::fillProjectsFilter(const std::shared_ptr<Group>& project) 
 }
 
 void QTFolderBrowser::fillProjects(bool selectLastUsed) {
-    // The tree isn't changed while the user types a name into it.
+    // The tree isn't changed while the user names a new project or folder, or while it is being created.
     if (!m_projectsItem || !m_projectTree || justCreatingProjectOrFolder())
         return;
     getCurrentDatapanelPath();

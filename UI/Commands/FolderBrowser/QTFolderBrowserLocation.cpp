@@ -41,7 +41,7 @@ QTFolderBrowser::FolderPath QTFolderBrowser::getFolderHierarchyFromUrn(const std
             m_datapanelPath.push_back(folder);
     }
 
-    // The ids form a path only if they are exactly the parents of the deepest folder.
+    // The ids form a path only if they are exactly those of the deepest folder and of all folders above it.
     if (m_datapanelPath.size() >= 2) {
         std::vector<Ks::HString> wanted = ids;
         auto folder = m_datapanelPath.back();

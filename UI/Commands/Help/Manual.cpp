@@ -70,9 +70,10 @@ QString queryValue(const QUrl& address, const char* name) {
     return QUrlQuery(address).queryItemValue(name, QUrl::FullyDecoded);
 }
 
-/// Adds the paragraphs of a page to the index. Each is a single line. Its heading is the title above it, or a
-/// few words in bold at its beginning. A comment above it has other words for the same matter, which users
-/// may search for. Returns the text of the page without these comments.
+/// Adds the paragraphs of a page to the index. Each is a single line. A few words in bold at its beginning
+/// are its heading. If there are none, the title above counts as the heading, but only for the first
+/// paragraph below it. A comment above a paragraph has other words for the same matter, which users may
+/// search for. Returns the text of the page without these comments.
 QString addTo(ManualIndex& index, const Topic& topic, int page) {
     static const QRegularExpression comment("^<!-- words: (.*) -->$"), bullet("^(-|\\d+\\.) "),
         beginning("^\\*\\*[^*]+\\*\\*");

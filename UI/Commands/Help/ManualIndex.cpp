@@ -118,7 +118,7 @@ ManualIndex::ManualIndex(const QString& synonyms) {
 
 /// Returns the words of a text without their endings. Two words in a row become one if the synonyms contain
 /// them as one word. The name of a text command is one word, too. `withParts` also adds the single words of
-/// which these consist.
+/// which these consist, and words that are unimportant in a question.
 QStringList ManualIndex::wordsOf(const QString& text, bool withParts) const {
     static const QRegularExpression pattern("[^\\W_]+([.'’][^\\W_]+)*",
                                             QRegularExpression::UseUnicodePropertiesOption);

@@ -30,7 +30,9 @@ class HomeTabBaseController : private Ks::CloudFileStoreEventSite,
                               private Ks::DocumentEventSite,
                               private ApplicationEventSite {
 public:
-    /// Loads the pages. Does nothing if the home tab is already launched.
+    /// Shows the home tab, and queues a new design if the user wants to start with one. The home tab in the
+    /// data panel does neither. From now on, the pages get the events of the session. Does nothing if it is
+    /// already launched.
     void launch();
     bool isLaunched() const { return launched_; }
     void onActivate();
@@ -62,7 +64,7 @@ private:
     void listen(bool subscribed);
     void stopListening();
     void log(const Ks::HString& text, Ks::LogType type = Ks::LogType::information) const;
-    /// Updates the state of all commands in the toolbars and the menu bar.
+    /// Updates the state of the commands in the title bar and the menu bar.
     static void updateCommands();
 
     void hubReady(Ks::CloudFileStoreEvent&) override;

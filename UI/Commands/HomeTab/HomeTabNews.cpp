@@ -337,8 +337,8 @@ void HomeTabFileNews::uploadCanceled(Ks::CloudFileStoreEvent& event) {
     checkUploadQueueAndNotifyHomeTab();
 }
 
-/// The event contains the whole queue. The longer that is, the less often the event is sent, so that a long
-/// queue doesn't keep the window busy.
+/// Tells the page which files are being uploaded to the open folder. The longer the upload queue is, the less
+/// often it is told, so that a long queue doesn't keep the window busy.
 void HomeTabFileNews::checkUploadQueueAndNotifyHomeTab() {
     constexpr int shortQueue = 20, shortest = 500;
     const int waiting = Ks::CloudService::CloudFileStore::get()->numQueuedFiles();

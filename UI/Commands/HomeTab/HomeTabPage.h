@@ -52,7 +52,7 @@ public:
     /// Sends the result of a request to the page, in the form of an `AggregatorEventPackage`.
     void sendJSEvent(const Ks::HString& event, const Ks::HString& data, bool complete, bool partial,
                      bool failed);
-    /// Records the pivot that the user has selected, and tells the page. A reload restores this pivot.
+    /// Records the pivot that the user has selected, and tells the page.
     void sendCurrentContentType(ContentType type);
     void sendAnalyticsEvent(const Ks::HString& name);
 

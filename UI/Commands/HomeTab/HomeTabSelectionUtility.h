@@ -21,9 +21,11 @@ enum class UDAHomeTabLaunchError {
 /// Tells whether the home tab is available, and shows it.
 class HomeTabSelectionUtility {
 public:
-    /// False if the user has a hub that the home tab doesn't support, such as a personal one.
+    /// Whether the home tab is available: its feature flag is on, and it supports all hubs of the user.
+    /// Online, this is false until the hubs are loaded.
     static bool isHomeTabEnabled();
-    /// Makes the home tab the start-up screen if it is available to the signed-in user.
+    /// Stores whether the home tab is available as the start-up screen. If it is, the user's preference
+    /// decides.
     static void updateStartupExperience();
     static UDAHomeTabLaunchError getCurrentUDAHomeTabLaunchError();
     /// The unsupported hub, as "Name (id)".

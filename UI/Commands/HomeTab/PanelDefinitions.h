@@ -4,8 +4,7 @@
 
 namespace Ku {
 
-/// The definition of one of the home tab's pages. The pages share most of their configuration. All its values
-/// are texts.
+/// The definition of one of the home tab's pages. The pages share most of their configuration.
 class PanelDef : public CDEComponentDef {
 public:
     /// The feature switches that a page gets whenever the hub changes.

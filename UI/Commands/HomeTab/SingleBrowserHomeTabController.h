@@ -8,7 +8,8 @@ namespace Ku::Commands {
 /// The home tab as a single page in one browser, either in its own tab or in the data panel.
 class SingleBrowserHomeTabController final : public HomeTabBaseController {
 public:
-    /// The instance for a mode. Without a mode, the instance that the user currently sees.
+    /// The instance for a mode; without one, the instance that the user currently sees. If the data panel
+    /// doesn't show the home tab, always the one in the tab.
     static SingleBrowserHomeTabController* get(HomeTabMode mode);
     static SingleBrowserHomeTabController* get() { return get(currentActivatedMode); }
 

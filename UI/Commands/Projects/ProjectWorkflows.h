@@ -11,7 +11,8 @@ namespace Ku::Commands::ProjectWorkflows {
 /// Called once, asynchronously, on the user-interface thread.
 using Completion = std::function<void(const Ks::Status&)>;
 
-/// A project with open documents can't be left or archived.
+/// The number of open documents that are in the project. While there are any, `confirm` doesn't let the user
+/// leave or archive it.
 int countOpenDocuments(const Ks::HString& projectId);
 
 /// Asks the user about a page's request: {"leave", "projectId", "projectName", "projectType"}. Returns true

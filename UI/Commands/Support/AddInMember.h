@@ -6,10 +6,10 @@
 
 namespace Ku::Commands {
 
-/// An object that lives from the loading of this module to its unloading: a command definition, a shell
-/// factory. Such an object enters itself in its own source file:
+/// An object that exists as long as this module is loaded, such as a command definition. Its source file
+/// registers it:
 ///     KU_ADDIN_MEMBER(MinimizeCmdDef);
-/// Its place among the others is given by the list in CommandsAddIn.cpp.
+/// The list in CommandsAddIn.cpp defines the order in which these objects are created.
 class AddInMember {
 public:
     /// `make` may return null if the object isn't needed in this run.

@@ -6,7 +6,8 @@
 
 namespace Ku::Commands {
 
-/// One run of a command for a script. Nothing is asked or shown, and the caller gets the results.
+/// One run of a command whose results the caller needs, for example a text command. The command's errors
+/// aren't shown to the user, but it may still ask him questions.
 class CommandRun {
 public:
     explicit CommandRun(std::wstring_view command, CommandContext context = CommandContext::emptyContext());

@@ -12,11 +12,12 @@ class CommandUtilities {
 public:
     /// The name of the step that would be undone or redone next; empty if there is none.
     static Ks::IString makeText(bool undo);
-    /// Removes a design that a command has added to a document, and closes its view.
+    /// Removes an asset, such as a flat pattern, from its document.
     static void removeVeltraAsset(Ks::Asset* asset);
 };
 
-/// Whether the exit may ask how satisfied the user is: at most once in a run, and once a year.
+/// Whether the exit may ask how satisfied the user is: after 60 days of use, and then at most once a year.
+/// Only the first call in a run can return true.
 bool shouldShowNPSSurveyOnExit();
 
 /// A local time in a format of strftime. Ticks are 100 nanoseconds since 1970. Milliseconds are added after a

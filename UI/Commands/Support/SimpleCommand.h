@@ -95,9 +95,10 @@ private:
     std::unique_ptr<KuCommandsTextCommand> textCommand_;
 };
 
-/// Enters a family of commands as members of the add-in, a row for each:
+/// Registers several similar commands, with a row for each:
 ///     const SimpleCommands tabCommands{{"CycleTabsForwardCmdDef", [] { return cycle("Next", 1); }}, …};
-/// A row is a function, since texts and icons are looked up when the add-in is built.
+/// A row contains a function instead of a declaration, since texts and icons can be looked up only when the
+/// add-in is created.
 class SimpleCommands {
 public:
     struct Row {

@@ -28,8 +28,8 @@ QPushButton* addOkAndCancel(QVBoxLayout* column, const QString& okText);
 void enableWhileFilled(QPushButton* button, QPlainTextEdit* text);
 /// Presses the button with this object name for a script.
 void replayClick(const QDialog* dialog, const QString& objectName);
-/// Runs a dialog for a script. `click` is called when the dialog is ready. If it is still open later, it is
-/// rejected. Returns the result of the dialog.
+/// Runs a dialog for a script. `click` is called when the dialog is ready, or after 30 seconds in any case.
+/// If the dialog is still open five seconds later, it is rejected. Returns the result of the dialog.
 int replay(QDialog& dialog, const std::function<bool()>& isReady, const std::function<void()>& click);
 
 }  // namespace Ku::DialogParts

@@ -38,7 +38,7 @@ struct CoachMarkStep {
     Corner corner = bottomEdge;
     /// If there are none, the step has the buttons Previous and Next.
     std::vector<CoachMarkAction> actions;
-    /// Called when the user ends the tour in this step.
+    /// Called when the tour ends in this step, before the callback of an action.
     std::function<void()> onClose;
     /// Replaces the usual style sheet.
     const Ks::Resource* style = nullptr;

@@ -37,7 +37,8 @@ void QTCustomToolTip::showAt(const QPoint& anchor, int side, float ratio, int de
     const int length = across ? size_.width() : size_.height();
     const int place = int(float(length) * ratio);
     const int tip = std::min(place, length) + margin;
-    // The point at these distances along the edge with the arrow, and from that edge.
+    // Returns a point of the widget. `along` is measured along the edge that has the arrow, and `away` from
+    // this edge.
     const auto point = [&](int along, int away) {
         const int depth = atEnd ? (across ? height() : width()) - away : away;
         return across ? QPoint(along, depth) : QPoint(depth, along);

@@ -90,7 +90,7 @@ public:
     /// Selects a row without calling the datasource.
     void selectRow(int row);
 
-    // Covers the rows with a spinner.
+    // Cover the rows with a spinner or a text. `hideLoading` removes either.
     void showLoading();
     void hideLoading();
     void showMessage(const QString& text);

@@ -83,7 +83,7 @@ protected:
     }
 };
 
-/// An icon on a disc that grows to its size when it is played.
+/// An icon on a disc. It is invisible until it is played, and then grows to its size.
 class AnimatedPicture : public QWidget {
 public:
     AnimatedPicture(const Ks::ImageSetResource* picture, int size, QWidget* parent = nullptr);

@@ -48,7 +48,7 @@ const SimpleCommands windowCommands{
     {"ZoomWindowCmdDef", [] { return forWindow("ZoomWindow", "Zoom Window", "Zoom Window", zoom); }},
 };
 
-/// Hides the tabs in full-screen mode, and shows them again afterwards.
+/// Enters or leaves full-screen mode, in which the tabs are hidden.
 void showFullScreen(bool fullScreen) {
     if (!window())
         return;

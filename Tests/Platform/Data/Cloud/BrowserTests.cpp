@@ -100,7 +100,8 @@ TEST_F(BrowserTest, FollowsChangesOfOthers) {
     ASSERT_TRUE(service.trashItem(file->id()).isOk());
     EXPECT_TRUE(root->files().empty());
 
-    // A folder in the trash can be moved to another project, and is restored there.
+    // A folder in the trash moves to another project together with the folder that contains it, and is
+    // restored there.
     Store::Folder outer, inner;
     Store::Project other;
     ASSERT_TRUE(service.createFolder(root->id(), "outer", outer).isOk());

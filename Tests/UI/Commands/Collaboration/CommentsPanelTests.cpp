@@ -383,7 +383,7 @@ TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     hers.properties = R"({"camera": {}})";
     ASSERT_TRUE((LocalServiceActor(hers.authorId), service.saveComment(hers)).isOk());
     awaitNotice(1);
-    // Makes a design current that has no tab, as scripts can do.
+    // Makes the other design current without showing its tab, as scripts can do.
     DocumentMgr::get()->currentDocument(other);
     page.click(".heading button");
     page.click("article .view");

@@ -567,7 +567,8 @@ TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
     for (const char* command : {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand"}) {
         closeAll();
         open(frame);
-        // The command has to download the colleague's version, which takes until the click closes the design.
+        // The command below has to download the colleague's version. The service answers only after the
+        // design was closed, so the download is still running at that moment.
         bool isSettled = false;
         Application::get()->tasks()->add([&] { isSettled = true; }, "After the opening");
         waitUntil([&] { return isSettled; });

@@ -544,7 +544,8 @@ TEST_P(HomeForms, PeopleAreInvitedAndTheTeamIsRenamed) {
     answerDialog("Gears & Co");
     side->see("#team", "Gears & Co");
 
-    // A colleague renames the team while another tab is shown.
+    // A colleague renames the team. The page reads the new name when the user returns after a pause, and when
+    // he opens the team's menu.
     Store::Hub team = service.hub(ownProject().hubId).value();
     team.name = "Levers";
     ASSERT_TRUE(service.saveHub(team).isOk());

@@ -85,7 +85,7 @@ void clearUserCache() {
                      false);
     if (box.show() != restart)
         return;
-    // This adds tasks that remove the copies. They run before the task that ends the program.
+    // Removing the copies of designs adds tasks, which run before the task that ends the program.
     if (box.isChecked() &&
         !Ks::LongWork::run(box.title(), [](Ks::Progress&) { Ks::CloudService::limitCache(0); }))
         return;

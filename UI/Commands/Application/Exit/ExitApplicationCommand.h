@@ -11,14 +11,15 @@ class UploadJob;
 
 namespace Ku::Commands {
 
-/// Exits the program. There is no other way to exit. First asks the user about everything that would be lost.
+/// Exits the program. Every exit runs this command, except after a failed sign-in. First asks the user about
+/// everything that would be lost, unless the argument "SkipExitChecks" is set.
 class ExitApplicationCmdDef : public CommandDefinition {
 public:
     ExitApplicationCmdDef();
     static Info* info();
 
     /// Asks about running work, unsaved designs and uploads, and closes the designs. Returns true if the user
-    /// stays.
+    /// stays, or if the program is already exiting or asking.
     static bool shouldCancelExitApplication();
     /// Takes back the preparations for the exit, since the user stays. Always returns false.
     static bool cancelApplicationShutdownProcess();

@@ -107,7 +107,8 @@ void endOfflineWork(const Ks::OfflineEvent& event) {
     });
 }
 
-/// Reminds the user after a week of offline work, and ends offline work after the allowed time.
+/// If the user has chosen to work offline, reminds him after a week, as long as there is a network. Ends any
+/// offline work after the allowed time, or when its data is missing.
 class OfflineNotices : public QObject, private Ks::OfflineEventSite, private Ks::OnlineStatusEventSite {
 public:
     OfflineNotices() {

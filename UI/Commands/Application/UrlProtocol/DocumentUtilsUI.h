@@ -14,7 +14,9 @@ namespace Commands::Utils {
 /// Handles links from outside the program: "veltra://[host/?]key=value&…", or only "urn:…".
 class DocumentUtilsUI {
 public:
-    /// Returns false if the link is refused.
+    /// Returns false if nothing was done, for example because nobody is signed in, or because the user signs
+    /// out first to change the account. If a message has told the user that the link can't be used, the
+    /// answer is usually true.
     static bool openFromNimbo(const Ks::IString& url);
 };
 

@@ -18,13 +18,12 @@ protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 };
 
-/// A button for Zoom Window and Fit. It runs the command that was used last, and has the other one in its
-/// list.
+/// A button for Zoom Window and Fit. It runs the one that was last chosen in its list.
 class ZoomFitCmdGroupDef : public CameraCmdDef, public IListControlHandler {
 public:
     ZoomFitCmdGroupDef() : CameraCmdDef(info()) {}
     ~ZoomFitCmdGroupDef() override;
-    /// The info of the command that was used last.
+    /// Has the name and the icon of the command that the button runs.
     static Info* info();
 
     void onListSelectionChanged(Info* chosen) override;

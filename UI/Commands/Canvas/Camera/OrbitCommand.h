@@ -30,7 +30,8 @@ protected:
     bool onAddToContextMenu(const CommandContext* menu) const override { return isOverNothing(*menu); }
 };
 
-/// The button for Free Orbit and Constrained Orbit. It runs the one that was used last.
+/// The button for Free Orbit and Constrained Orbit. A click always runs the first one in its list, which is
+/// the one that was in use when the list was made.
 class OrbitCmdDef : public FreeOrbitCmdDef, public IListControlHandler {
 public:
     OrbitCmdDef() : FreeOrbitCmdDef(info(), false) {}
@@ -53,7 +54,8 @@ private:
 };
 
 /// Turns the view. If the user has chosen the command, it shows a reticle, and the place where a drag starts
-/// decides about the axis. If only mouse buttons have started it (`passive`), the view turns freely.
+/// decides about the axis. If only mouse buttons have started it (`passive`), there is no reticle, and each
+/// drag can turn the view in all directions. Constrained Orbit keeps the design upright in both cases.
 class OrbitCmd : public CameraCmd {
 public:
     OrbitCmd(FreeOrbitCmdDef* definition, const CommandContext& context, bool constrained);

@@ -6,10 +6,10 @@
 namespace Ku::Commands {
 
 /// Starts a camera command when the user presses the mouse buttons and keys that the option
-/// `mouseNavigationMode` assigns to it, unless a camera command is already active.
+/// `mouseNavigationMode` assigns to it. A camera command that the user has chosen is only interrupted.
 class PassiveCameraCmdAgent : public MouseEventSite, public KeyEventSite {
 public:
-    /// The first call creates the agent, which is never destroyed.
+    /// The agent works from the first call on.
     static PassiveCameraCmdAgent* get();
 
     void mouseDown(MouseEvent& event) override;

@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// Runs the commands for the buttons of a 3D mouse. `get` creates this object, which is never destroyed.
+/// Runs the commands for the buttons of a 3D mouse, from the first call of `get` on.
 class DefaultSpaceMouseEventSite : public SpaceMouseEventSite {
 public:
     static DefaultSpaceMouseEventSite* get();

@@ -8,7 +8,8 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Records mouse events on the canvas while the select command is active.
+/// Records mouse events on the canvas while the select command is active, if the text command below has
+/// switched this on.
 class SelectRecorder : public MouseEventSite {
 public:
     /// Subscribes before the select command does, so that a click is recorded before the selection that it

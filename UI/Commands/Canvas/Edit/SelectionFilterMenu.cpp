@@ -9,7 +9,7 @@ constexpr const wchar_t* all = L"selectAllFilters";
 constexpr const wchar_t* through = L"selectThrough";
 
 /// The menu with the kinds of objects that can be selected. It has two special items: one switches all kinds,
-/// and one makes hidden objects selectable.
+/// and with the other the user can select objects behind those that the filter excludes.
 class SelectionFilterMenu : public CommandDefinitionUI, public IMenuControlHandler {
 public:
     explicit SelectionFilterMenu(SelectionFilterCmdDef* definition) : definition_(definition) {}

@@ -20,7 +20,8 @@ constexpr Conversion conversions[] = {
     {L"DMConvertToSheetMetalCmd", assembly, part},
 };
 
-/// Updates the window after undo and redo.
+/// If Redo was called in a design that isn't the document's active one, shows the active one. After undo and
+/// redo, and when another design is shown, the toolbar gets the items for this kind of design.
 class UndoRedoFollower : public UndoRedoEventSite, public SessionEventSite {
 public:
     UndoRedoFollower() {

@@ -7,7 +7,7 @@
 
 namespace Ku::Commands {
 
-/// A small dialog with settings of the view.
+/// A small dialog about the view, with settings or information.
 class DialogCommand : public InteractiveCommand {
 protected:
     DialogCommand(CommandDefinition* definition, const CommandContext& context)

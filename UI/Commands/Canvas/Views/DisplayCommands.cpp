@@ -48,7 +48,8 @@ protected:
 private:
     static void choose(const DisplaySetting& setting, const DisplaySetting::Choice& choice) {
         // Switching an effect on or off replaces the graphics preset by the custom one. Only the menu of
-        // effects first asks whether to replace it. A choice in the middle of the list keeps the preset.
+        // effects first asks whether to replace it. The selection effect can also be made fast or simplified,
+        // which keeps the preset.
         const bool isOnOrOff = &choice == &setting.choices.front() || &choice == &setting.choices.back();
         if (setting.inPresets && isOnOrOff && choice.value != setting.state.read())
             GraphicsOptionGroup::get()->graphicsPresetOption(Ks::Scene::customPreset);

@@ -89,6 +89,7 @@ void removeView(const CommandContext& context, Ks::Status& status) {
 }
 
 /// Moves the camera to the view. The canvas keeps its projection, with the same visible size at the target.
+/// The home view and the other fixed views show the whole design.
 void restore(const CommandContext& context, Ks::Status& status) {
     const auto views = NamedViewsUtils::getNamedViews();
     const auto named = views ? views->find(wantedName(context)) : Ks::StrongRef<NamedView>();

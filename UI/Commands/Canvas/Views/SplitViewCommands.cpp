@@ -168,7 +168,8 @@ struct SplitViewWindowSyncCmdDef : SwitchMenu {
 };
 KU_ADDIN_MEMBER(SplitViewWindowSyncCmdDef);
 
-/// The button for all commands above. It splits the canvas, or shows a single one again.
+/// The button that splits the canvas, or shows a single one again. Its list also has the commands that reset
+/// views.
 class ViewPortCmdBaseDef : public SimpleCommand, public IListControlHandler {
 public:
     ViewPortCmdBaseDef()

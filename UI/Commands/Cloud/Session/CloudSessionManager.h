@@ -61,30 +61,31 @@ public:
     // ---- starting
     /// Signs the user in and finds his hub. Returns whether this succeeded.
     bool startSession();
-    /// Tries to start a session until this succeeds or the user doesn't want one. Returns false if the
-    /// program is about to end or another start is still running.
+    /// Tries to start a session until this succeeds or the user closes the sign-in page; an automated run
+    /// tries only once. Returns false only if the program is about to end or another start is still running.
     bool startSessionUntilHubReady();
-    /// Starts a session if there is none, before something is shown that needs one.
+    /// Signs the user in if nobody is signed in. Then shows what the user has chosen for the start: the home
+    /// tab or a new design. Returns false if nobody could be signed in.
     bool ensureSessionAndActivateUI();
     /// Whether there is a user who can answer questions about the session.
     bool showDialogs() const;
-    /// Whether the sign-in page may be shown now. It isn't shown without a network, nor again after the user
-    /// has closed it.
+    /// Whether the user can be asked to sign in now. He isn't asked without a network, in automated runs, or
+    /// after he has closed the sign-in page. Also true if a script has given a name and a password.
     bool showLoginDialog() const;
     /// Tells the user that he can't sign in because there is no connection.
     void showNoConnection() const;
-    /// Shows the title picture in the window, with a text that tells what the program is doing.
+    /// Shows in the window what the program is doing, until the caller's `WorkspaceWallpaperEnabler` ends.
     static void showStage(const Ks::HString& key, const Ks::HString& text);
 
     // ---- ending
     /// Signs out as soon as the current command has ended.
     void addLogoutTask();
-    /// Returns true if nobody is signed in afterwards.
+    /// Signs the user out. With `exitApplication`, the program then ends.
     bool logOut(bool exitApplication) const;
 
     // ---- hubs
-    /// Returns the state of the hub: the current one from the service or, with `cachedOnly`, the last known
-    /// one. Can be called on any thread.
+    /// Returns the state of the hub: the current one from the service or, with `cachedOnly` or without a
+    /// network, the last known one. Can be called on any thread.
     HubStatus hubStatus(bool cachedOnly);
     static Ks::HString getAllHubsJson(int& httpCode);
     /// Creates a hub for a user who has none. Returns the service's answer as JSON, or an empty text after a
@@ -93,7 +94,8 @@ public:
     Ks::HString createDefaultSite(const Ks::HString& baseUrl, bool personal, int& httpCode,
                                   const std::shared_ptr<Ks::NWReqInfo>& request);
     static Ks::HString getSiteUrlFromCreateJson(const Ks::HString& document);
-    /// Switches to another hub and fires an event that contains `reason`.
+    /// Makes this hub the current one. If another one was current before, fires an event that contains
+    /// `reason`.
     void setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrowser::Tenant>& hub, const Ks::IString& reason);
 
 protected:

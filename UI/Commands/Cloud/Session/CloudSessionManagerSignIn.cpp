@@ -110,7 +110,8 @@ bool CloudSessionManager::waitForRunningLogin() const {
     return true;
 }
 
-/// Tells the user that the sign-in has failed. Always returns false.
+/// Always returns false. Tells the user that the sign-in has failed, and sets `retry` or, without a network,
+/// ends the program. Does none of this in automated runs, or if the user has closed the sign-in page.
 bool CloudSessionManager::reportFailedLogin(bool& retry) const {
     if (!BaseAuth::globalInstance()->canShowLoginPage() || buildMachine || automatedRun ||
         OperationContext::isOperationActive(OperationContext::eApplicationExit))
@@ -198,7 +199,7 @@ bool CloudSessionManager::whenAuthenticated_postCheck(bool& signedIn, HubStatus 
 bool CloudSessionManager::showLoginDialog() const {
     if (Ks::OS::NetworkMonitor::get()->getStatus() == Ks::OS::NetworkMonitor::disconnected)
         return false;
-    // No page is needed if a name and a password are already given.
+    // The sign-in can begin, and will use this name and password instead of the page.
     if (Ks::AutologinData::get()->canAutologin())
         return true;
     return BaseAuth::globalInstance()->canShowLoginPage() &&

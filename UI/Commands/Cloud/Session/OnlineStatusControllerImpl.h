@@ -44,7 +44,9 @@ public:
     OnlineStatusControllerImpl();
     ~OnlineStatusControllerImpl() override;
 
-    /// Goes online after a check on another thread. Then calls `done` on the user-interface thread.
+    /// Checks on another thread whether the program can go online, and then does so. `done` is called on the
+    /// user-interface thread, with the reasons if this has failed. If another attempt is still running, it is
+    /// called at once, without reasons, although the program isn't online yet.
     void goOnlineAsync(const ReasonInfo& reason, const Callback& done) override;
     ResultInfo goOnline(const ReasonInfo& reason) override;
     ResultInfo goOffline(const ReasonInfo& reason, const ResultInfo& cause = {}) override;

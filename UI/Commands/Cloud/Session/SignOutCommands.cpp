@@ -121,7 +121,8 @@ void signOutWithCare(const CommandContext&, Ks::Status& status) {
 
 }  // namespace
 
-/// Signs out at once.
+/// Signs out without asking the user about unfinished work. Unsaved changes are backed up, and all designs
+/// are closed.
 struct CloudLogoutCmdDef : SimpleCommand {
     CloudLogoutCmdDef()
         : SimpleCommand({.id = "CloudLogoutCommand",

@@ -17,7 +17,7 @@ public:
     ~TeamPickerMgr() override;
 
     // ---- during the sign-in; both functions return when the window is closed
-    /// Asks a user without a team to create or join one. `url` gets its address; empty if he doesn't.
+    /// Asks a user without a team to create or join one. `url` gets its address, or is empty. Always true.
     bool getNewTeamUrl(Ks::HString& url);
     /// Asks a user whose personal hub will be discontinued which team he will use instead. Returns false if
     /// he needn't choose yet or has chosen none.
@@ -30,7 +30,9 @@ public:
     bool startPersonalHubRetirement();
     bool start(TeamWorkflow type);
 
-    /// `hub` is an address or an id. The user is asked about the designs that must be closed.
+    /// Switches to a team, after asking the user about the designs that must be closed. `hub` is its address
+    /// or its id. With `queryProjectTransferJobs`, transfers of projects that the user has started on the
+    /// page then appear in the job list.
     static void switchToTeamHub(const Ks::IString& hub, bool queryProjectTransferJobs);
 
     static constexpr wchar_t retirementNoticeId[] = L"PersonalHubRetirementWarningNotification";

@@ -6,7 +6,7 @@
 
 namespace Ku {
 
-/// The drop-down with the user's hubs and invitations, below the top left corner of the main window.
+/// The drop-down with the user's hubs and invitations, at the top of the data panel.
 class CDETeamSwitcherMgr : public CDEWebControllerBaseMgr,
                            private Ks::CloudFileStoreEventSite,
                            private Ks::CloudBrowser::BrowserEventSite {

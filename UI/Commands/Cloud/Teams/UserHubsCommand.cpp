@@ -243,7 +243,7 @@ bool confirmPersonalHub(const Hub& hub) {
 /// Asks the user about all consequences of the switch. If he has lost his access to the current hub, he isn't
 /// asked about uploads, because the service refuses them anyway.
 bool closingIsFine(bool isHubLost) {
-    // First, since saving the open designs starts further uploads.
+    // Asks about uploads first, since saving the open designs starts further ones.
     if (!isHubLost && !confirmSwitchDuringUploads())
         return false;
     GivenUpChanges givenUp;

@@ -168,8 +168,8 @@ void paintPin(QPainter& painter) {
     painter.drawEllipse(QPointF(0, -22), 3, 3);
 }
 
-/// Marks an object, or a point on it, while the command runs. It pauses the running command, and is itself
-/// only paused by commands that change the view.
+/// Marks an object, or a point on it, while the command runs. The command that was running is paused.
+/// Commands that change the view pause this one in turn; most other commands end it.
 class CommentCmd : public InteractiveCommandBase, protected MouseEventSite {
 public:
     static inline Ks::PassiveRef<CommentCmd> running;

@@ -13,8 +13,9 @@ namespace Ku::Commands {
 
 /// Commands that connect a comment with the canvas. Only one of them can run at a time.
 namespace CommentCommands {
-/// Restores the view for which the comment "id" was written. With "switchWorkspace" as "action", also
-/// activates the comment's workspace.
+/// Restores the view for which the comment "id" was written, and marks the comment's object or point while
+/// the command runs. A click ends it. With "switchWorkspace" as "action", first activates the comment's
+/// workspace.
 inline constexpr wchar_t view[] = L"ViewCommentCmd";
 /// Lets the user click the object or the point that a new comment is about. "cmdContext" is "object" or
 /// "point".
@@ -26,11 +27,13 @@ void end(std::wstring_view id = {});
 void addMarkerTo(const std::filesystem::path& picture);
 }  // namespace CommentCommands
 
-/// A viewable is a design in one of its workspaces. Its id is JSON, in which "type" names the workspace.
+/// A viewable is a design in one of its workspaces. Its id is JSON with the ids of both, and with the
+/// workspace's name as "type".
 namespace Viewables {
 /// Returns an empty text while no design is shown.
 Ks::HString getActiveViewableID();
-/// Activates the viewable and returns its asset. Returns null if the viewable isn't part of this document.
+/// Activates the viewable and returns its asset. Returns null if the viewable isn't part of this document, or
+/// can't be activated.
 Ks::Asset* setActiveViewableID(Ks::Document& document, const Ks::HString& id);
 /// Returns the name of the viewable's workspace, or an empty text if that workspace is active.
 Ks::HString otherWorkspace(const Ks::HString& id);

@@ -62,9 +62,10 @@ void saveCloudDocument(const Ks::Document& document) {
     CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
 }
 
-/// Whether a comment would wait in vain for the upload of this design. This is so if the upload was refused
-/// or is paused, which no event reports, or if a colleague has converted the design to a configuration, so
-/// that the save will become a separate design.
+/// Whether a comment shouldn't wait any longer for the upload of this design. This is so if an attempt has
+/// failed, even if it will be repeated, or if all uploads are paused; no event reports these. It is also so
+/// if a colleague has converted the design to a configuration, because the save will then become a separate
+/// design.
 bool isStuck(const HString& urn) {
     QueueItem upload;
     return CloudFileStore::get()->getQueueItemById(urn, upload) &&

@@ -20,8 +20,8 @@ inline Ks::IString getDesignDisableReadOnlyCmdString() {
 std::vector<std::shared_ptr<Ks::CloudBrowser::User>> getCollaborationData(const Ks::Document* document,
                                                                           bool excludeCurrentUser);
 
-/// Whether the user's reservation of a design will be released soon: his last save is uploaded or being
-/// uploaded, and there are no newer unsaved changes.
+/// Only for designs that the user has reserved. Whether the reservation will be released soon: his last save
+/// is uploaded or being uploaded, and there are no newer unsaved changes.
 bool isUnreservePending(const Ks::HString& lineage);
 
 /// Returns data for pages: {"inUsedByUserData": {"userNameList", "userAvatarList"}, "reserveUser":

@@ -35,7 +35,8 @@ using Ks::Strings::sanitizeName;
 
 namespace {
 
-/// The parameters of the dialog.
+/// The version that is shared. `isOpenedDoc` is false if the user has chosen the file in a list, so that it
+/// isn't the active design.
 struct Share {
     HString versionUrn;
     bool isOpenedDoc = true;

@@ -18,7 +18,7 @@ public:
     }
     ~CyclonChooseVersionInput() override;
 
-    /// Null when no component is selected.
+    /// Null when no component is selected. Call `updateVersionsData` afterwards.
     void setXrefDocFacade(std::shared_ptr<Ks::Comp::XRefDocFacade> facade);
     const std::shared_ptr<Ks::Comp::XRefDocFacade>& xrefDocFacade() const { return facade_; }
     /// Loads the list again, beginning with the first page.

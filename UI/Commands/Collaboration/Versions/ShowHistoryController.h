@@ -51,7 +51,8 @@ public:
     static ShowHistoryController* get();
     void showHistory(Request request);
     void hideHistory();
-    /// Sets the request without showing the panel, so that a page in another browser can use this controller.
+    /// Sets the request without showing the panel. For the built-in tests, which load the page in a browser
+    /// of their own.
     void setRequest(Request request);
 
     WebBrowser* webBrowser() const override;

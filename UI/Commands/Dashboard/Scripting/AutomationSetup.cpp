@@ -266,7 +266,8 @@ Result switchToHub(const std::shared_ptr<Tenant>& hub) {
     const CommandRun run(L"UserHubsCommand", context);
     if (run.status().isError())
         return run.result();
-    // The command only queues the switch, and the user may refuse to close his designs.
+    // The command only queues the switch, and the user may refuse to close his designs. So this waits until
+    // the other hub is the current one.
     return waitUnlessClosing(isThere, 30'000)
                ? Result()
                : Result(1, L"The hub has not become " + ToIString(hub->name()) + L".");

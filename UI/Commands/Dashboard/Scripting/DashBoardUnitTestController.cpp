@@ -233,7 +233,7 @@ private:
     bool isFinished_ = false;
     Ks::Status problems_;
     void (DashBoardUnitTestController::*nextStep_)() = nullptr;
-    /// Members, since a timer that Qt owns could fire after this module is unloaded.
+    /// The timers are members, since timers that Qt owns could fire after this module is unloaded.
     QTimer pause_, silence_;
 };
 

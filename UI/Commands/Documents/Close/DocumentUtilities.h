@@ -7,8 +7,9 @@ namespace Ku::Commands {
 /// The designs whose changes the user has agreed to lose before an exit or a switch to another team.
 class GivenUpChanges {
 public:
-    /// Asks about the unsaved changes of documents that aren't in this list yet, and adds them. Returns false
-    /// when the user keeps a document open. Can be repeated, since designs change during further questions.
+    /// Asks about the unsaved changes of documents that aren't in this list yet, and adds those that the user
+    /// doesn't save. Returns false when he keeps a document open. Can be repeated, since designs change
+    /// during further questions.
     bool ask(std::set<Ks::Document*> documents, const Ks::IDocMgmtHandler::DocumentName& name = {});
     void add(const Ks::Document* document) { documents_.insert(document->sessionWideID()); }
     bool contains(const Ks::Document* document) const {

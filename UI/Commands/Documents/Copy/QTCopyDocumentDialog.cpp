@@ -37,8 +37,8 @@ QLabel* makeIcon() {
     return icon;
 }
 
-/// Shows a picture, or none if `picture` is null. The tooltip is always shown as rich text, since the names
-/// in it are escaped.
+/// Shows a picture, or none if `picture` is null. Names in the tooltip are escaped, so a tooltip with an
+/// escaped character is shown as rich text.
 void showIcon(QLabel* label, const char* picture, const QString& tooltip) {
     label->setPixmap(picture ? Theme::get()->picture(picture, 16) : QPixmap());
     label->setToolTip(tooltip.contains('&') && !Qt::mightBeRichText(tooltip) ? "<qt>" + tooltip : tooltip);

@@ -52,7 +52,8 @@ protected:
     }
 };
 
-/// Removes all links of a design to other designs, and the components that show these.
+/// Removes all links of a design to other designs, and the components that show these. If a linked design has
+/// unsaved changes, its link stays until they are saved.
 class RemoveLinksCmdDef : public CommandDefinition {
 public:
     RemoveLinksCmdDef() : CommandDefinition(info()) { joinCommandGroup(CommandGroup::DocumentGroup); }

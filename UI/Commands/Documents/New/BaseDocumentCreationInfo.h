@@ -48,7 +48,8 @@ public:
     /// widget.
     virtual QWidget* createRightPanelWidget(QWidget* parent) = 0;
     virtual void updateFromPanelSettings(const QVariantMap& settings) = 0;
-    /// Called when the user has chosen this kind.
+    /// Called when the user has chosen this kind. If he chooses it only after a design was created,
+    /// `updatePreferences` is called instead.
     virtual void onSelected() = 0;
     virtual void updatePreferences() const {}
     /// Converts a new design to this kind. Returns false if that isn't possible and another design has to be

@@ -46,9 +46,10 @@ bool isZeroDocState() {
     return true;
 }
 
-/// New is recorded after its dialog. If it has shown none, the command that creates the design is recorded in
-/// its place. Otherwise that command isn't recorded, since a replay creates the design anyway. It then only
-/// gets the identifier that scripts use for the design.
+/// If New has shown no dialog, the command that creates the design is recorded in the place of New. After a
+/// dialog, New itself was recorded. A replay of it creates the design anyway, so the command isn't recorded
+/// and only gets the identifier that scripts use for the design. The same applies to a design that the
+/// program creates by itself, for example at its start.
 void prepareRecording(CommandContext& context) {
     if (DeferredNewDocCmdRecording::hasDeferredRecording())
         return DeferredNewDocCmdRecording::clearDeferredRecording();

@@ -2,7 +2,8 @@
 
 namespace Ku::Commands {
 
-/// Queues a task that opens the panel with first steps, once for each user who hasn't turned it off.
+/// Queues a task that opens the panel with first steps, unless the user has turned it off. In each run of the
+/// program it is opened only once, and again after another user has signed in.
 void queueWelcomeTutorials();
 
 }  // namespace Ku::Commands

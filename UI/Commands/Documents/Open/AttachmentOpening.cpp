@@ -379,8 +379,8 @@ void describeVersion(Ks::Document* document) {
         Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));
 }
 
-/// Updates components that other designs have opened earlier, in older versions. Done later, so that the user
-/// doesn't have to wait for it.
+/// Replaces components that are already open for other designs in an older version by their newest versions.
+/// Done later, so that the user doesn't have to wait for it.
 void renewComponentsLater(Ks::Document* document) {
     Ks::Application::get()->tasks()->add(
         [design = Ks::PassiveRef<Ks::Document>(document)] {

@@ -36,8 +36,8 @@ class CyclonOpenAttachmentCmd : public Command {
 public:
     using Command::Command;
 
-    /// Opens a version, a lineage or a cached file. Returns null when no design was opened. `status` then has
-    /// the reason, and is marked as reported if the user already knows it.
+    /// Opens a version, a lineage or a cached file. Returns null when no design was opened. After an error,
+    /// `status` has the reason, and is marked as reported if the user already knows it.
     static Ks::Document* openAttachment(const Ks::IString& lineageUri, const Ks::JSONNode& openArguments,
                                         Ks::Status& status, bool loadOffline, bool visible,
                                         CommandContext* context);

@@ -82,7 +82,8 @@ ARGUMENT_NAME(asTemplateArgument, "asTemplate")
 ARGUMENT_NAME(openButNotActivateDocument, "openButNotActivateDocument")
 #undef ARGUMENT_NAME
 
-/// Users open designs from projects. This command is for debugging, and for the recovery of files.
+/// Users open designs from projects. Menus offer this command only for debugging, and while files are being
+/// recovered. Other code also runs it for files of this computer that the user has chosen.
 bool OpenDocumentCmdDef::onIsApplicable(const CommandContext*) const {
     return UIBaseOptionGroupDI::get()->displayDebugEnvironment() ||
            Ks::AutoSaveController::get()->inFileRecoveryProcess();
@@ -168,7 +169,8 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
     Ks::TranslatorFileRecognizer recognizer;
     recognizer.recognize();
     if (Ks::Translator* const translator = recognizer.translator(path)) {
-        // A translated file gets a new identifier each time, which a replay matches with the recorded one.
+        // A design gets a new identifier each time its file is translated. So the recording stores the
+        // identifier, and a replay maps it to the one of its own design.
         if (const Ks::Document* const document = OpenDocumentUtil::translatorOpen(
                 translator, path, status, false, &context, commandDefinition(), false))
             SessionTranscriptingHelper::noteNewDocument(context, document);

@@ -236,7 +236,8 @@ void validateReferences(const Ks::Document& document) {
                           L"opendoc_badreferences", MessageBox::warningIcon));
 }
 
-/// Adds the design to the recent ones, if it has its own file and that isn't temporary.
+/// Adds the design to the recent ones. This isn't done for earlier versions, temporary files and designs
+/// without a file.
 void noteAsRecent(const OpenDocumentParams& params) {
     const Ks::Document& document = *params.document;
     const bool isTemporary = !params.isCloud && (params.readOnly || cloudFile(document));

@@ -45,8 +45,8 @@ struct OpenDocumentParams {
     Ks::Document* document = nullptr;
 };
 
-/// Opens a design, or shows it if it is already open. Returns null when nothing was opened. The status has
-/// the reason.
+/// Opens a design, or shows it if it is already open. Returns null when it could not be opened or shown. The
+/// status has the reason.
 Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status);
 Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
                            bool isCloud, Ku::CommandContext* context = nullptr,
@@ -71,8 +71,8 @@ private:
     const bool wasSignedIn_;
 };
 
-/// If there is a recovery copy of the file, offers it to the user and opens it in place of the file. Returns
-/// null if there is none, or if the user wants the file itself.
+/// If there is a recovery copy of the file, offers it to the user and opens it in place of the file. If this
+/// returns null, the caller opens the file itself, unless the status is marked as cancelled.
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status);
 /// Opens a recovery copy that the user has chosen, in place of its original file if that is available.
 Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status);

@@ -356,7 +356,8 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
     }
     Ks::appLog(Ks::LogType::information, L"User chose to open the document " + copy->fileNameWithExt +
                                              L" from the crash recovery folder");
-    // The copy may belong to another version than the requested one. It then replaces its own original file.
+    // The copy may come from another version than the requested one. The recovered design then takes the
+    // place of that version, and the requested one stays as it is.
     OpenDocumentParams own = params;
     if (const Ks::IString original = originalOf(*copy); !original.empty())
         own.filePath = original;

@@ -184,7 +184,7 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
     return false;
 }
 
-/// With Save As, the open document is another design from here on.
+/// Turns the open document into the copy that Save As makes.
 static void becomeCopy(Ks::Document* document, const Ks::IString& localPath) {
     if (auto* drawings = Ks::DocumentSaveAsMgr::get();
         drawings->currentCmdCopyDrawings() && !document->url().empty())
@@ -328,7 +328,6 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
 
 namespace {
 
-/// Dashboard.NewItemCmd <ItemName> <WorkspaceId> <LinkedItemId> <LinkedWorkspaceId> <AssetType>
 class NewItemTextCommand : public TranscriptedCommandTextCommand {
 public:
     NewItemTextCommand()

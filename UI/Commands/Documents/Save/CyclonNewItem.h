@@ -61,11 +61,11 @@ class CyclonNewItemCmd : public CyclonCmd {
 public:
     using CyclonCmd::CyclonCmd;
 
-    /// Creates an item and saves the design into it. Returns false when the design isn't in its project
-    /// afterwards.
+    /// Creates an item and saves the design into it. If this fails, the design stays unchanged.
     static bool createPLMItem(CommandContext& context, Ks::Status& status);
-    /// Creates an item and assigns its file to a design: to `document`, or else to the one that the
-    /// arguments identify, or else to a new one. If this fails, the design stays unchanged.
+    /// Creates an item and assigns its file to `document`. If that is null, a new design is created or, with
+    /// the argument "SaveExisting", the design is used that the arguments identify. If this fails, the design
+    /// stays unchanged.
     static bool createPLMDocument(CommandContext& context, std::filesystem::path& localPath,
                                   Ks::Document*& document, std::shared_ptr<Ks::NWReqInfo> requestInfo,
                                   Ks::Status& status);

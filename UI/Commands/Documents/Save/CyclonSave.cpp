@@ -503,7 +503,6 @@ namespace {
 
 const Ks::TextCommandSubjectArea dashboardArea{"Dashboard", "Commands for Korvane dashboard integration"};
 
-/// Dashboard.SaveCmd <description> [<filename>] [<milestoneName>] [<isMilestoneChecked>]
 class SaveTextCommand : public TranscriptedCommandTextCommand {
 public:
     SaveTextCommand()
@@ -529,8 +528,8 @@ protected:
     }
 
 private:
-    /// Makes the command save a new design to the project if the current one lies in an ordinary folder, or
-    /// has another name in the project than the given one. The current one stays unchanged.
+    /// Makes the command run Save As if the current design lies in an ordinary folder, or has another name in
+    /// the project than the given one. So the file or the item that it has now stays unchanged.
     static void fileInProject(const Ks::IString& named, CommandContext& context) {
         const Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
         if (!document || !document->isOnDisk())

@@ -6,7 +6,8 @@
 
 namespace Ku::Commands {
 
-/// Base class of Save and Save As. Both refuse to run while the list of projects isn't available.
+/// Base class of Save and Save As. Both refuse to run if they need the list of projects and it isn't
+/// available.
 class CyclonSaveCmdDefBase : public CommandDefinition, private Ks::CloudBrowser::BrowserEventSite {
 protected:
     CyclonSaveCmdDefBase(Info* info, bool saveAs);

@@ -26,8 +26,8 @@ using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 using Text = Ks::TextCommandFunction;
 
-/// The parameters `[path] [sessionWideId]`. A single parameter is an id if there is a document with it, or
-/// else a path.
+/// The document that a text command works on, and whether a path is given. The parameters are `[path]
+/// [sessionWideId]`. A single parameter is an id if there is a document with it, or else a path.
 struct Target {
     explicit Target(const Parameters& parameters) {
         const int count = parameters.parameters();

@@ -92,7 +92,7 @@ public:
     /// Doesn't change `projectId` when the file belongs to no project.
     static void getProjectID(const Ks::IString& path, Ks::IString& projectId);
 
-    /// Returns false, after telling the user why, when the design can't be saved now.
+    /// Runs `SaveRefusals::check`, which doesn't find all reasons why a design can't be saved.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
 
     // ---- versions

@@ -10,8 +10,8 @@
 
 namespace Ku {
 
-/// The dialog for all saves and exports. It asks for a name, a file type and a place, depending on what the
-/// question offers.
+/// The dialog for saves to projects and for exports. It asks for a name, a file type and a place, depending
+/// on what the question offers.
 class QTSaveFileOptions : public QTFolderBrowser {
     Q_OBJECT
 public:

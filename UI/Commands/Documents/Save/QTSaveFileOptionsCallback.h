@@ -38,7 +38,7 @@ class FileExportOptionsCallback : public QTSaveFileOptionsCallback {
 public:
     enum eCallbackContext {
         savedDesign = 0,
-        /// A new version is saved before the export.
+        /// The design has unsaved changes. Before an export to an archive, they are saved.
         pendingChanges = 1,
         neverSaved = 2
     };

@@ -15,7 +15,9 @@ struct SaveRefusals {
     const wchar_t* readOnlyForMe;
     const wchar_t* readOnlyChild;
 
-    /// Whether the design can be saved. If not, shows the notice that says why.
+    /// Returns false, and shows the notice that says why, if the design or a changed component is reserved by
+    /// another user or marked as read-only by this one. Also does so if a changed component is read-only for
+    /// another reason, which isn't checked for the design itself.
     bool check(const Ks::Document* document) const;
     void tellReserved(const Ks::Document* document) const;
     void tellReadOnlyForMe(const Ks::Document* saved, const Ks::Document* readOnly) const;
@@ -37,6 +39,8 @@ bool tellWhyUnsavable(const Ks::Document* document);
 bool checkSavable(const Ks::Document* document, Ks::Status& status);
 /// Returns false, with an error in the status, when the design can't be saved where it is, or when another
 /// user has saved a newer version and the user doesn't want to save over it. `asLatest` is set when he does.
+/// If changed components can't be saved, tells the user that they are left out; in an automated run, this is
+/// an error too.
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status);
 /// The second part of `checkMaySaveInPlace`. Asks about each design that would be saved, including changed
 /// components, if another user has saved a newer version of it.

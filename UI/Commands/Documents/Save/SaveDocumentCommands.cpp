@@ -131,7 +131,8 @@ bool isForOtherFile(const CommandContext& context) {
 
 }  // namespace
 
-/// Saves a design where it is.
+/// Saves a design to its own file. For designs in projects, users have `CyclonSaveCommand` instead, but this
+/// command also saves them while they are being closed.
 class SaveDocumentCmdDef : public CommandDefinition {
 public:
     SaveDocumentCmdDef() : CommandDefinition(info()) {

@@ -13,7 +13,8 @@ namespace Ku {
 class CommandContext;
 class QTSaveFileOptionsCallback;
 
-/// Options for the export of a design with configurations.
+/// What the export dialog offers for a design with configurations or with configured components, and what the
+/// user has chosen there. For other designs, nothing is set.
 struct ConfigExport {
     enum Type { none = 0, configuredDesign = 1, activeConfiguration = 2 };
     Type type = none;
@@ -36,8 +37,8 @@ struct SaveQuestion {
     Ks::IString filters;
     /// The chosen file type.
     Ks::IString fileType;
-    /// The arguments of the command. A script gives the target there, and the user's choice is added for
-    /// recordings.
+    /// The arguments of the command. A script gives the target there. For recordings, the path is added if
+    /// the user has chosen a file on this computer.
     CommandContext* context = nullptr;
     /// If false, no dialog is shown, and the result is the place that it would propose.
     bool show = true;
@@ -80,7 +81,7 @@ struct CloudPlace {
 
     /// "NonCadAssetType" for files of other programs.
     Ks::IString assetType{};
-    /// Whether the user wants to copy these too.
+    /// Whether the user wants to copy the drawings and the configuration rules too.
     bool includeDrawings = false;
     bool includeConfigurationRules = false;
 };

@@ -9,12 +9,13 @@ namespace Ku {
 /// A question where to save that doesn't block: the user can go on working while the dialog is open.
 struct SaveFileRequest {
     SaveQuestion question;
-    /// If its arguments contain a path or a folder, these are the answer and no dialog is shown.
+    /// If its arguments contain a path, or a name and a folder, these are the answer and no dialog is shown.
     CommandContext context;
     /// If this is set, the dialog shows notes about the chosen file type.
     std::optional<FileExportOptionsCallback> exportOptionsCallback;
     /// Called once, with "OK" and the answer, or with "KO" when the user has cancelled or saving isn't
-    /// possible. Not called when the program ends before the answer. The user sees the error that it returns.
+    /// possible. Not called when the program ends before the answer, or when the same dialog is already open
+    /// for this design. The user sees the error that it returns.
     std::function<Ks::Status(std::string_view reason, const SaveQuestion& answer)> dismiss;
 };
 

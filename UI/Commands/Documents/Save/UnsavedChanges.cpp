@@ -136,7 +136,8 @@ OpCode askAboutReadOnly(Ks::Document* document) {
 
 using Documents = std::vector<Ks::Document*>;
 
-/// Lists all designs that would lose changes, and those that can't be saved in any case.
+/// Lists the designs that lose changes if the user doesn't save, and those that lose them in any case, since
+/// they can't be saved.
 Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocuments& unsavable) {
     Ks::IString shown;
     if (savable.empty()) {

@@ -27,7 +27,8 @@ Ks::Asset* activeAsset() {
 }
 
 /// Returns the document that the second parameter names by its path, name or number. Without that parameter,
-/// returns the active document. If there is none, returns null with the reason in `error`.
+/// returns the active document. Returns null, with the reason in `error`, if there is no such document or if
+/// it has no tab.
 Ks::Document* documentOf(const Parameters& parameters, Ks::IString& error) {
     if (parameters.parameters() < 2) {
         const DocumentSession* const session = SessionMgr::get(-1, true)->activeDocumentSession();
@@ -82,8 +83,8 @@ public:
 
 private:
     void documentClosed(Ks::DocumentEvent& event) override {
-        // Removes destroyed documents only when there is no room left, since ten thousand components may
-        // close at once.
+        // Looks for destroyed documents only when the list is full. Doing this at each closing would take too
+        // long when ten thousand components close at once.
         if (closed_.size() == closed_.capacity())
             std::erase_if(closed_, [](const auto& document) { return !document; });
         closed_.emplace_back(event.document());

@@ -106,8 +106,8 @@ Result rename(const Parameters& parameters) {
             renameInProject(Ks::ToHString(document->lineageId()), Ks::ToHString(parameters[0]));
         if (renamed.isError())
             return Result(renamed);
-        // Setting the name below would mark the document as changed, but an earlier version can't be saved.
-        // So this command updates the name, which also contains the version.
+        // The call of `documentName` below would mark the document as changed, but an earlier version can't
+        // be saved. So CyclonRefreshRenamedItemCommand updates its name, which also contains the version.
         if (Ks::EarlierVersions::isEarlierVersion(*document)) {
             CommandContext context = CommandContext::emptyContext();
             context.addArgument("extUrn", document->lineageId());

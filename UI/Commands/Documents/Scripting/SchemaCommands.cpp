@@ -158,7 +158,7 @@ Ks::Status collectFile(const fs::path& file, MetaTypeSchemaDumper& dumper) {
     return status;
 }
 
-/// <File> <xmlFileName> [/F for a single file] [/D for a folder, the default] [/v3d] [/vsim] [/vcam]
+/// Writes the types of the objects in a design file, or in all design files of a folder.
 Result dumpFiles(const Parameters& parameters) {
     if (parameters.parameters() < 2)
         return {1, L"Input parameter error"};

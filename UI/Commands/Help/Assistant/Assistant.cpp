@@ -222,8 +222,8 @@ void VAChatHandler::closeVarnholtAssistant() {
 }
 
 void VAChatHandler::showInsight(InsightEvent& event) {
-    // If the guide is open, it shows the tip itself. The first tip is the same for everybody, so it isn't
-    // announced.
+    // If the guide is open, it shows the tip itself. The tip that appears with a user's first command is the
+    // same for everybody, so it isn't announced.
     if (event.expire || UIBaseOptionGroup::get()->guidePanelVisible() ||
         LocalRulesEngine::get()->getVocabularyCount() <= 1)
         return;

@@ -29,8 +29,9 @@ bool isAppStreamChatAvailable() {
     return Ks::Utility::isAppStreamMachine() && QLocale().territory() != QLocale::Japan;
 }
 
-/// Whether the chat is available. On a server that streams the program's window to users elsewhere, this
-/// depends on the user's country, otherwise on the flags and the connection.
+/// Whether the assistant or the form for support requests is available. On a server that streams the
+/// program's window to users elsewhere, this depends on the user's country, otherwise on the flags and the
+/// connection.
 bool isOffered(bool byFlags) {
     return Ks::Utility::isAppStreamMachine() ? isAppStreamChatAvailable()
                                              : byFlags && Ks::OnlineStatusController::get()->isOnline();
@@ -122,7 +123,8 @@ private:
 };
 KU_ADDIN_MEMBER(VANewChatCommandDef);
 
-/// The entry of the help menu. It opens the support chat if there is one, otherwise the assistant.
+/// The entry of the help menu. It opens the form for a support request if the flag for support is on or the
+/// program runs on a streaming server, otherwise the assistant.
 struct VAChatCommandDef : SimpleCommand {
     VAChatCommandDef()
         : SimpleCommand(

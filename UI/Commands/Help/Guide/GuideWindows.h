@@ -29,7 +29,8 @@ class FeedbackSurvey : public QObject, IWebBrowserObserver, IJavaScriptHandler {
 public:
     static FeedbackSurvey* get();
 
-    /// Creates the dialog when it is called for the first time. Loads the address unless it is empty.
+    /// Creates the dialog if there is none, and loads the address unless it is empty. The dialog appears with
+    /// `showDialog`.
     void showSurvey(const Ks::IString& title, const Ks::IString& address);
     void showDialog();
     void closeSurvey();

@@ -25,7 +25,7 @@ enum class InsightStatus {
     submitted = 6
 };
 
-/// The state of a tip. The object refers to the record in the user's profile.
+/// The state of a tip. The object refers to the record in the user's profile, which `saveCacheAsync` saves.
 class Insight {
 public:
     Insight(Ks::HString id, const Ks::JSONRef& record) : id_(std::move(id)), record_(record) {}
@@ -37,7 +37,7 @@ public:
     bool hasStatus(InsightStatus status) const { return getTimeStamp(status) != 0; }
     /// Returns the time of the status in milliseconds since 1970; 0 when the tip doesn't have this status.
     std::int64_t getTimeStamp(InsightStatus status) const;
-    /// Hides the tip for a week.
+    /// Hides the tip for a week. A tip from the service stays hidden until the service sends it again.
     void snooze() const;
     bool isSnoozed() const;
 
@@ -77,7 +77,8 @@ public:
     bool featureEnabled() const;
     bool guideDisabled() const { return profile_["guideDisabled"].asBool(); }
     void guideDisabled(bool value);
-    /// Whether this is the user's first session.
+    /// Whether this session counts as the user's first one. All sessions do until the user has been in the
+    /// Design workspace.
     bool firstLaunch() const;
     void analyticsFFStateEvent(bool isFirstLaunch) const;
 
@@ -97,9 +98,9 @@ public:
 
     /// Saves the profile after a few seconds, so that several commands cause only one write.
     void saveCacheAsync();
-    /// Saves the profile immediately if it has changed.
+    /// If `saveCacheAsync` is waiting, saves the profile now.
     void saveCache();
-    /// Loads the profile of the signed-in user.
+    /// Loads the profile of the signed-in user. Unsaved changes are lost.
     void loadCache();
 
 private:

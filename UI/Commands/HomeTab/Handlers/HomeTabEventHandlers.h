@@ -39,7 +39,7 @@ public:
     /// same page.
     LeftPanelEventHandler(HomeTabPage& page, HomeTabPage& content);
 
-    /// Whether the user has joined this hub since the page last got the list of hubs.
+    /// Whether the user has joined this hub since `hubIds_` was stored.
     bool isNewToPage(const Ks::HString& hubId) const;
 
 private:
@@ -53,7 +53,8 @@ private:
     void notifyCurrentContentType(ContentType type, int errorCode);
 
     HomeTabPage& content_;
-    /// The ids of the hubs in the list that the page got last.
+    /// The ids of the hubs when the page last got their list, or when the user last began to create or join a
+    /// team.
     std::vector<Ks::HString> hubIds_;
 };
 

@@ -4,7 +4,7 @@ namespace Ku {
 
 struct JobRow;
 
-/// Whether Job Status is closed after an action. It is closed when the action shows something else.
+/// Whether Job Status is closed after an action. It is closed when the action opens a design or project.
 enum class AfterJobAction { stay, close };
 
 /// Runs the row's action, or tells the user why that isn't possible.

@@ -18,7 +18,7 @@ protected:
     bool onExecute() override;
 };
 
-/// Tells the user, only once, that designs of other CAD systems can be used without a translation.
+/// Tells the user that designs of other CAD systems can be used without a translation.
 class DisplayManyformPreviewMsg : public Ks::Task {
     KS_INTERFACE("DisplayManyformPreviewMsg", DisplayManyformPreviewMsg, Ks::Task)
 protected:

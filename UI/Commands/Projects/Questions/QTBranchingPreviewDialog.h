@@ -16,8 +16,8 @@ namespace Ku {
 class QTBranchingPreviewDialog : public QDialog {
     Q_OBJECT
 public:
-    /// `text` is HTML, and may mark links with <LINK>, <HELP> and <EMAIL>. `page` has the placeholders %txt%
-    /// and %ok%, and a script function `sendString` that sets the title.
+    /// `text` is HTML, and may mark links with <LINK>, <HELP> and <EMAIL>. `page` has the placeholders
+    /// %theme%, %txt% and %ok%, and a script function `sendString` that sets the title.
     QTBranchingPreviewDialog(QWidget* parent, const Ks::IString& title, const Ks::IString& text,
                              const Ks::IString& okText, const Ks::IString& page);
 

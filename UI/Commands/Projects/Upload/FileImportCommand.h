@@ -9,7 +9,8 @@ namespace Ku::Commands::FileImport {
 /// Puts the file into the upload queue.
 void queue(const std::filesystem::path& file, const std::shared_ptr<Ks::JSONNode>& request,
            Ks::Status& status);
-/// Shows the request's file in the lists of files, after `queue` has queued it.
+/// Called after `queue`. Shows the new item in the lists of files. If the file becomes a new version of an
+/// item, removes the item's old thumbnail there.
 void tellDataPanel(const Ks::JSONNode& request);
 /// During a replay, waits until the file has been uploaded.
 void waitWhileReplaying(const Ks::JSONNode& request, Ks::Status& status);

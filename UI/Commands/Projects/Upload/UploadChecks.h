@@ -9,7 +9,7 @@ namespace Ku {
 /// The reason why files can't be uploaded.
 struct UploadProblem {
     QString text;
-    /// If true, files are missing in the list. If false, some of the files in the list are wrong.
+    /// Whether the user has to add files. Otherwise he has to change something in the list.
     bool isIncomplete = false;
     /// The paths of the files to mark. Empty when the problem concerns the whole list.
     std::set<Ks::IString> files = {};

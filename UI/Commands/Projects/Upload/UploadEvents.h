@@ -17,7 +17,7 @@ struct UploadFile {
     Ks::IString filePath, fileName, folderPath;
     /// The name without the extension.
     Ks::IString displayName;
-    /// In lower case, such as "prt" for "a.PRT.3". Archives always have "v3z", whatever their extension is.
+    /// In lower case, such as "prt" for "a.PRT.3". Archives have "v3z", even with the extension ".v3d".
     Ks::IString fileType;
     Ks::IString assetType;
     /// For example 3 for "a.prt.3".

@@ -43,8 +43,8 @@ QString withPoint(QString number) {
     return number.replace(',', '.');
 }
 
-/// Only accepts numbers in its range. Independent of the language, the decimal sign is a point, which the
-/// dialog itself uses, or a comma.
+/// Only accepts numbers in its range. In every language, the user can enter a point or a comma as the decimal
+/// sign, since the dialog itself always shows a point.
 class QTDoubleValidator : public QDoubleValidator {
 public:
     QTDoubleValidator(double least, double most, int decimals, QObject* parent)

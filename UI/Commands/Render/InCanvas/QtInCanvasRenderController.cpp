@@ -76,7 +76,8 @@ QtInCanvasRenderController::QtInCanvasRenderController(GraphicsCanvas* canvas, A
 }
 
 QtInCanvasRenderController::~QtInCanvasRenderController() {
-    // Not ended yet if the canvas destroys these controls, for example when the window's layout changes.
+    // The ray tracing is still running if the canvas destroys these controls, for example when the window's
+    // layout changes.
     if (activeController == this)
         end();
 }

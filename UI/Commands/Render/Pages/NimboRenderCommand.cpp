@@ -18,7 +18,8 @@ bool isWritable(const CommandContext& context) {
     return !document || document->isCloud() || !document->isReadOnlyOnDisk();
 }
 
-/// Owns the three render pages, and starts and stops the batch renderer together with the session.
+/// Owns the three render pages. Also makes the batch renderer repeat unfinished jobs of the service when a
+/// session begins, and shuts it down before this module is unloaded.
 class NimboRenderCmdDef : public SimpleCommand,
                           private ApplicationEventSite,
                           private Ks::CloudFileStoreEventSite {

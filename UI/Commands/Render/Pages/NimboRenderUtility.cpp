@@ -203,7 +203,8 @@ bool cameraToJson(const Ks::Scene::Camera& camera, const Ks::JSONRef& json) {
 }
 
 Ks::TextCommandResult saveSPDFile(const std::filesystem::path& file) {
-    // The text command writes the current document, which a script may have changed to a hidden design.
+    // The text command writes the current document, which a script may have changed to a hidden design. So
+    // the active design is made the current one first.
     Ks::DocumentMgr::get()->currentDocument(ActiveAssetUtils::getActiveDocument());
     return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
         L"VeltraTranslator.SaveSPDFile " + Ks::Strings::quote(Ks::ToIString(file)) + L" 13");

@@ -56,7 +56,8 @@ void showRenderMessage(RenderMessage kind);
 void showAlert(const Ks::IString& message, const Ks::IString& details);
 /// The parameters are plain text, not rich text.
 void showNotification(const Ks::IString& title, const Ks::IString& text);
-/// If a body has an appearance that the library doesn't know, tells the user and returns true.
+/// If a body has an appearance that comes from another program, and of which only the name is known, tells
+/// the user and returns true.
 bool warnLegacyMaterials();
 
 void injectTheme(WebBrowser& browser);

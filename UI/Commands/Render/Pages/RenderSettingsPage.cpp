@@ -78,7 +78,7 @@ bool saveForCloudRender(Ks::Document& document) {
     return !hasChanges(document);
 }
 
-/// Returns the design and its components, but only those that are in projects.
+/// Returns the design and those of its components that are in projects.
 std::vector<Ks::StrongRef<Ks::Document>> storedDesigns(Ks::Document& document) {
     std::vector<Ks::StrongRef<Ks::Document>> stored;
     for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(&document)) {
@@ -111,8 +111,9 @@ bool awaitStoredVersions(Ks::Document& document, const QPointer<QDialog>& dialog
     return false;
 }
 
-/// Describes the stored version of the design. Returns "{}" if no stored version is up to date, and an empty
-/// text if the dialog should be closed.
+/// Describes the stored version of the design. With `saveFirst`, saves the design before that and waits for
+/// its upload. Returns "{}" if there is no stored version or if saving has failed, and an empty text if the
+/// dialog should be closed.
 Ks::HString buildDesignContext(bool saveFirst, QPointer<QDialog> dialog) {
     const Ks::StrongRef<Ks::Document> document = ActiveAssetUtils::getActiveDocument();
     if (!document)

@@ -68,8 +68,8 @@ protected:
     }
 };
 
-/// Creates the definition of "DemoControlsCommand". The add-in doesn't register it, since another module may
-/// do this.
+/// Creates the definition of "DemoControlsCommand", for tests. The add-in itself doesn't register this
+/// command, so that another module can.
 std::unique_ptr<CommandDefinition> makeDemoControlsCmdDef();
 
 }  // namespace Ku::Commands

@@ -8,7 +8,7 @@ namespace Ku::Commands {
 
 namespace {
 
-// ---- displays for trying out
+// ---- HUDs for trying out
 
 Ks::IString shownHUD;
 
@@ -50,11 +50,11 @@ Ks::TextCommandResult toggleHUD(const Ks::TextCommandParameters& parameters) {
 const Ks::TextCommandFunction showText{"Debug", "showHUD", " [{hudId}] [/small] [/large] [/qat] [/slider]",
                                        "[/hud] [/dyn]", toggleHUD};
 
-// ---- sliders in a dialog and on a display
+// ---- sliders in a dialog and on a HUD
 
 constexpr char toolkitHUD[] = "TestToolkitCommand";
 
-/// Moves a slider of the display by one step each time the task queue runs the task again.
+/// Moves a slider of the HUD by one step each time the task queue runs the task again.
 class MyAnimTask : public Ks::Task {
     KS_INTERFACE("MyAnimTask", MyAnimTask, Ks::Task)
 public:
@@ -133,7 +133,7 @@ private:
         range.handles = {-2, 4};
         addSlider(0, 2, range);
     }
-    /// Returns null unless the display has a slider with this key and of this kind.
+    /// Returns null unless the HUD has a slider with this key and of this kind.
     const ToolbarSlider* model(const wchar_t* key, bool wholeNumbers, bool withList) const {
         const ToolbarSlider* const slider = display_->item(key);
         return slider && slider->range.wholeNumbers == wholeNumbers &&
@@ -175,8 +175,8 @@ private:
         upper_ = add(2, make<RealValueCommandInput>(104, describe("Textbox4")));
     }
 
-    /// The display is shown only here and not in the constructor. When this run replaces an older one, the
-    /// older run hides the display at its end.
+    /// The HUD is shown only here and not in the constructor, since an older run that this one replaces hides
+    /// the HUD at its end.
     void onBegin() override {
         if (!display_)
             return;

@@ -85,8 +85,8 @@ bool require(const SingleTabBrowser* browser, Ks::Status& status) {
 
 namespace {
 
-/// Executes a step and returns the page's diagnostic information. `sender` is the beginning of the error for
-/// a page that doesn't report a result.
+/// Executes a step and returns the page's diagnostic information. If the page reports no result, the error
+/// message begins with `sender`.
 IString runStep(SingleTabBrowser* browser, const JSONNode& request, Ks::Status& status,
                 const IString& sender = {}) {
     if (!KTestWebPanels::require(browser, status))

@@ -6,8 +6,9 @@ namespace Ku {
 
 class SingleTabBrowser;
 
-/// Returns the browsers of the panels that tests control; null while a panel has no browser. The home tab
-/// consists of two panels; requesting the browser of one of them activates that panel.
+/// Returns the browsers of the panels that tests control; null while a panel has no browser. Depending on a
+/// flag, the home tab is a single page (`homeTab`) or has two panels (`contentPanel` and `sidePanel`). These
+/// are also activated when their browser is requested.
 namespace KTestWebPanels {
 SingleTabBrowser* dataPanel();
 SingleTabBrowser* extensionManager();

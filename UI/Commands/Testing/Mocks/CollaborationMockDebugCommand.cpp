@@ -20,7 +20,7 @@ Ks::IString defaultUserId() {
     return L"u" + std::to_wstring(userCounter);
 }
 
-/// Simulates that another user has opened or reserved the selected designs.
+/// Simulates that another user opens or reserves the selected designs, or that he no longer does so.
 class CollaborationMockDebugCmd : public InteractiveCommand {
 public:
     CollaborationMockDebugCmd(CommandDefinition* definition, const CommandContext& context)

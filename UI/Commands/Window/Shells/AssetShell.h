@@ -29,7 +29,8 @@ public:
 
     // ---- layout
     const Ks::Resource* defaultLayout() const override;
-    /// The layout as the user has last arranged it. The standard one if that is outdated or can't be read.
+    /// In the main window, the layout as the user has last arranged it, unless that is outdated or can't be
+    /// read. Otherwise the standard one.
     Layout* defaultShellLayout() const override;
     void updateArrangement(const Ks::IString& id) override;
     const Ks::IString& arrangementFilter() const override { return arrangementFilter_; }

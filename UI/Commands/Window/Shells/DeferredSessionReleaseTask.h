@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// Releases a closed design when the program is idle, since functions that use it may still be running. At
-/// the exit, these tasks are run explicitly.
+/// Releases a closed design when the program is idle, since functions that use it may still be running. If
+/// the program ends before that, the task is deleted without being run, which releases the design too.
 class DeferredSessionReleaseTask : public Ks::Task {
     KS_INTERFACE("Ku::Commands::DeferredSessionReleaseTask", DeferredSessionReleaseTask, Ks::Task)
 public:

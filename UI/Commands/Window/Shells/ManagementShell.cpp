@@ -12,7 +12,8 @@ namespace Ku::Commands {
 
 ManagementShell* ManagementShell::make(ShellMgr* manager) {
     SessionMgr::get(-1, true);
-    // The first window starts the session. If the user cancels that, there is nothing to show.
+    // The first window starts the session. No window is made if the program is about to end or another start
+    // is still running.
     if (SessionMgr::primarySessionMgrActive() && !CloudSessionManager::get()->startSessionUntilHubReady())
         return nullptr;
     return new ManagementShell(manager);

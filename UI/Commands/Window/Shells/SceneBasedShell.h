@@ -15,7 +15,7 @@ public:
     GraphicsView* view() const { return onView(); }
     GraphicsView* nextView(GraphicsView* after) const { return onNextView(after); }
 
-    /// Gives each canvas a view.
+    /// Shows the active view in the active canvas. If no canvas is active yet, gives each canvas a view.
     void bindView();
     /// Removes a view from its canvases. Null means all views.
     void unbindView(const GraphicsView* view);

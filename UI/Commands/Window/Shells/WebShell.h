@@ -21,7 +21,8 @@ public:
     /// The web shell of the active window, even if another shell is shown; null if there is none.
     static WebShell* activeWebShell();
     static bool isWebShellActive();
-    /// Shows the pages of a controller in the active window. Returns true if the shell was made by this call.
+    /// Shows the web shell of the active window. If there is none, makes one for the pages of `controller`,
+    /// and returns true.
     static bool ensureWebShell(HomeTabBaseController* controller);
     static WebShell* findWebShell(const ShellMgr* manager);
     static bool isZeroDocSupported();

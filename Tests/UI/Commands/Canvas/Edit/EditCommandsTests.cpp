@@ -209,7 +209,8 @@ TEST_F(Editing, AClickOnAnInsertedDesignSelectsItsComponent) {
     Tests::run(L"Commands.Start DeleteCommand");
     EXPECT_TRUE(inserted->isDeleted());
 
-    // The Move command is offered for a body of the design itself, and moves the body's component.
+    // The Move command is also offered for a body in a component, and moves that component. The plate is in
+    // none.
     click(at(4, 0));
     ASSERT_EQ(selected(), Objects{knobBody()});
     EXPECT_TRUE(isOffered(L"MoveCommand"));

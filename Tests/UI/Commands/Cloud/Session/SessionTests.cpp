@@ -193,7 +193,8 @@ TEST_F(Session, GoingOfflineNeverWaitsForTheService) {
 
 TEST_F(Session, SigningInAgainNeverWaitsForAnAnswerOfTheFormerSession) {
     Tests::run(L"Store.Answers slow 600000 hubs");
-    // Offline, a sign-in doesn't read the list of hubs, so its request is still running at the next one.
+    // Offline, a sign-in goes on without the list of hubs, so the request for this list is still running at
+    // the next sign-in.
     Ks::NetworkOptionGroup::get()->workInManualOfflineMode(true);
     for (int time = 0; time < 2; ++time) {
         session->logOut(false);

@@ -143,7 +143,7 @@ TEST_F(UnsavedChanges, SurviveASaveAsThatFailed) {
     document->url(L"urn:varn.local:file:vf.a?version=3");
     const auto identifier = document->identifier();
     Ks::IString name = L"Copy";
-    // Nobody can write to this folder, so the save fails.
+    // The service knows no such folder, so the save fails.
     const DocumentUtils::FolderPointer nowhere =
         std::make_shared<Ks::CloudBrowser::Folder>(Ks::Store::Folder{.id = "urn:varn.local:folder:co.none",
                                                                      .projectId = "none",

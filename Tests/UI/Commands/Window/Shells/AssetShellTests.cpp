@@ -25,7 +25,7 @@ using testing::HasSubstr;
 
 class AssetShells : public Tests::OpenWindow {
 protected:
-    /// Deletes the stored layout of the previous test.
+    /// Begins with the default layout and options.
     AssetShells() {
         std::filesystem::remove(lastLayout);
         for (Ks::OptionBase* option : Ku::UIBaseOptionGroup::get()->options())

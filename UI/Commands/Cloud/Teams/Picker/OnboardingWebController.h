@@ -14,11 +14,12 @@ namespace Ku {
 class QTOnboardingWebViewer;
 class WebBrowser;
 
-/// Shows a page of the team site in a separate window. Optionally a loading page is shown first. If the page
-/// can't be loaded, a local error page is shown. A controller can be used only once.
+/// Shows a page of the team site in a separate window. If the page isn't there after three seconds, a loading
+/// page is shown, and if it can't be loaded, a local error page. A controller can be used only once.
 class OnboardingWebController : public IWebBrowserObserver {
 public:
-    /// Determines what the window shows until the page has loaded.
+    /// What the window shows during the first three seconds, until the page has loaded. With `loadingPage`,
+    /// the loading page is shown at once.
     enum class LoadingMode { page = 0, loadingPage = 1, background = 2 };
 
     ~OnboardingWebController() override;

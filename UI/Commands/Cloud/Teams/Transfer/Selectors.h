@@ -60,7 +60,8 @@ private:
     void handleDisabledItemIndicator() const;
 };
 
-/// A list from which the user chooses a hub. If only one hub is usable, it is selected at first.
+/// A list from which the user chooses a hub. If the list has only one hub and it is usable, it is selected at
+/// first.
 class QTHubSelector : public QFrame {
 public:
     explicit QTHubSelector(std::function<void()> selectionDone);

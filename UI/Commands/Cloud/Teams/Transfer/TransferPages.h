@@ -45,7 +45,8 @@ public:
 
 protected:
     void onPageActivated() override;
-    /// Lists the projects. The `required` ones come first, and the user can't deselect them.
+    /// Lists the `required` projects, which the user can't deselect, and then the other projects of the
+    /// current hub. Projects that he doesn't administer are left out.
     void loadProjects(const std::vector<Ks::HString>& required);
     /// Returns the name of the target hub, escaped for rich text.
     QString hubName() const;
