@@ -30,15 +30,31 @@ extern "C" const char* __lsan_default_suppressions() {
 
 #if __has_feature(thread_sanitizer)
 
+#include <QtCore/QThreadPool>
+
+#include <sanitizer/tsan_interface.h>
+
+/// Replaces Qt's own function, which is not built with the sanitizer, so that the sanitizer sees that the
+/// task is handed over to a thread of the pool.
+void QThreadPool::start(std::function<void()> task, int priority) {
+    static char handover;
+    QRunnable* const runnable = QRunnable::create([task = std::move(task)] {
+        __tsan_acquire(&handover);
+        task();
+    });
+    __tsan_release(&handover);
+    start(runnable, priority);
+}
+
 /// Threads that are never joined aren't reported: they belong to singletons, which are never destroyed.
 extern "C" const char* __tsan_default_options() {
     return "ignore_noninstrumented_modules=1:report_thread_leaks=0:print_suppressions=0";
 }
 
-/// The system's libraries are not built with the sanitizer. So it doesn't see how TBB, Embree and Qt's thread
-/// pool synchronise their threads.
+/// The system's libraries are not built with the sanitizer. So it doesn't see how TBB and Embree synchronise
+/// their threads.
 extern "C" const char* __tsan_default_suppressions() {
-    return "race:tbb::detail\nrace:libembree3\nrace:Comments::Service::start\n";
+    return "race:tbb::detail\nrace:libembree3\n";
 }
 
 #endif

@@ -43,7 +43,7 @@ Status import(const std::string& sources, const char* type) {
 /// Queues as many files as the parameter says, and measures the first seconds of their import: files a
 /// second, the share of the user-interface thread, and the processor time for each file.
 TextCommandResult importMany(const TextCommandParameters& parameters) {
-    constexpr int untilCalm = 3000, start = 1000, milliseconds = 5000;
+    constexpr int untilCalm = 3000, start = 1000, milliseconds = 20'000;
     auto& store = *CloudFileStore::get();
     const QTemporaryDir folder;
     store.stopUploadThreads();
@@ -108,12 +108,23 @@ const TextCommandFunction commands[] = {
     {"Benchmark", "ChangeMeanwhile", "Measure changes during an import of so many files.", "%d",
      changeMeanwhile}};
 
-/// Limit: the same rate for any number of waiting files, and at most 20 % of the user-interface thread.
+/// What the window shows during the import, and the lines for it. The home tab begins with the recent files;
+/// the others show the folder into which the files are imported.
+const std::pair<const char*, QStringList> pages[] = {
+    {"recent files", {}},
+    {"home tab",
+     {"Test.Page veltra-home-tab \"When I click '#Projects'; And I double-click 'My First Project'\""}},
+    {"data panel", {"Test.Page data-panel \"When I double-click 'My First Project'\""}}};
+
+/// Limit: the same rate for any number of waiting files, and at most 20 % of the user-interface thread, also
+/// while a page shows the folder.
 void importsWaiting(benchmark::State& state) {
+    const auto& [page, lines] = pages[state.range(1)];
+    state.SetLabel(page);
     for (auto _ : state) {
         const QTemporaryDir data;
-        const auto found =
-            runProgram(data.path(), {"Benchmark.ImportMany " + QString::number(state.range())});
+        const auto found = runProgram(
+            data.path(), lines + QStringList("Benchmark.ImportMany " + QString::number(state.range())));
         if (found.size() != 3)
             return state.SkipWithError("The program failed.");
         state.SetIterationTime(1 / found[0].milliseconds);
@@ -123,8 +134,7 @@ void importsWaiting(benchmark::State& state) {
     }
 }
 BENCHMARK(importsWaiting)
-    ->Arg(1000)
-    ->Arg(10000)
+    ->ArgsProduct({{1000, 10000}, benchmark::CreateDenseRange(0, std::ssize(pages) - 1, 1)})
     ->Iterations(1)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);

@@ -38,21 +38,34 @@ let lastId = 0;
 /** Returns a unique id for ARIA attributes. */
 export const newId = () => `element-${++lastId}`;
 
-/**
- * Returns a function that runs `work` after a delay, but not sooner than `pause()` after the last time. Further calls
- * before that have no effect.
- */
-export function batched(work, milliseconds = 50, pause = () => 0) {
+/** Returns a function that runs `work` after a delay. Further calls before that have no effect. */
+export function batched(work, milliseconds = 50) {
     let timer = 0;
-    let next = 0;
+    return () => {
+        timer ||= setTimeout(() => {
+            timer = 0;
+            work();
+        }, milliseconds);
+    };
+}
+
+/**
+ * Returns a function that loads a list again after a change. During an import, files arrive all the time, and the
+ * application needs the longer for its answer the more items the list has. So the average time between two answers
+ * grows with `length()`. The first changes after a quiet time are shown at once.
+ */
+export function following(load, length) {
+    const [shortest, eachItem, saved] = [500, 1 / 3, 3000];
+    let timer = 0;
+    let rested = 0;
     return () => {
         timer ||= setTimeout(
             () => {
                 timer = 0;
-                next = performance.now() + pause();
-                work();
+                rested = Math.max(rested, performance.now()) + Math.max(shortest, length() * eachItem);
+                load();
             },
-            Math.max(milliseconds, next - performance.now()),
+            Math.max(50, rested - saved - performance.now()),
         );
     };
 }

@@ -1,7 +1,7 @@
 // Starts the data panel and handles the application's events.
 
 import { call, on, ticket } from "../common/bridge.js";
-import { batched } from "../common/dom.js";
+import { batched, following } from "../common/dom.js";
 import { notify } from "../common/notice.js";
 import { words } from "../common/texts.js";
 import { forgetThumbnail } from "../common/thumbnails.js";
@@ -13,15 +13,17 @@ import { app, guarded, option, readLocalState, readSession, run, text } from "./
 import { drawStatus, followStatus } from "./status.js";
 
 const redraw = batched(() => list.redraw());
-const relist = batched(
+const relist = following(
     async () => {
         const loss = await followChanges();
         if (loss) notify(loss, { level: "warning", key: "lostPlace" });
     },
-    100,
-    () => 500,
+    () => list.items.length,
 );
-const remark = batched(() => readLocalState().then(redraw), 100);
+const remark = following(
+    () => readLocalState().then(redraw),
+    () => app.cached.size,
+);
 
 async function openLastProject() {
     const here = () => place.path.at(-1)?.id;

@@ -2,7 +2,7 @@
 
 import { call, on, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
-import { batched, make, put } from "../common/dom.js";
+import { batched, following, make, put } from "../common/dom.js";
 import { dismiss, notify } from "../common/notice.js";
 import { abandon, cover, load } from "../common/state.js";
 import { rich } from "../common/texts.js";
@@ -98,8 +98,17 @@ function read(quiet) {
 /** Loads the list again. While the page is hidden, this is postponed until it becomes visible. */
 const refresh = batched(() => (document.hidden ? (isStale = true) : read(true)));
 
-/** During an import, files arrive all the time. Loading takes a while, so a long list is loaded less often. */
-const follow = batched(refresh, 0, () => Math.max(500, data.items?.length ?? 0));
+const follow = following(refresh, () => data.items?.length ?? 0);
+
+/** The files on their way into the open folder, until another one is opened. */
+let uploads;
+
+/** Small files come and go in milliseconds, while a long list takes longer to draw. */
+const showUploads = batched(
+    () => uploads && source?.folderId && data.columns && cover(place, listing.show({ uploads })),
+    50,
+    () => data.items?.length ?? 0,
+);
 
 /** Whether a folder or an item is visible: in the list, or in the path above it. */
 function isShown(id) {
@@ -112,7 +121,7 @@ function leave(showsPage) {
     abandon(page);
     announce("clearSearch");
     if (app.panel && source?.isSearch) call("isGlobalSearchActive", { isGlobalSearchActive: false });
-    source = undefined;
+    source = uploads = undefined;
     data = {};
     place.hidden = showsPage;
     put(page).hidden = !showsPage;
@@ -258,7 +267,10 @@ export function contentPanel() {
     });
     listen("touched", (...ids) => (!source?.folderId || ids.some(isShown)) && follow());
     listen("recents", (items) => source?.section === "recents" && data.columns && cover(place, listing.show({ items })));
-    listen("uploads", (uploads) => source?.folderId && data.columns && cover(place, listing.show({ uploads })));
+    listen("uploads", (files) => {
+        uploads = files;
+        showUploads();
+    });
     listen("busy", () => listing.list.redraw());
     listen("focusList", () => listing.list.focus());
     listen("permissions", refresh);

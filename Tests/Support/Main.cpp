@@ -1,5 +1,6 @@
 #include "Tests/Support/TestSupport.h"
 
+#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/OS.h"
@@ -11,9 +12,12 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/CircuitBreakers.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/ServicesHealthStatus.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 
@@ -51,6 +55,7 @@ private:
             while (Ks::DocumentMgr::get()->documents() > 0)
                 Ks::DocumentMgr::get()->document(0)->close();
             Ks::Test::TestMgr::get()->testing(false);
+            Ks::Test::TestMgr::get()->inAutoLogin(false);
             (void)Ks::OptionMgr::get()->save();
         }
         beginNewRun();
@@ -76,6 +81,12 @@ private:
     static void beginNewRun() {
         Ku::CommandTranscript::release();
         Ks::LiveUpdateBase::get()->requestRestart(false);
+        Ks::ApplicationOptions::setTryGetInterceptor(nullptr);
+        Ks::NotificationStore::get()->clearNotifications();
+        Ks::JobManager::Manager::get()->logOut();
+        Ku::ScriptedAnswers::get()->automated(true);
+        Ku::ScriptedAnswers::get()->clear();
+        Ku::DialogScript::get()->clear();
         auto* const application = Ks::Application::get();
         if (application->isExiting()) {
             // After an exit, Qt closes all dialogs at once until the main loop has run again.

@@ -13,6 +13,7 @@
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <QtCore/QRegularExpression>
@@ -200,15 +201,11 @@ private:
                 node.metadata[key] = properties[key].asHString();
         }
         // An earlier version of a configuration becomes a standard design, since no row belongs to it.
-        if (isRoot || !options_.configuredComponents || !Store::isConfigurationFolder(item->folderId) ||
-            version->number != item->tipVersion)
+        if (isRoot || !options_.configuredComponents || version->number != item->tipVersion)
             return;
-        const auto folder = service().folder(item->folderId);
-        for (const Store::Item& design : service().items(folder ? folder->parentId : HString())) {
-            if (Store::configurationFolderId(design.id) != item->folderId)
-                continue;
+        if (const HString design = Store::configuredDesignOf(item->folderId); !design.empty()) {
             node.row = properties["row"].asHString();
-            node.configuredDesign = addStored(design.id);
+            node.configuredDesign = addStored(design);
         }
     }
 

@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/CacheLimit.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -105,7 +106,7 @@ void limitCache(std::uintmax_t bytes) {
     }
     std::ranges::sort(byTime, {}, &Cached::used);
     for (const Cached* const design : byTime) {
-        if (total <= bytes || Application::get()->isExiting())
+        if (total <= bytes || Progress::current().isCancelled() || Application::get()->isExiting())
             return;
         if (!design->hasArrived())
             continue;

@@ -89,8 +89,10 @@ DesignState lookUp(const HString& lineage) {
     state.latestVersion = item->tipVersion;
     if (!state.has(DesignState::deletedProject) && !state.has(DesignState::noProjectAccess) &&
         !state.has(DesignState::noFolderAccess)) {
-        const auto configured = service().item(Store::configuredDesignOf(item->folderId));
-        state.configuredDesign = configured ? ToIString(configured->name) : IString();
+        if (state.has(DesignState::configuration)) {
+            const auto configured = service().item(Store::designOfConfigurations(item->folderId));
+            state.configuredDesign = configured ? ToIString(configured->name) : IString();
+        }
         state.name = state.shownName(ToIString(item->name));
     }
     state.set(DesignState::inTrash,

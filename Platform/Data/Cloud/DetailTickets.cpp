@@ -104,7 +104,7 @@ Status itemHistory(const JSONRef& args, const JSONRef& answer) {
     if (!item)
         return whyHidden(idIn(args));
     std::map<HString, HString> people;
-    answer["name"] = item->name;
+    answer["name"] = DesignStates::get()->ask(item->id).name;
     list(answer["versions"], service().versions(item->id),
          [&](const JSONRef& row, const Store::Version& version) {
              const auto [person, isNew] = people.try_emplace(version.createdBy);

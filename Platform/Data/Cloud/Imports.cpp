@@ -105,7 +105,8 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     const auto waiting = replaceExisting ? waitingFile(folder, name, extension) : std::nullopt;
     std::optional<Store::Item> existing = service().item(itemId);
     if (!existing && replaceExisting)
-        existing = service().itemByName(folder, ToHString(name), extension);
+        existing = waiting ? service().item(waiting->lineageUrn)
+                           : service().itemByName(folder, ToHString(name), extension);
     const auto refuses = [&status](const Status& own) { return (status += own), own.isError(); };
     if (refuses(data_->ensureOpen()))
         return false;
@@ -161,7 +162,7 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
                             version))) {
         // The upload was not queued, so the cached file gets its former content again. The source file still
         // exists.
-        const auto saves = data_->queue.items(file.lineageUrn);
+        const auto saves = data_->queue.items(file.localPath);
         const Path former = saves.empty() ? service().content(file.versionUrn) : saves.back().uploadPath;
         if (copyFile(former, file.localPath).isError())
             data_->cache.remove(file.localPath);

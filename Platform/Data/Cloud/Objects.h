@@ -79,12 +79,22 @@ public:
     Held(const Held&) = delete;
     Held& operator=(const Held&) = delete;
 
-    std::shared_ptr<const Record> record() const { return record_.load(); }
+    std::shared_ptr<const Record> record() const {
+        const std::lock_guard lock(mutex_);
+        return record_;
+    }
     HString id() const { return record()->id; }
-    void renew(Record record) { record_.store(std::make_shared<const Record>(std::move(record))); }
+    void renew(Record record) {
+        auto latest = std::make_shared<const Record>(std::move(record));
+        const std::lock_guard lock(mutex_);
+        record_.swap(latest);
+    }
 
 private:
-    std::atomic<std::shared_ptr<const Record>> record_;
+    /// A mutex, since std::atomic<std::shared_ptr> of libstdc++ 12 has a data race: it lets the next writer
+    /// change the pointer while it is still being read.
+    mutable std::mutex mutex_;
+    std::shared_ptr<const Record> record_;
 };
 
 /// A cached value that is valid until something changes.

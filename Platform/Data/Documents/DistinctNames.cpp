@@ -12,7 +12,10 @@ namespace Ks {
 static std::vector<IString> marksOf(const Document& document) {
     const LocalService& service = *LocalService::get();
     const auto project = service.project(ToHString(document.projectId()));
-    const auto folder = service.folder(ToHString(document.parentFolderUrn()));
+    auto folder = service.folder(ToHString(document.parentFolderUrn()));
+    // Configurations are in a hidden folder beside their design.
+    if (folder && Store::isConfigurationFolder(folder->id))
+        folder = service.folder(folder->parentId);
     std::vector<IString> marks;
     if (project && folder)
         marks = {ToIString(project->name), ToIString(folder->name),

@@ -43,12 +43,9 @@ static HString memberOfNewRow(const HString& designId, const HString& rowId, con
 }
 
 HString configuredDesignOf(const HString& folderId) {
-    const auto folder = isConfigurationFolder(folderId) ? service().folder(folderId) : std::nullopt;
-    for (const Item& item : folder ? service().items(folder->parentId) : std::vector<Item>()) {
-        if (configurationFolderId(item.id) == folderId)
-            return item.id;
-    }
-    return {};
+    const auto design =
+        isConfigurationFolder(folderId) ? service().item(designOfConfigurations(folderId)) : std::nullopt;
+    return design && !design->trashed ? design->id : HString();
 }
 
 bool DesignVersion::isOvertaken() const {

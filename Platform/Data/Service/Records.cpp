@@ -1,5 +1,7 @@
 #include "Platform/Data/Service/Records.h"
 
+#include "Platform/Data/Service/ConfiguredItems.h"
+
 #include <QtCore/QString>
 
 #include <charconv>
@@ -80,6 +82,12 @@ HString configurationFolderId(std::string_view lineageId) {
 
 bool isConfigurationFolder(std::string_view folderId) {
     return folderId.starts_with(configurationsPrefix);
+}
+
+HString designOfConfigurations(std::string_view folderId) {
+    return isConfigurationFolder(folderId)
+               ? HString(lineagePrefix) + HString(folderId.substr(configurationsPrefix.size()))
+               : HString();
 }
 
 HString Item::tipVersionId() const {

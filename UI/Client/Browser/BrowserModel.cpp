@@ -179,7 +179,7 @@ struct BrowserModel::Node {
         if (folder)
             return clientText(folder->folder, folder->folder);
         if (inside().isEmpty() && path.leaf())
-            return Ks::toQString(path.leaf()->asset()->document()->displayName());
+            return Ks::toQString(Ks::DesignStates::get()->shownName(*path.leaf()->asset()->document()));
         const auto* const own = component();
         const auto* const instance = Ks::query<ComponentInstance>(path.leaf());
         const Ks::IString name = instance      ? Ks::LinkUsers::shownName(*instance)

@@ -76,6 +76,21 @@ TEST_F(BrowserTest, RecordedPathsLeadToTheFileThatWasMeant) {
     EXPECT_TRUE(isFoundAgain(mesh));
 }
 
+// With the thread sanitizer, this test also finds a name that isn't safe to read.
+TEST_F(BrowserTest, ANameIsReadWhileAColleagueChangesIt) {
+    const auto file = browser.getFileById(add("Lamp", root->id()));
+    std::atomic<bool> done{false};
+    std::thread colleague([&] {
+        for (int change = 1; change <= 20; ++change)
+            EXPECT_TRUE(service.renameItem(file->id(), "Lamp " + std::to_string(change)).isOk());
+        done = true;
+    });
+    while (!done)
+        EXPECT_TRUE(file->name().starts_with("Lamp"));
+    colleague.join();
+    EXPECT_EQ(file->name(), "Lamp 20");
+}
+
 TEST_F(BrowserTest, FollowsChangesOfOthers) {
     const auto file = browser.getFileById(add("one", root->id()));
     ASSERT_EQ(root->files()[0], file);

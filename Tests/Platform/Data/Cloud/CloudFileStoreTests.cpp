@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
@@ -421,6 +422,11 @@ TEST_F(CloudFiles, BeyondTheLimitOfTheCacheWhatWasUnusedForLongestGoes) {
     auto time = std::filesystem::file_time_type::clock::now();
     for (const auto& path : paths)
         std::filesystem::last_write_time(path.parent_path(), time += std::chrono::hours(1));
+    const bool isWanted = Ks::LongWork::run(L"Clearing", [](Ks::Progress& progress) {
+        progress.cancel();
+        Ks::CloudService::limitCache(0);
+    });
+    EXPECT_FALSE(isWanted);
     Ks::CloudService::limitCache(3.5 * size);
     Tests::waitUntil([&] { return !store->isCloudFile(paths[2]); });
     for (const int stays : {0, 1, 3})
@@ -760,6 +766,54 @@ TEST_F(CloudFiles, TwoExportsToOneNewNameBecomeTwoVersionsAlsoIfTheFirstStillWai
     waitForUploads();
     EXPECT_EQ(stored(service.itemByName(folder, "Plan", "pdf")->id),
               (std::vector<HString>{"plan A", "plan B"}));
+}
+
+TEST_F(CloudFiles, ASecondExportLeavesAFileThatAColleagueHasMeanwhileGivenTheSameName) {
+    const auto file = Tests::newFolder() / "Plan.pdf";
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["parentFolder"] = folder;
+    store->stopUploadThreads();
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan A").isOk());
+    EXPECT_TRUE(Ks::GenericFileUploader::uploadDocument(file, request).isOk());
+    const HString own = (*request)["lineageUrn"].asHString();
+
+    Ks::Store::NewVersion colleagues{.folderId = folder, .name = "Plan", .extension = "pdf"};
+    colleagues.file = Tests::newFolder() / "theirs.pdf";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(colleagues.file, "theirs").isOk());
+    Ks::Store::Version created;
+    ASSERT_TRUE(service.addVersion(colleagues, created).isOk());
+
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan B").isOk());
+    EXPECT_TRUE(Ks::GenericFileUploader::uploadDocument(file, request).isOk());
+    store->startUploadThreads();
+    waitForUploads();
+    EXPECT_EQ(stored(created.itemId), std::vector<HString>{"theirs"});
+    EXPECT_EQ(stored(own), (std::vector<HString>{"plan A", "plan B"}));
+}
+
+TEST_F(CloudFiles, AnExportThatCannotBeQueuedLeavesTheCachedFileAlsoWhileAnImportWaits) {
+    const auto file = Tests::newFolder() / "Plan.pdf";
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["parentFolder"] = folder;
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan A").isOk());
+    ASSERT_TRUE(Ks::GenericFileUploader::uploadDocument(file, request).isOk());
+    waitForUploads();
+    const HString lineage = service.itemByName(folder, "Plan", "pdf")->id;
+    store->stopUploadThreads();
+    const auto import = std::make_shared<JSONNode>();
+    (*import)["type"] = Ks::CloudService::ImportType::part;
+    (*import)["CyclonItemId"] = lineage;
+    Ks::Status status;
+    ASSERT_TRUE(store->importDocument(file, import, status));
+
+    const auto cached = store->fileById(lineage)->localPath, record = cached.parent_path() / "item.json";
+    std::filesystem::remove(record);
+    std::filesystem::create_directories(record / "in the way");
+    EXPECT_TRUE(Ks::GenericFileUploader::uploadDocument(file, request).isError());
+    EXPECT_EQ(Ks::FileUtil::readTextFile(cached), "plan A");
+    std::filesystem::remove_all(record);
+    store->startUploadThreads();
+    waitForUploads();
 }
 
 TEST_F(CloudFiles, ARefusedImportIsKeptAndToldWithTheReason) {

@@ -42,6 +42,7 @@ public:
 };
 
 TEST(CommandTranscripts, ReplayWhatTheUserDidAndNotWhatCameOfIt) {
+    runs.clear();
     Ku::Info outerInfo(L"OuterNote", L""), innerInfo(L"InnerNote", L"");
     const NoteDef outer(&outerInfo), inner(&innerInfo);
     const auto file = Tests::newFolder() / "steps.txt";

@@ -471,6 +471,7 @@ TEST_F(CommentsPanel, TheViewAndTheIdsComeBackAsTheyWere) {
     EXPECT_FALSE(adapter.getActiveCamera());
     for (const char* line : {"Comments.screenShot", "Comments.testExternalId", "Comments.testQvwViewable"})
         EXPECT_EQ(attempt(line).code, 1) << line;
+    EXPECT_EQ(run("Comments.SwitchVersion"), "switch from version 1 to version 2");
 }
 
 }  // namespace

@@ -246,13 +246,16 @@ TEST_F(WorkingTogether, the_notice_of_a_trashed_folder_restores_it) {
 }
 
 TEST_F(WorkingTogether, a_design_opens_offline_for_editing_whatever_others_have_saved_since) {
-    const std::wstring first = current()->url();
+    const std::wstring first = current()->url(), name = current()->documentName();
     run(L"Commands.Start CloseAllDocumentsCommand");
     run(L"Service.Cable out");
     online(false);
     colleague(L"save");
+    // As after a restart, when nothing remembers the design.
+    Ks::CloudBrowser::Browser::get()->getFileById(hinge, true);
     run(L"Dashboard.OpenAttachmentCmd " + first);
     ASSERT_TRUE(current());
+    EXPECT_EQ(current()->documentName(), name) << "no number, as it is the newest known version";
     EXPECT_FALSE(current()->isReadOnlyOnDisk());
     EXPECT_TRUE(current()->isCloudTipVersion());
     run(L"Service.Cable in");

@@ -217,8 +217,12 @@ TEST_F(Dashboard, InvitationsAndUpgradesAreAnnouncedOnce) {
 TEST_F(Dashboard, WhatHappenedOfflineIsCaughtUpWith) {
     Document* const design = open(bracket);
     EXPECT_TRUE(PushNotificationManager::get()->isSubscribed(bracket));
+    // Materials that earlier tests have offered are downloaded first.
+    waitUntil([] { return run(L"Service.Materials").ends_with(" 0 waiting"); });
+    const int before = std::stoi(run(L"Service.Materials").substr(4));
     goOnline(false);
-    EXPECT_EQ(run(L"Service.Materials 2 /default"), "off: 0 downloaded, 2 waiting");
+    EXPECT_EQ(run(L"Service.Materials 2 /default"),
+              "off: " + std::to_string(before) + " downloaded, 2 waiting");
     run(L"Store.Colleague invite");
     run(L"Store.Colleague rename \"Bracket <i>\" Lever");
     waitFor([] { return false; }, 200);
@@ -228,7 +232,9 @@ TEST_F(Dashboard, WhatHappenedOfflineIsCaughtUpWith) {
     say("isDesignsForFolderUpdated", project.rootFolderId);
     waitUntil([&] { return design->documentName() == L"Lever" && !notices(L"HUB-INVITATION-").empty(); });
     EXPECT_THAT(notices(L"HUB-INVITATION-"), ElementsAre(L"You’ve been invited to Berg Design hub."));
-    waitUntil([] { return run(L"Service.Materials") == "on: 2 downloaded, 0 waiting"; });
+    waitUntil([&] {
+        return run(L"Service.Materials") == "on: " + std::to_string(before + 2) + " downloaded, 0 waiting";
+    });
     EXPECT_FALSE(DefaultMaterialOptionGroup::get()->isDownloadingDefaultMaterial());
     design->close();
     EXPECT_FALSE(PushNotificationManager::get()->isSubscribed(bracket));

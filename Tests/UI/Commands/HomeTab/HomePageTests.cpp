@@ -632,6 +632,25 @@ TEST_F(HomePage, InsideTheDataPanelItFitsAndShowsAnUploadWhileItRuns) {
         "innerWidth < 600 && all('button').every((e) => e.getBoundingClientRect().right <= innerWidth)");
 }
 
+TEST_P(HomeForms, ManySmallUploadsDoNotKeepTheListBusy) {
+    add("Axle");
+    start();
+    enterOwnProject();
+    page->see(".item", "Axle");
+    page->value(
+        "(window.draws = 0, new MutationObserver(() => ++draws)"
+        ".observe(document.body, {childList: true, subtree: true, characterData: true}))");
+    for (int number = 1; number <= 200; ++number) {
+        const std::string name = "Part " + std::to_string(number);
+        const JSONNode files(R"([{"name": ")" + name + R"(", "filename": ")" + name + "\"}]");
+        const JSONNode event("{}");
+        event["files"] = files.stringify();
+        contentPage().sendJSEvent("FileUploadEvent", event.stringify(), true, false, false);
+    }
+    page->see(".item", "Part 200");
+    page->expect("draws < 50");
+}
+
 TEST_P(HomeForms, AServiceInTroubleGivesAMessageAndAnotherTry) {
     ASSERT_TRUE(service.addRecent(add("Axle")).isOk());
     start();

@@ -192,7 +192,7 @@ TEST_F(RenderPages, LeavingTheDesignDuringItsUploadIsNoStartOfACloudRendering) {
     // The picture must show the current view, although camera commands are still running.
     run(L"Commands.Start PanCommand");
     run(L"Commands.Start FitCommand");
-    run(L"KuCommands.RestoreCameraCmd Home");
+    run(L"KuCommands.RestoreCameraCmd HOME");
     run(L"KuCommands.ViewCameraCmd ViewCameraOrthoCommand");
     service.answers("slow", 60000, "upload");
     QTimer leave;

@@ -86,8 +86,9 @@ void clearUserCache() {
     if (box.show() != restart)
         return;
     // This adds tasks that remove the copies. They run before the task that ends the program.
-    if (box.isChecked())
-        Ks::LongWork::run(box.title(), [](Ks::Progress&) { Ks::CloudService::limitCache(0); });
+    if (box.isChecked() &&
+        !Ks::LongWork::run(box.title(), [](Ks::Progress&) { Ks::CloudService::limitCache(0); }))
+        return;
     Ks::appLog(Ks::LogType::information, "ClearUserCacheCmd::onExecute: exitApplication");
     Utility::UI::exitApplication(Utility::UI::AfterExit::restartWithEmptyCaches);
 }

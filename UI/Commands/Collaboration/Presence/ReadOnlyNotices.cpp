@@ -23,10 +23,7 @@ namespace Ku::Commands {
 namespace {
 
 using Ks::ROType;
-
-Ks::IString shownName(const Ks::Document* document) {
-    return Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document));
-}
+using Utils::shownName;
 
 bool isBlocked(const Ks::Document* document) {
     return document->isReadOnly(ROType::reserved) || document->isReadOnly(ROType::locked);

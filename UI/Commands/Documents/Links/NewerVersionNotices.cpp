@@ -4,6 +4,7 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
@@ -77,9 +78,9 @@ private:
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.id = idOf(document);
-        notice.message = localizedString(
-            "LinkOutOfDate", "<b>%1%</b> is out of date: there are newer changes to <b>%2%</b>.",
-            Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document)), names);
+        notice.message = localizedString("LinkOutOfDate",
+                                         "<b>%1%</b> is out of date: there are newer changes to <b>%2%</b>.",
+                                         Utils::shownName(document), names);
         notice.linkText = localizedString("UpdateLinks", "Update");
         notice.linkAction = [document = Ks::PassiveRef<Ks::Document>(document)] {
             if (DocumentSession* const session =

@@ -8,7 +8,6 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
-#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
@@ -164,8 +163,7 @@ void activateContextAsset(const CommandContext* context, Ks::Document* document)
 /// Returns the name to show. For an earlier version it contains the version, unless only the name is wanted.
 /// For the newest version it doesn't, since that would be wrong after the next save.
 Ks::IString nameOf(const Ks::CloudService::CloudFile& file, const Ks::IString& wanted) {
-    const auto item = Ks::CloudBrowser::Browser::get()->getCachedFileById(file.lineageUrn);
-    const bool isEarlier = item && file.versionNumber < item->tipVersion();
+    const bool isEarlier = file.versionNumber < Ks::EarlierVersions::newestVersion(file.lineageUrn);
     return isEarlier && wanted != file.name ? file.displayName() : file.name;
 }
 

@@ -25,10 +25,6 @@ void notify(const wchar_t* key, const Ks::IString& text, const Ks::IString& titl
     MessageManager::get()->addMessage(Message::make(text, key, 2, title));
 }
 
-Ks::IString shownName(const Ks::Document* document) {
-    return Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document));
-}
-
 /// Returns the opening tag of a link to a help topic. The texts end the link with "Learn More</a>".
 Ks::IString helpLink(const wchar_t* topic) {
     const Ks::IString address = Ks::Utility::getLocalizedHelpWebSite(topic);
@@ -87,6 +83,10 @@ bool passesNewerVersion(const Ks::Document* document) {
 }
 
 }  // namespace
+
+Ks::IString shownName(const Ks::Document* document) {
+    return Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document));
+}
 
 Ks::IString reservationHolder(const Ks::Document* document) {
     const Ks::IString holder = Ks::DesignStates::get()->of(*document).holder;

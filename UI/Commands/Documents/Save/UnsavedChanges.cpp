@@ -6,7 +6,6 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -30,10 +29,6 @@ namespace Ku::Commands::Utils {
 namespace {
 
 using OpCode = DocumentUtils::OpCode;
-
-Ks::IString shownName(const Ks::Document* document) {
-    return Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document));
-}
 
 bool isInProject(const Ks::Document* document) {
     return Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(document->path()));

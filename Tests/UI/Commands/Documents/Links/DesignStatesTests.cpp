@@ -478,7 +478,12 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
         Tests::waitUntil([&] { return tabSays().starts_with(name); });
         EXPECT_THAT(tabSays(), testing::StartsWith(name + "\n"));
         EXPECT_EQ(treeSays(componentOf(rack), Qt::DisplayRole), name + ":1");
+        Ku::BrowserModel ownTree(nullptr);
+        ownTree.asset(pin->activeAsset());
+        EXPECT_EQ(ownTree.data(ownTree.index(0, 0), Qt::DisplayRole).toString().toStdString(), name);
         EXPECT_THAT(windowSays(), HasSubstr("there are newer changes to <b>" + name + "</b>"));
+        EXPECT_THAT(ticket("get_current_history", R"({"id":")" + lineage + "\"}"),
+                    HasSubstr('"' + name + '"'));
     };
     colleague("convert");
     expectName(pinName + " (Configuration 1)");
@@ -489,6 +494,23 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
 
     auto* const assembly = query<Comp::ComponentAssetAdapter>(rack->activeAsset()->adapter());
     EXPECT_EQ(treeSays(assembly->insert(pin, root(rack), {}), Qt::DisplayRole), "Bolt (Configuration 1):2");
+}
+
+TEST_F(AssemblyWithComponent, HasTheNameOfItsDesignsFolderWhenOtherConfigurationsAreNamedAlike) {
+    const HString other = "Other " + pinName;
+    Document* const twin = design(other);
+    ASSERT_TRUE(service.moveItem(ToHString(twin->lineageId()), project.rootFolderId).isOk());
+    colleague("convert");
+    run("Store.Colleague convert \"" + other + '"');
+    ASSERT_TRUE(
+        service.renameItem(service.itemByName(project.rootFolderId, other, "v3d")->id, pinName).isOk());
+    const IString name = ToIString(pinName) + L" (Configuration 1)";
+    Tests::waitUntil([&] {
+        return DesignStates::get()->shownName(*pin) == name && DesignStates::get()->shownName(*twin) == name;
+    });
+    const HString root = service.folder(project.rootFolderId)->name;
+    EXPECT_THAT(distinctNames({pin, twin}),
+                testing::ElementsAre(name + L" \u2013 Small", name + L" \u2013 " + ToIString(root)));
 }
 
 TEST_F(AssemblyWithComponent, UpdatesAllOpenAssembliesThatShowAComponent) {

@@ -44,12 +44,9 @@ private:
 
 class DesignKinds : public testing::Test {
 protected:
-    DesignKinds() {
-        Ks::Initializer::runAll();
-        handler->setNewDocCreationInfoObjects({});
-    }
+    DesignKinds() { Ks::Initializer::runAll(); }
     void add(int id, bool preselected = false, bool enabled = true) {
-        handler->addNewDocCreationInfoObject(std::make_unique<Kind>(id, preselected, enabled));
+        handler.addNewDocCreationInfoObject(std::make_unique<Kind>(id, preselected, enabled));
     }
     /// Opens the dialog, performs these steps, and returns the command for the selected kind; empty if the
     /// dialog was cancelled.
@@ -58,9 +55,10 @@ protected:
             Ku::DialogScript::get()->add(widget, value);
         Ku::CommandContext context;
         Ks::IString command;
-        return handler->setDocumentCreationArguments(context, command) ? command : Ks::IString();
+        return handler.setDocumentCreationArguments(context, command) ? command : Ks::IString();
     }
-    Ku::NewDocumentHandler* const handler = Ku::NewDocumentHandler::getInstance();
+    /// Not the program's own, which later tests need with the usual kinds.
+    Ku::NewDocumentHandler handler;
 };
 
 }  // namespace
@@ -68,12 +66,14 @@ protected:
 TEST_F(DesignKinds, the_default_is_the_preselected_one_else_the_first) {
     Ku::CommandContext context;
     Ks::IString command;
+    Ku::NewDocumentHandler::Infos kinds;
     for (const int id : {3, 1, 2})
-        add(id);
-    handler->setDefaultDocumentCreationArguments(context, command);
+        kinds.push_back(std::make_unique<Kind>(id, false));
+    handler.setNewDocCreationInfoObjects(std::move(kinds));
+    handler.setDefaultDocumentCreationArguments(context, command);
     EXPECT_EQ(command, L"Make1");
     add(4, true);
-    handler->setDefaultDocumentCreationArguments(context, command);
+    handler.setDefaultDocumentCreationArguments(context, command);
     EXPECT_EQ(command, L"Make4");
 }
 
@@ -84,7 +84,7 @@ TEST_F(DesignKinds, the_user_chooses_among_those_that_can_be_made) {
     EXPECT_EQ(choose({{L"OkButton", L"click"}}), L"Make1")
         << "the preselected kind isn't available, so the first one must be used";
     EXPECT_EQ(choose({{L"DynamicButton_3", L"click"}, {L"OkButton", L"click"}}), L"Make3");
-    EXPECT_EQ(static_cast<Kind*>(handler->info(3))->chosen, 1);
+    EXPECT_EQ(static_cast<Kind*>(handler.info(3))->chosen, 1);
     // Opens a design, since the dialog can't be cancelled when there is neither a design nor the home tab.
     const Tests::Design design;
     Ku::SessionMgr::open(design.document.get());
@@ -127,7 +127,7 @@ TEST_F(DesignKinds, a_recorded_choice_can_be_replayed) {
     ASSERT_TRUE(transcripts->startRecording(file).isOk());
     EXPECT_EQ(choose({{L"OkButton", L"click"}}), L"Make2");
     ASSERT_TRUE(transcripts->endRecording().isOk());
-    handler->info(2)->setPreselected(false);  // as for a user who usually makes other designs
+    handler.info(2)->setPreselected(false);  // as for a user who usually makes other designs
 
     const Ks::TextCommandFunction ask{"Test", "Choose", "", "", [this](const Ks::TextCommandParameters&) {
                                           return Ks::TextCommandResult(0, choose({}));
@@ -136,13 +136,13 @@ TEST_F(DesignKinds, a_recorded_choice_can_be_replayed) {
     Ks::Status status;
     transcripts->replay(file, status);
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
-    EXPECT_EQ(static_cast<Kind*>(handler->info(2))->chosen, 2);
+    EXPECT_EQ(static_cast<Kind*>(handler.info(2))->chosen, 2);
 
     // The lines do the same when they are run one by one.
     std::ifstream lines(file);
     for (std::string line; std::getline(lines, line);)
         EXPECT_EQ(Ks::TranscriptMgr::runStep(Ks::ToIString(line)).code, 0) << line;
-    EXPECT_EQ(static_cast<Kind*>(handler->info(2))->chosen, 3);
+    EXPECT_EQ(static_cast<Kind*>(handler.info(2))->chosen, 3);
 }
 
 TEST_F(DesignKinds, the_unused_answers_of_a_script_are_not_those_of_the_user) {
