@@ -177,8 +177,11 @@ void CommandMgr::nominateNext() {
     if (const CommandDefinition* next = event.nextCommand ? event.nextCommand : event.defaultCommand)
         Ks::Application::get()->tasks()->add(
             [id = next->id()] {
-                if (CommandMgr* const manager = get(); !manager->activeCommand())
-                    manager->executeCommand(id, CommandContext::activeContext(CommandContext::programCode));
+                // The user may have started a command that changes the design. When it ends, the event is
+                // fired again.
+                const CommandBase* const running = getActiveCommandManager(-1)->activeCommand();
+                if (!running || running->commandDefinition()->readonly())
+                    get()->executeCommand(id, CommandContext::activeContext(CommandContext::programCode));
             },
             "next command");
 }

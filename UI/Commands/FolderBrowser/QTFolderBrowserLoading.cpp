@@ -116,6 +116,7 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
 // ---- folders
 
 bool QTFolderBrowser::updateFolder() {
+    m_loadingFolderId.clear();
     const auto folder = m_bSamplesSelected || getProject() ? getFolder() : nullptr;
     if (!folder) {
         removeFolderRows();
@@ -123,7 +124,6 @@ bool QTFolderBrowser::updateFolder() {
     }
     cleanFolderTable(localizedQString("dlgSaveFileOptions_Wait", "One moment..."));
     updateBreadcrumbs();
-    m_loadingFolderId = folder->id();
     checkOffline();
     if (m_bOffline) {
         if (m_bShowSamples) {
@@ -131,16 +131,17 @@ bool QTFolderBrowser::updateFolder() {
             return false;
         }
         fillFolderContent(folder->files(), folder->folders());
-        m_loadingFolderId.clear();
         onFolderChanged();
         return true;
     }
 
+    m_loadingFolderId = folder->id();
     folder->content(whenOpen(
         [this, id = folder->id()](const Ks::Status& status, const FileColl&, const FolderColl&, bool) {
             // Ignores the answer if the user has opened another folder meanwhile.
             if (id != m_loadingFolderId)
                 return;
+            m_loadingFolderId.clear();
             if (status.isError())
                 initializeAfterContentError();
             else
@@ -155,9 +156,6 @@ bool QTFolderBrowser::updateFolder() {
 }
 
 void QTFolderBrowser::fillFolderContentFromAsync(const Ks::HString& id) {
-    if (m_activeProjectId == localFile || id != m_loadingFolderId)
-        return;
-    m_loadingFolderId.clear();
     const auto folder = Browser::get()->getCachedFolderById(id);
     if (!folder)
         return initializeAfterContentError();

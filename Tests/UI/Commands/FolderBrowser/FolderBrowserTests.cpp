@@ -83,6 +83,7 @@ public:
 
     using QTFolderBrowser::fillDataFromAsyncFirstRun;
     using QTFolderBrowser::getFolderHierarchyFromUrn;
+    using QTFolderBrowser::isLoading;
     using QTFolderBrowser::isWaitingForCreation;
     using QTFolderBrowser::justCreatingProjectOrFolder;
     using QTFolderBrowser::m_folderTable;
@@ -276,6 +277,24 @@ TEST_F(FolderBrowserTest, OpensDirectoriesOfThisComputer) {
     picker.click("My designs", "Defaults");
     EXPECT_EQ(picker.message(), "Can't open right now. Please try again.");
     EXPECT_EQ(picker.crumbs(), "");
+}
+
+TEST_F(FolderBrowserTest, AFolderThatCannotBeLoadedDoesNotDisturbThePlaceThatIsOpenedNext) {
+    const auto root = Tests::newFolder();
+    FileUtil::writeFile(root / "part.stl", "solid");
+    Picker picker(false, true, {Ks::ToIString(root / ""), L"My designs"});
+    Tests::waitUntil([&] { return picker.rows() == Names{"part.stl"}; });
+    ASSERT_TRUE(service.answers("failing", 0, "content").isOk());
+    picker.click("Bridge");
+    EXPECT_TRUE(picker.isLoading());
+    picker.click("My designs", "Defaults");
+    Ks::waitFor([] { return false; }, 300);
+    EXPECT_EQ(picker.message(), "");
+    EXPECT_EQ(picker.rows(), Names{"part.stl"});
+
+    picker.click("Workshop");
+    Tests::waitUntil([&] { return picker.message() == "Can't open right now. Please try again."; });
+    EXPECT_FALSE(picker.isLoading()) << "a replayed recording would wait for this folder";
 }
 
 TEST_F(FolderBrowserTest, FindsTheLastPlaceAgain) {

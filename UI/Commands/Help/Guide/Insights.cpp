@@ -128,7 +128,7 @@ void InsightsManager::addInsight(const Ks::JSONRef& tip) {
 void InsightsManager::removeInsight(const Ks::HString& id) {
     profile_["insights"].remove(id);
     saveCacheAsync();
-    InsightEvent gone(id, {}, true);
+    InsightEvent gone(id, true);
     InsightsEventSource::get()->fireShowInsight(gone);
 }
 
@@ -254,7 +254,7 @@ void LocalRulesEngine::evaluate() {
             continue;
         insight.recordStatus(isKnown ? InsightStatus::disabled : InsightStatus::matched);
         manager->saveCacheAsync();
-        InsightEvent event(tip.name(), tip["title"].asHString(), isKnown);
+        InsightEvent event(tip.name(), isKnown);
         InsightsEventSource::get()->fireShowInsight(event);
     }
 }

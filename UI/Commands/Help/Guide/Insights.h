@@ -48,9 +48,8 @@ private:
 
 class InsightEvent : public Ks::Event {
 public:
-    InsightEvent(Ks::HString id, Ks::HString title, bool expire)
-        : id(std::move(id)), title(std::move(title)), expire(expire) {}
-    Ks::HString id, title;
+    InsightEvent(Ks::HString id, bool expire) : id(std::move(id)), expire(expire) {}
+    Ks::HString id;
     /// Whether the tip is no longer useful.
     bool expire;
 };

@@ -8,6 +8,7 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
 
 #include <QtCore/QTimer>
 #include <QtTest/QTest>
@@ -586,6 +587,24 @@ TEST_F(Recovery, ABackupThatFailedIsReportedAndTriedAgainAfterTheNextCommand) {
     closeAll();
     EXPECT_EQ(notice(), L"") << "there are no changes any more, so nothing must be reported";
     fs::remove(folder);
+}
+
+TEST_F(Recovery, ABackupThatFailedIsNotTriedAgainWhileTheUserChangesTheDesign) {
+    Document* const rack = design("Rack", {design("Pin")});
+    edit(rack, "1");
+    Ku::SelectionMgr::activeSessionSelectionSet()->set(
+        {LogicalSelection::make(ObjectPath(root(rack)->instances().at(0)))});
+    fs::remove_all(folder);
+    FileUtil::writeFile(folder, "in the way");
+    EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(rack));
+    fs::remove(folder);
+    run("Commands.Start MoveCommand");
+    run("Commands.SetInput MoveX \"50 mm\"");
+    waitFor([] { return false; }, 300);
+    EXPECT_TRUE(autoSave->autoSaveFailingDocuments().contains(rack))
+        << "the copy would contain a place that the user may still cancel";
+    run("Commands.Start CancelCommand");
+    Tests::waitUntil([&] { return !rack->needsAutoSave(); });
 }
 
 TEST_F(Recovery, ASignOutKeepsTheWorkThatADialogAsksAbout) {
