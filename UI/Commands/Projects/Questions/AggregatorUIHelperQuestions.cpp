@@ -214,10 +214,13 @@ bool AggregatorUIHelper::confirmDelete(const Ks::HString& itemsJson, bool confir
     }
     if (subject.empty() || confirmed)
         return !subject.empty();
-    return confirm(title,
-                   localizedString("MDAreYouSureYouWantDeleteRB",
-                                   "Are you sure you want to delete <b> %s </b>?", subject),
-                   L"Delete");
+    const Ks::IString question =
+        Ks::Utility::RecycleBin::enabled()
+            ? localizedString("MDAreYouSureYouWantDeleteRB", "Are you sure you want to delete <b> %s </b>?",
+                              subject)
+            : localizedString("MDAreYouSureYouWantDelete",
+                              "Are you sure you want to delete permanently <b> %s </b> ?", subject);
+    return confirm(title, question, L"Delete");
 }
 
 bool AggregatorUIHelper::confirmMoveToTrash(int referenceState, const Files& files, const Folders& folders) {

@@ -84,10 +84,11 @@ TEST_F(Questions, DeletingIsConfirmedByItsButtonOnly) {
     }
     for (const char* nothing : {"", "[]", "{}", "[{}]"})
         EXPECT_FALSE(helper.confirmDelete(nothing, true)) << nothing;
+    Settings::get()->removeOverrides();
     Ks::Utility::RecycleBin::enabled.set(false);
     answer(L"Delete");
     helper.confirmDelete(R"([{"name":"A"}])", false);
-    EXPECT_EQ(shown.find("permanently"), HString::npos) << "deleted items always go to the trash";
+    EXPECT_NE(shown.find("delete permanently"), HString::npos);
     Settings::get()->removeOverrides();
 }
 
