@@ -115,11 +115,6 @@ void Scheduler::removeIntervalSchedule(int id) {
     std::erase_if(schedules_, [id](const Schedule& schedule) { return schedule.id == id; });
 }
 
-void Scheduler::clear() {
-    std::lock_guard lock(mutex_);
-    schedules_.clear();
-}
-
 }  // namespace Ks::Utility
 
 namespace Ks {

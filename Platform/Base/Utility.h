@@ -76,8 +76,6 @@ public:
     }
     /// A running task may also remove its own schedule.
     void removeIntervalSchedule(int id);
-    /// Ends all schedules.
-    void clear();
 
 private:
     Scheduler() = default;

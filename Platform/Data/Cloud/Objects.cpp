@@ -132,22 +132,6 @@ std::vector<Store::Member> Group::members() const {
     return service().members(id());
 }
 
-void Group::update(const Completion<Group>& completion) {
-    const auto self = shared_from_this();
-    Browser::get()->later(
-        "projects",
-        [self] {
-            const auto project = service().project(self->id());
-            if (project)
-                self->renew(*project);
-            return Status();
-        },
-        [self, completion](const Status& status) {
-            if (completion)
-                completion(status, self);
-        });
-}
-
 void Group::leave(const std::function<void(const Status&)>& completion) {
     Browser::get()->laterOnline(
         "leaveProject", [id = id()] { return service().removeMember(id, service().currentUserId()); },

@@ -209,8 +209,6 @@ public:
     bool permission(std::string_view action) const;
     std::vector<Store::Member> members() const;
 
-    /// Loads the project again and then calls the completion.
-    void update(const Completion<Group>& completion);
     /// Ends the user's membership.
     void leave(const std::function<void(const Status&)>& completion);
     /// Moves the project to another hub. This is a job whose state `Browser::getJobStatus` returns.
