@@ -104,9 +104,8 @@ const follow = following(refresh, () => data.items?.length ?? 0);
 let uploads;
 
 /** Small files come and go in milliseconds, while a long list takes longer to draw. */
-const showUploads = batched(
+const showUploads = following(
     () => uploads && source?.folderId && data.columns && cover(place, listing.show({ uploads })),
-    50,
     () => data.items?.length ?? 0,
 );
 

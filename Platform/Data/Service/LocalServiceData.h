@@ -133,8 +133,8 @@ struct LocalService::Data {
         return guarded([&] { transact(std::forward<Body>(body)); });
     }
 
-    /// Answers `body(Database&)`, or an empty value when the data can't be read. Others may change the data
-    /// between its queries.
+    /// Answers `body(Database&)`, or an empty value when the data can't be read. All its queries see the same
+    /// state.
     template <class Body>
     auto read(Body&& body) -> decltype(body(std::declval<Database&>())) {
         decltype(body(std::declval<Database&>())) result{};

@@ -101,7 +101,7 @@ protected:
     /// Shows a message instead of the table.
     void cleanFolderTable(const QString& message);
     /// Whether the content of the open folder is still being loaded.
-    bool isLoading() const { return !m_loadingFolderId.empty(); }
+    bool isLoading() const { return m_contentRequest != 0; }
     bool hasContentError() const { return m_bContentError; }
 
     // ---- navigation
@@ -285,8 +285,8 @@ private:
     FolderPath m_datapanelPath;
 
     // ---- the content of the open place
-    /// The folder whose content is being loaded.
-    Ks::HString m_loadingFolderId;
+    /// The number of the request for the open folder's content; 0 if none is running.
+    int m_contentRequest = 0, m_lastContentRequest = 0;
     bool m_bContentError = false;
     /// The files and folders in the table.
     FileColl m_shownFiles;

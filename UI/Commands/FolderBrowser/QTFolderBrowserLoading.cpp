@@ -116,7 +116,7 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
 // ---- folders
 
 bool QTFolderBrowser::updateFolder() {
-    m_loadingFolderId.clear();
+    m_contentRequest = 0;
     const auto folder = m_bSamplesSelected || getProject() ? getFolder() : nullptr;
     if (!folder) {
         removeFolderRows();
@@ -135,18 +135,18 @@ bool QTFolderBrowser::updateFolder() {
         return true;
     }
 
-    m_loadingFolderId = folder->id();
-    folder->content(whenOpen(
-        [this, id = folder->id()](const Ks::Status& status, const FileColl&, const FolderColl&, bool) {
-            // Ignores the answer if the user has opened another folder meanwhile.
-            if (id != m_loadingFolderId)
-                return;
-            m_loadingFolderId.clear();
-            if (status.isError())
-                initializeAfterContentError();
-            else
-                fillFolderContentFromAsync(id);
-        }));
+    m_contentRequest = ++m_lastContentRequest;
+    folder->content(whenOpen([this, id = folder->id(), request = m_contentRequest](
+                                 const Ks::Status& status, const FileColl&, const FolderColl&, bool) {
+        // Ignores the answer if the user has opened another folder or loaded this one again meanwhile.
+        if (request != m_contentRequest)
+            return;
+        m_contentRequest = 0;
+        if (status.isError())
+            initializeAfterContentError();
+        else
+            fillFolderContentFromAsync(id);
+    }));
     const FileColl files = folder->files();
     const FolderColl folders = folder->folders();
     if (!files.empty() || !folders.empty())

@@ -234,7 +234,7 @@ bool QTFolderBrowser::changeSelection(Ks::HString id) {
             m_saveButton->setEnabled(false);
         m_projectTree->scrollTo(m_projectTree->currentIndex());
         m_path.clear();
-        m_loadingFolderId.clear();
+        m_contentRequest = 0;
         openLocalFolder(m_local.localRoot, 0);
         return true;
     } else if (const auto project = m_projects.find(id)) {

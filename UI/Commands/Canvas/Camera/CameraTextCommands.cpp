@@ -231,6 +231,9 @@ Ks::Asset* assetFromParameter(const Parameters& parameters, int index, Ks::IStri
         id > 0 ? Ks::DocumentMgr::get()->documentBySessionWideId(std::uint32_t(id)) : nullptr;
     if (!document)
         error = id == 0 ? L"Invalid assetID specified" : L"No asset found for the specified assetID";
+    // The window may show another design of the document than the main one.
+    if (document && document == ActiveAssetUtils::getActiveDocument())
+        return ActiveAssetUtils::asset();
     return document ? document->activeAsset() : nullptr;
 }
 
