@@ -55,7 +55,7 @@ export function batched(work, milliseconds = 50) {
  * grows with `length()`. The first changes after a quiet time are shown at once.
  */
 export function following(load, length) {
-    const [shortest, eachItem, saved] = [500, 1 / 3, 3000];
+    const [shortest, eachItem, saved] = [700, 2 / 3, 2000];
     let timer = 0;
     let rested = 0;
     return () => {
