@@ -31,9 +31,8 @@ TEST(ServiceJourney, clearing_the_cache_keeps_designs_waiting_uploads_and_recove
     EXPECT_FALSE(fs::exists(data / "local/web/stale"));
     EXPECT_TRUE(fs::exists(backup));
     const auto isCached = [&data] {
-        return std::ranges::any_of(
-            fs::recursive_directory_iterator(data / "cloud"),
-            [](const auto& entry) { return entry.path().filename() == "Lever.v3d"; });
+        return std::ranges::any_of(fs::recursive_directory_iterator(data / "cloud"),
+                                   [](const auto& entry) { return entry.path().filename() == "Lever.v3d"; });
     };
     EXPECT_TRUE(isCached());
     Tests::execute({"Store.Tree"}, data, {"-RemoveCopies"});

@@ -73,8 +73,8 @@ public:
 
 private:
     void userAuthenticated(CloudFileStoreEvent&) override {
-        const bool removesAll = std::exchange(isFirst_, false) &&
-                                CommandLineMgr::get()->optionInCommandLine(removeCopies.name());
+        const bool removesAll =
+            std::exchange(isFirst_, false) && CommandLineMgr::get()->optionInCommandLine(removeCopies.name());
         ThreadPool::sharedThreadPool()->push([removesAll] {
             if (removesAll)
                 return limitCache(0);
