@@ -496,6 +496,22 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
     EXPECT_EQ(treeSays(assembly->insert(pin, root(rack), {}), Qt::DisplayRole), "Bolt (Configuration 1):2");
 }
 
+TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfiguration) {
+    colleague("convert");
+    const HString configured = service.items(folder.id).at(0).id;
+    EXPECT_THAT(ticket("delete_items", R"({"unlessInUse":true,"items":[{"id":")" + configured + "\"}]}"),
+                HasSubstr(R"("here":1)"));
+    ASSERT_TRUE(service.trashItem(configured).isOk());
+    const auto isInTrash = [this] { return treeSays().find("It is in the trash") != HString::npos; };
+    Tests::waitUntil(isInTrash);
+    EXPECT_TRUE(isInTrash()) << treeSays();
+    selectComponent();
+    run("Commands.Start RestoreComponentCommand");
+    EXPECT_FALSE(service.item(configured)->trashed);
+    Tests::waitUntil([&] { return !isInTrash(); });
+    EXPECT_THAT(treeSays(), HasSubstr("It is a configuration"));
+}
+
 TEST_F(AssemblyWithComponent, HasTheNameOfItsDesignsFolderWhenOtherConfigurationsAreNamedAlike) {
     const HString other = "Other " + pinName;
     Document* const twin = design(other);
