@@ -506,6 +506,7 @@ TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfigur
     Tests::waitUntil(isInTrash);
     EXPECT_TRUE(isInTrash()) << treeSays();
     selectComponent();
+    EXPECT_TRUE(isOffered(L"RestoreComponentCommand"));
     run("Commands.Start RestoreComponentCommand");
     EXPECT_FALSE(service.item(configured)->trashed);
     Tests::waitUntil([&] { return !isInTrash(); });
