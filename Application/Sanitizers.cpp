@@ -11,9 +11,11 @@ static const tbb::global_control twoThreads(tbb::global_control::max_allowed_par
 
 /// Allows Qt's web engine to delete objects with another size than they were created with. Keeps only 64 MB
 /// of freed memory to find later uses of it: with the usual limit, tests would always need new memory, which
-/// is slow. Doesn't return memory to the system, since it is needed again soon.
+/// is slow. Doesn't return memory to the system, since it is needed again soon. Records only ten callers of
+/// each allocation, which saves a sixth of the tests' time.
 extern "C" const char* __asan_default_options() {
-    return "new_delete_type_mismatch=0:quarantine_size_mb=64:allocator_release_to_os_interval_ms=-1";
+    return "new_delete_type_mismatch=0:quarantine_size_mb=64:allocator_release_to_os_interval_ms=-1:"
+           "malloc_context_size=10";
 }
 
 extern "C" const char* __lsan_default_options() {

@@ -373,35 +373,56 @@ Status CloudFileStore::whyNotDownloaded() {
 }
 
 Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
+    struct Wanted {
+        HString urn;
+        Store::Item item;
+        int number;
+        Status status = {};
+    };
     auto* service = LocalService::get();
     Status failure;
-    const auto arrives = [&](const Store::Item& item, int number) {
-        Path path;
-        const Status status = fetch(item, number, path);
-        if (status.isError() && !status.matchingError("NO_PERMISSION") && !status.matchingError("NOT_FOUND"))
-            failure = status;
-        return status.isOk();
-    };
     std::set<HString> seen{versionUrn};
     std::vector<HString> open{versionUrn};
     while (!open.empty() && !isGivenUp()) {
-        const HString from = open.back();
-        open.pop_back();
-        const bool isNewest = !EarlierVersions::momentOf(from);
-        for (const Store::Reference& reference : service->references(from)) {
-            const auto item = service->item(reference.toItemId);
-            if (!item || MissingXRefUtil::isInTrash(*item))
-                continue;
-            // The newest version of a design shows the newest versions of its components, except where the
-            // user has chosen others. So the referenced version and the newest one are downloaded.
-            std::set<int> wanted{reference.toVersion};
-            if (isNewest && reference.kind == "XREF")
-                wanted.insert(0);
-            for (const int number : wanted) {
-                const HString to = Store::versionId(item->id, number ? number : item->tipVersion);
-                if (arrives(*item, number) && seen.insert(to).second)
-                    open.push_back(to);
+        std::vector<Wanted> wanted;
+        for (const HString& from : open) {
+            const bool isNewest = !EarlierVersions::momentOf(from);
+            for (const Store::Reference& reference : service->references(from)) {
+                const auto item = service->item(reference.toItemId);
+                if (!item || MissingXRefUtil::isInTrash(*item))
+                    continue;
+                // The newest version of a design shows the newest versions of its components, except where
+                // the user has chosen others. So the referenced version and the newest one are downloaded.
+                std::set<int> numbers{reference.toVersion};
+                if (isNewest && reference.kind == "XREF")
+                    numbers.insert(0);
+                for (const int number : numbers) {
+                    HString urn = Store::versionId(item->id, number ? number : item->tipVersion);
+                    if (seen.insert(urn).second)
+                        wanted.push_back({std::move(urn), *item, number});
+                }
             }
+        }
+        // Several at once, since each download mostly waits for the disk.
+        std::atomic<std::size_t> next = 0;
+        const auto fetchSome = [&, stillWanted = isWanted] {
+            isWanted = stillWanted;
+            for (std::size_t i = next++; i < wanted.size() && !isGivenUp(); i = next++) {
+                Path path;
+                wanted[i].status = fetch(wanted[i].item, wanted[i].number, path);
+            }
+        };
+        {
+            std::vector<std::jthread> helpers(std::min<std::size_t>(wanted.size(), 8));
+            for (std::jthread& helper : helpers)
+                helper = std::jthread(fetchSome);
+        }
+        open.clear();
+        for (const Wanted& each : wanted) {
+            if (each.status.isOk())
+                open.push_back(each.urn);
+            else if (!each.status.matchingError("NO_PERMISSION") && !each.status.matchingError("NOT_FOUND"))
+                failure = each.status;
         }
     }
     return failure;

@@ -48,8 +48,11 @@ void placeConfigurations(Change& change, const HString& designId, const Store::F
     const HString id = configurationFolderId(designId);
     // Names in a folder are unique, and nobody would choose this one.
     const HString name = "Configurations " + designId.substr(designId.rfind(':') + 1);
-    change.db.save(
-        Store::Folder{id, parent.projectId, parent.id, name, change.userId, change.time, change.time});
+    // The folder's creator is the person who has converted the design, whoever moves or saves it later.
+    const auto former = change.db.one<Store::Folder>("WHERE id = ?", id);
+    change.db.save(Store::Folder{id, parent.projectId, parent.id, name,
+                                 former ? former->createdBy : change.userId,
+                                 former ? former->created : change.time, change.time});
     change.db.run("UPDATE items SET project = ? WHERE folder = ?", parent.projectId, id);
     change.announce(LocalServiceEvent::folder, LocalServiceEvent::changed, id, parent.id);
     for (const HString& member : change.db.values<HString>("SELECT id FROM items WHERE folder = ?", id))

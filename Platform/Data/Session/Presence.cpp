@@ -233,7 +233,7 @@ private:
     void documentClosed(DocumentEvent& event) override {
         known_.erase(event.document()->sessionWideID());
         if (event.document()->isCloud())
-            update();
+            updateLater();
     }
     void onDocumentChange(DocumentChangeEvent& event) override {
         if (!event.postDirtyFlagChanged() || !event.document()->isCloud())

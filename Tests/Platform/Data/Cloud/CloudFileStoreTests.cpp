@@ -690,6 +690,25 @@ TEST_F(CloudFiles, ADownloadThatFailsSaysWhy) {
     EXPECT_TRUE(create().status.isOk());
 }
 
+TEST_F(CloudFiles, TheComponentsOfAnAssemblyAreDownloadedSeveralAtOnce) {
+    Ks::Store::NewVersion assembly{.folderId = folder, .name = "Assembly", .extension = "v3d"};
+    for (int i = 0; i < 12; ++i) {
+        const auto part =
+            addFile({.folderId = folder, .name = "Part " + std::to_string(i), .extension = "v3d"});
+        assembly.references.push_back({.toItemId = part, .toVersion = 1});
+    }
+    const auto lineage = addFile(assembly);
+    service.answers("slow", 300, "download");
+    const auto start = std::chrono::steady_clock::now();
+    auto content = CloudFileStore::cloudError;
+    EXPECT_FALSE(store->downloadLatest(lineage, content).empty());
+    // One after the other, they would take almost 4 seconds.
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2500));
+    service.answers("good");
+    for (const auto& part : assembly.references)
+        EXPECT_TRUE(store->newestCachedVersion(part.toItemId));
+}
+
 TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     const auto path = create(L"Spring");
     const HString lineage = store->fileByPath(path)->lineageUrn;

@@ -479,6 +479,10 @@ TEST_F(JobStatus, TellsWhatColleaguesDidDuringOfflineWork) {
     saveChange(designs[2], L"More of mine");
     for (const char* deed : {"save <Arm>", "save Leg", "convert Hip"})
         run(Ks::HString("Store.Colleague ") + deed);
+    // The user moves the configured design on another computer.
+    Ks::Store::Folder hips;
+    ASSERT_TRUE(service.createFolder(home, "Hips", hips).isOk());
+    ASSERT_TRUE(service.moveItem(item("Hip", home).id, hips.id).isOk());
     const int converted = service.item(hip)->tipVersion;
     online(true);
 
@@ -488,7 +492,7 @@ TEST_F(JobStatus, TellsWhatColleaguesDidDuringOfflineWork) {
     waitUntil([&] { return dialog.isVisible(); });
     waitForUploads();
     EXPECT_EQ(service.item(hip)->tipVersion, converted) << "the save must not change the configuration";
-    const Ks::Store::Item copy = item("Hip (2)", home);
+    const Ks::Store::Item copy = item("Hip", home);
     EXPECT_EQ(copy.tipVersion, 2);
     EXPECT_NE(partNumber(copy.tipVersionId()), partNumber(service.item(hip)->tipVersionId()));
     EXPECT_EQ(root(open(copy.id))->bodies().size(), 3u);
