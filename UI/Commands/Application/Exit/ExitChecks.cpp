@@ -108,9 +108,9 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
     // nothing. Only translations are cancelled at once, since the question about uploads would name them.
     // Documents can change during the other questions, so the user is asked about changes repeatedly. Scripts
     // come last, since they end their work when they hear of the exit.
-    for (const auto step : {&confirmRenders, &confirmChanges, &confirmJobs, &confirmChanges,
-                            &confirmAutomation, &confirmChanges, &confirmUploads, &confirmChanges,
-                            &confirmScripts, &confirmChanges, &closeDocuments}) {
+    for (const auto step :
+         {&confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation, &confirmChanges,
+          &confirmUploads, &confirmChanges, &confirmScripts, &confirmChanges, &closeDocuments}) {
         if (!step()) {
             cancelApplicationShutdownProcess();
             return true;

@@ -173,7 +173,7 @@ TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
 
     const HString id = ToHString(rack->lineageId());
     closeAll();
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     if (!each.opensElsewhere)
         click({L"cancelBtn"});
     rack = open(id);
@@ -230,7 +230,7 @@ TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToResto
     const HString id = ToHString(design("Shelf " + pinName, {rack})->lineageId());
     closeAll();
     colleague("trashFolder");
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     const Document* const shelf = open(id);
     ASSERT_TRUE(shelf);
     rack = componentOf(shelf)->targetComponent()->asset()->document();
@@ -259,7 +259,7 @@ TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
     const HString id = ToHString(design("Hall " + pinName, {rack})->lineageId());
     closeAll();
     colleague("trash");
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     const Document* const hall = open(id);
     ASSERT_TRUE(hall);
     const Comp::Component* const inner = componentOf(hall)->targetComponent();
