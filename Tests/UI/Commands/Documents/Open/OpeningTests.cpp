@@ -425,7 +425,7 @@ TEST_F(Opening, RestoresTheSourceOfADrawingFromTheTrash) {
     const HString drawing = ToHString(drawingOf(open(pin), "Pin Drawing")->lineageId());
     closeAll();
     ASSERT_TRUE(service.trashItem(pin).isOk());
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     click({L"restoreBtn"});
     EXPECT_FALSE(open(drawing));
     EXPECT_FALSE(service.item(pin)->trashed);
