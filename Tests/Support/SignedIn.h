@@ -1,12 +1,25 @@
 #pragma once
 
 #include "Platform/Base/Files.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Tests/Support/TestSupport.h"
 
 namespace Tests {
+
+/// Removes the cached copies of all designs, except of those that are in use.
+inline void clearCache() {
+    auto& store = *Ks::CloudService::CloudFileStore::get();
+    std::set<Ks::HString> lineages;
+    for (const Ks::CloudService::CloudFile& file : store.files())
+        lineages.insert(file.lineageUrn);
+    for (const Ks::HString& lineage : lineages) {
+        const Ks::Status removed = store.removeFromCache(lineage);
+        EXPECT_TRUE(removed.isOk() || removed.matchingError("IN_USE")) << Ks::ToHString(removed.toString());
+    }
+}
 
 /// The local user, signed in and online, with the service as it is on the first start. A base of fixtures:
 ///     class Export : public Tests::OpenWindow, protected Tests::SignedIn {…};

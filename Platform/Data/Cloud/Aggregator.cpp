@@ -207,7 +207,7 @@ bool Aggregator::openTicket(const HString& name, const std::shared_ptr<JSONNode>
         if (status.isError())
             callback(name, reasonOf(ToHString(status.toString())), false, false, true);
         else
-            callback(name, *answer, true, false, false);
+            callback(name, std::move(*answer), true, false, false);
     };
     // Offline, the answer comes from cached data, without asking the service.
     if (ticket->onUIThread || !Browser::get()->isOnline())

@@ -181,8 +181,8 @@ private:
 /// changes.
 ///
 /// A ticket is a request by name with JSON arguments. Its callback runs on the user-interface thread, once or
-/// several times. Its parameters are the ticket name, the data, whether the answer is complete, a flag that
-/// is always false, and whether the request has failed. After a failure, the data are
+/// several times. Its parameters are the ticket name, the data as JSON, whether the answer is complete, a
+/// flag that is always false, and whether the request has failed. After a failure, the data are
 /// {"error_reason": …}.
 class Aggregator {
 public:
@@ -193,7 +193,7 @@ public:
     AggregatorUIHelperInterface* getUIHelperInterface() const { return helper_.get(); }
 
     using Callback =
-        std::function<void(const HString& ticket, const HString& data, bool complete, bool, bool failed)>;
+        std::function<void(const HString& ticket, HString data, bool complete, bool, bool failed)>;
     /// Returns false when there is no ticket or workflow with this name, or when the workflow isn't possible
     /// with these arguments.
     bool openTicket(const HString& name, const HString& json, const Callback& callback);

@@ -7,22 +7,23 @@
 namespace Ks::CloudBrowser {
 
 HString AggregatorEventPackage::serialize() const {
-    // JSON data are inserted as text, since parsing and writing long lists again would be slow.
-    const bool isJSON = nlohmann::json::accept(data);
+    using nlohmann::json;
+    const auto quoted = [&] { return json(data).dump(-1, ' ', false, json::error_handler_t::replace); };
+    return serializeJson(event, json::accept(data) ? data : quoted(), complete, partial, failed);
+}
+
+HString AggregatorEventPackage::serializeJson(const HString& event, HString json, bool complete, bool partial,
+                                              bool failed) {
     const JSONNode package;
     package["event"] = event;
-    if (!isJSON)
-        package["data"] = data;
     package["complete"] = complete;
     package["partial"] = partial;
     package["failed"] = failed;
-    HString text = package.stringify();
-    if (isJSON) {
-        text.pop_back();
-        text.reserve(text.size() + data.size() + 16);
-        text.append(",\"data\":").append(data).append("}");
-    }
-    return text;
+    HString beginning = package.stringify();
+    beginning.back() = ',';
+    // The text is usually extended in place. New memory for a long list would cost much more time.
+    json.append("}").insert(0, beginning + "\"data\":");
+    return json;
 }
 
 AggregatorEventSource* AggregatorEventSource::get() {

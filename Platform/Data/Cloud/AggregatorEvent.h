@@ -29,6 +29,9 @@ struct AggregatorEventPackage {
           partial(partial),
           failed(failed) {}
     HString serialize() const;
+    /// Serializes a package whose data are known to be JSON. A long list is neither read nor copied.
+    static HString serializeJson(const HString& event, HString json, bool complete, bool partial,
+                                 bool failed);
 
     HString event;
     HString data;

@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/CacheLimit.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -62,6 +63,9 @@ void removeUnlessNeeded(const HString& lineage) {
         store.removeFromCache(lineage);
 }
 
+const CommandLineOption removeCopies(
+    "RemoveCopies", "Removes the copies of designs from the cache that can be downloaded again");
+
 /// Limits the cache once in each session, since one session adds little to it.
 class CacheLimit : CloudFileStoreEventSite {
 public:
@@ -69,7 +73,11 @@ public:
 
 private:
     void userAuthenticated(CloudFileStoreEvent&) override {
-        ThreadPool::sharedThreadPool()->push([] {
+        const bool removesAll =
+            std::exchange(isFirst_, false) && CommandLineMgr::get()->optionInCommandLine(removeCopies.name());
+        ThreadPool::sharedThreadPool()->push([removesAll] {
+            if (removesAll)
+                return limitCache(0);
             std::error_code unknown;
             constexpr int share = 10;
             const fs::path folder = CloudFileStore::get()->cacheDirectory();
@@ -77,6 +85,8 @@ private:
                 limitCache(capacity / share);
         });
     }
+
+    bool isFirst_ = true;
 };
 
 [[maybe_unused]] const auto* const cacheLimit = new CacheLimit;

@@ -289,19 +289,6 @@ void CloudFileStore::giveUpRefusedSaves(const Path& file) {
     giveUpUnsentSave(file);
 }
 
-Status CloudFileStore::clearCache() {
-    std::set<HString> lineages;
-    for (const CloudFile& file : files())
-        lineages.insert(file.lineageUrn);
-    Status status;
-    for (const HString& lineage : lineages) {
-        const Status removed = removeFromCache(lineage);
-        if (!removed.matchingError("IN_USE"))
-            status += removed;
-    }
-    return status;
-}
-
 CloudFileStore::Path CloudFileStore::thumbnail(std::string_view urn) const {
     std::error_code error;
     if (const auto cached = data_->cache.byId(urn)) {

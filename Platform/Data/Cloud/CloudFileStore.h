@@ -79,7 +79,6 @@ public:
     /// Discards saves that the project has refused, after they were stored in another design. The file gets
     /// the content of the project's version again. Must be called on the user-interface thread.
     void giveUpRefusedSaves(const Path& file);
-    Status clearCache();
     /// Returns the thumbnail of a design as a PNG file; empty when there is none.
     Path thumbnail(std::string_view urn) const;
 

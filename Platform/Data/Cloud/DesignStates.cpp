@@ -367,9 +367,12 @@ DesignState DesignStates::ofPlace(const HString& projectId, const HString& folde
     if (state.has(DesignState::archivedProject))
         state.mayRestore = project->ownerId == service().currentUserId() ||
                            service().role(project->hubId) == Store::Role::administrator;
+    else if (isFolderGone)
+        state.mayRestore = service().role(Store::restoredWith(*folder).parentId) >= Store::Role::editor;
     else
-        state.mayRestore = (isFolderGone ? service().role(Store::restoredWith(*folder).parentId) : role) >=
-                           Store::Role::editor;
+        // A configuration is restored with its design, which is in the folder around this one.
+        state.mayRestore = (folder && state.has(DesignState::configuration) ? service().role(folder->parentId)
+                                                                            : role) >= Store::Role::editor;
     return state;
 }
 

@@ -3,7 +3,8 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Service/Records.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
+#include "Platform/Data/Service/LocalService.h"
 
 namespace Ks::MissingXRefUtil {
 
@@ -41,7 +42,12 @@ void MissingXRefMockHelper::clear() {
 }
 
 bool isInTrash(const Store::Item& item) {
-    return item.trashed && !Store::isConfigurationFolder(item.folderId);
+    // A configuration is shown also after it has left its table, but not without its design.
+    if (Store::isConfigurationFolder(item.folderId)) {
+        const auto design = LocalService::get()->item(Store::designOfConfigurations(item.folderId));
+        return design && design->trashed;
+    }
+    return item.trashed;
 }
 
 std::optional<MissingLinkData> whyMissing(const HString& urn) {

@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/Trash.h"
@@ -267,7 +268,9 @@ Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
 JSONNode usesOf(const std::vector<HString>& ids) {
     const auto isAmong = [&](const HString& id) {
         const auto item = service().item(id);
-        bool found = item && std::ranges::count(ids, id) > 0;
+        // A configuration is deleted together with its design.
+        bool found = item && (std::ranges::count(ids, id) > 0 ||
+                              std::ranges::count(ids, Store::designOfConfigurations(item->folderId)) > 0);
         for (auto folder = item ? service().folder(item->folderId) : std::nullopt; folder && !found;
              folder = service().folder(folder->parentId))
             found = std::ranges::count(ids, folder->id) > 0;
@@ -330,6 +333,14 @@ struct ItemsToDelete {
     std::optional<FileOperation> deletion;
 };
 
+/// Whether other designs refer to a file or to one of its configurations.
+bool isReferenced(const CloudBrowser::File& file) {
+    const auto configurations = service().items(Store::configurationFolderId(file.id()));
+    return !file.usedBy().empty() || std::ranges::any_of(configurations, [](const Store::Item& each) {
+        return !service().usedBy(each.id).empty();
+    });
+}
+
 /// Finds the items of a request, and how many of them other designs refer to. This can take long, so the user
 /// can cancel it; then it returns false.
 bool lookUp(const JSONRef& args, ItemsToDelete& items) {
@@ -343,7 +354,7 @@ bool lookUp(const JSONRef& args, ItemsToDelete& items) {
             if (const auto folder = Store::isFolderId(id) ? Browser::get()->getCachedFolderById(id) : nullptr)
                 items.folders.push_back(folder);
             if (const auto file = Store::isLineageId(id) ? Browser::get()->getFileById(id) : nullptr) {
-                items.referenced += !file->usedBy().empty();
+                items.referenced += isReferenced(*file);
                 items.files.push_back(file);
             }
             items.ids.push_back(id);

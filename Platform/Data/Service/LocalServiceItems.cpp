@@ -59,6 +59,13 @@ void placeConfigurations(Change& change, const HString& designId, const Store::F
         change.announce(LocalServiceEvent::item, LocalServiceEvent::changed, member, id);
 }
 
+/// Announces that a change of a configured design also concerns its configurations.
+void announceConfigurations(Change& change, const Item& design) {
+    const HString id = configurationFolderId(design.id);
+    if (change.db.one<Store::Folder>("WHERE id = ?", id))
+        change.announce(LocalServiceEvent::folder, LocalServiceEvent::changed, id, design.folderId);
+}
+
 /// Changes a version. Also announces a change of its item, since lists show the version in the item's row.
 void changeVersion(Change& change, const HString& versionId, const std::function<void(Version&)>& work) {
     Version version = change.need<Version>(versionId);
@@ -127,9 +134,7 @@ Status LocalService::renameItem(const HString& id, const HString& name) {
         change.db.save(item);
         change.announce(LocalServiceEvent::item, LocalServiceEvent::changed, id, item.folderId);
         // Users see this name as a part of the names of the configurations.
-        if (change.db.one<Store::Folder>("WHERE id = ?", configurationFolderId(id)))
-            change.announce(LocalServiceEvent::folder, LocalServiceEvent::changed, configurationFolderId(id),
-                            item.folderId);
+        announceConfigurations(change, item);
     });
 }
 
@@ -168,6 +173,7 @@ Status LocalService::trashItem(const HString& id, bool trashed) {
         change.db.save(item);
         change.announce(LocalServiceEvent::item,
                         trashed ? LocalServiceEvent::removed : LocalServiceEvent::added, id, item.folderId);
+        announceConfigurations(change, item);
     });
 }
 

@@ -1,5 +1,6 @@
 #include "Platform/Data/Service/Trash.h"
 
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
 namespace Ks::Store {
@@ -16,6 +17,9 @@ Status restore(const HString& id) {
     LocalService& service = *LocalService::get();
     return service.atomically([&] {
         const auto item = service.item(id);
+        // A configuration comes back with its design.
+        if (const auto design = item ? service.item(designOfConfigurations(item->folderId)) : std::nullopt)
+            return restore(design->id);
         const HString folderId = item ? item->folderId : id;
         auto folder = service.folder(folderId);
         const auto project = service.project(folder ? folder->projectId : id);

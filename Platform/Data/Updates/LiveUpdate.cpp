@@ -155,6 +155,7 @@ void LiveUpdateBase::stop() {
     if (isWorking())
         worker_.join();
     notifier_ = nullptr;
+    playsProxy_ = false;
 }
 
 /// Downloads a file. If the proxy refuses the stored login, the user is asked for another one, until he

@@ -79,7 +79,7 @@ public:
     static constexpr const wchar_t* failureNotice = L"CF88B8E1-E56F-440E-869A-D722475BFA2F";
 
     /// Simulates a proxy that needs a user name.
-    void playProxy(bool on) { playsProxy_ = on; }
+    void playProxy() { playsProxy_ = true; }
 
 private:
     LiveUpdateBase();

@@ -72,7 +72,7 @@ const std::pair<const wchar_t*, Status (*)()> plays[] = {
      }},
     {L"proxy",
      [] {
-         LiveUpdateBase::get()->playProxy(true);
+         LiveUpdateBase::get()->playProxy();
          return publish(SoftwareVersion::versionString());
      }},
     {L"delayOver",

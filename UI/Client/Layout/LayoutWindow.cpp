@@ -362,6 +362,11 @@ bool LayoutWindow::event(QEvent* event) {
     const bool isDone = QMainWindow::event(event);
     if (event->type() == QEvent::MouseButtonRelease)
         takeSizes();
+    // Qt has read the width of the dividers before this window had the name that its style is for.
+    if (event->type() == QEvent::Polish) {
+        QEvent styled(QEvent::StyleChange);
+        QMainWindow::event(&styled);
+    }
     return isDone;
 }
 

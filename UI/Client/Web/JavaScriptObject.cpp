@@ -46,28 +46,29 @@ void JavaScriptObject::send(Message message) {
         // Limits the messages for a page that may never be opened. At its start it reads the present state
         // anyway.
         constexpr std::size_t most = 1000;
-        constexpr qsizetype longest = 2'000'000;
+        constexpr std::size_t longest = 2'000'000;
         std::size_t count = unconfirmed_.size();
-        qsizetype length = 0;
+        std::size_t length = 0;
         for (const Message& each : unconfirmed_)
-            length += each.payload.size();
+            length += each.payload->size();
         std::erase_if(unconfirmed_, [&](const Message& each) {
             const bool isSurplus =
                 (count > most || length > longest) && !each.callback && each.number != lastNumber_;
             count -= isSurplus;
-            length -= isSurplus ? each.payload.size() : 0;
+            length -= isSurplus ? each.payload->size() : 0;
             return isSurplus;
         });
     });
 }
 
-void JavaScriptObject::sendJavascriptEvent(const Ks::HString& name, const Ks::HString& payload) {
-    send({0, QString::fromStdString(name), QByteArray::fromStdString(payload), {}});
+void JavaScriptObject::sendJavascriptEvent(const Ks::HString& name, Ks::HString payload) {
+    send({0, QString::fromStdString(name), std::make_shared<Ks::HString>(std::move(payload)), {}});
 }
 
 void JavaScriptObject::sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload,
                                            Callback callback) {
-    send({0, Ks::toQString(name), Ks::toQString(payload).toUtf8(), std::move(callback)});
+    send(
+        {0, Ks::toQString(name), std::make_shared<Ks::HString>(Ks::ToHString(payload)), std::move(callback)});
 }
 
 void JavaScriptObject::ExecuteJavaScript(const Ks::IString& script) {
@@ -87,10 +88,10 @@ void PagePort::start() {
 /// Sends the waiting messages. The parts of a long list are sent in several turns, since the web channel
 /// would block the window for a while.
 void PagePort::sendNext() {
-    constexpr qsizetype longest = 200'000;
+    constexpr std::size_t longest = 200'000;
     while (!outgoing_.empty()) {
-        const QByteArrayView rest = QByteArrayView(outgoing_.front().payload).sliced(begun_);
-        const QString part = decoder_(rest.first(std::min(longest, rest.size())));
+        const std::string_view rest = std::string_view(*outgoing_.front().payload).substr(begun_);
+        const QString part = decoder_(QByteArrayView(rest.substr(0, longest)));
         if (rest.size() > longest) {
             begun_ += longest;
             Q_EMIT continued(part);

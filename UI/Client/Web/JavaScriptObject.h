@@ -28,7 +28,7 @@ public:
     const Ks::UniqueString* identifier() const { return identifier_; }
 
     /// `payload` is JSON, or plain text for a few events with a single word.
-    void sendJavascriptEvent(const Ks::HString& name, const Ks::HString& payload);
+    void sendJavascriptEvent(const Ks::HString& name, Ks::HString payload);
     void sendJavascriptEvent(const Ks::IString& name, const Ks::IString& payload) {
         sendJavascriptEvent(Ks::ToHString(name), Ks::ToHString(payload));
     }
@@ -50,7 +50,7 @@ private:
     struct Message {
         int number;
         QString name;
-        QByteArray payload;
+        std::shared_ptr<const Ks::HString> payload;
         Callback callback;
     };
     void send(Message message);
@@ -94,7 +94,7 @@ private:
     bool connected_ = false;
     std::deque<JavaScriptObject::Message> outgoing_;
     /// How much of the payload of the first outgoing message has been sent.
-    qsizetype begun_ = 0;
+    std::size_t begun_ = 0;
     QStringDecoder decoder_{QStringDecoder::Utf8};
 };
 

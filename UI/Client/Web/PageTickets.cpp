@@ -32,13 +32,12 @@ bool isDone(const Ks::JSONNode& answer) {
 /// answer inside an "AGG_EVENT", and handles it as an event with the id as its name.
 bool openTicket(const Ks::JSONNode& request, JavaScriptObject* page) {
     const auto answer = [page = QPointer(page), id = request["id"].asHString(), line = lineOf(request)](
-                            const Ks::HString&, const Ks::HString& data, bool complete, bool flag,
-                            bool failed) {
+                            const Ks::HString&, Ks::HString data, bool complete, bool flag, bool failed) {
         if (complete && !line.empty() && isDone(Ks::JSONNode(data)))
             CommandTranscript::write(line);
-        const Ks::CloudBrowser::AggregatorEventPackage package(id, data, complete, flag, failed);
         if (page)
-            page->sendJavascriptEvent("AGG_EVENT", package.serialize());
+            page->sendJavascriptEvent("AGG_EVENT", Ks::CloudBrowser::AggregatorEventPackage::serializeJson(
+                                                       id, std::move(data), complete, flag, failed));
     };
     return Ks::CloudBrowser::Aggregator::get()->openTicket(request["name"].asHString(),
                                                            request["arguments"].stringify(), answer);

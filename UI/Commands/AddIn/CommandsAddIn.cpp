@@ -309,6 +309,8 @@ constexpr std::string_view order[] = {
     "VAChatCommandDef",
     "VANewChatCommandDef",
     "PreviewImageCmdDef",
+    "DocumentScriptState",
+    "RenderSwitches",
 };
 
 using Makers = std::map<std::string, std::function<std::shared_ptr<void>()>, std::less<>>;

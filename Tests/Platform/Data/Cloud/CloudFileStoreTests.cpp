@@ -461,7 +461,7 @@ TEST_F(CloudFiles, DownloadsBringVersionsAndWhatTheyReferTo) {
     ASSERT_TRUE(store->queueUpload(assembly, {}, {}, more).isOk());
     const HString assemblyLineage = store->fileByPath(assembly)->lineageUrn;
     waitForUploads();
-    ASSERT_TRUE(store->clearCache().isOk());
+    Tests::clearCache();
     EXPECT_FALSE(std::filesystem::exists(part));
 
     const auto [graph, response] = Ks::RelationshipGraphMgr::get()->create(assemblyLineage, {});
@@ -649,7 +649,7 @@ TEST_F(CloudFiles, AnImportedFileBecomesADesignAndThenItsNextVersion) {
     status.clear();
 
     // An import must not change the cached copy of an earlier version.
-    ASSERT_TRUE(store->clearCache().isOk());
+    Tests::clearCache();
     auto content = CloudFileStore::cloudError;
     const auto first = store->downloadVersion(Ks::Store::versionId(item->id, 1), content);
     ASSERT_TRUE(Ks::FileUtil::writeFile(file, "plan C").isOk());
@@ -680,7 +680,7 @@ TEST_F(CloudFiles, ADownloadThatFailsSaysWhy) {
     const HString lineage = store->fileByPath(path)->lineageUrn;
     save(path, "one");
     waitForUploads();
-    ASSERT_TRUE(store->clearCache().isOk());
+    Tests::clearCache();
     ASSERT_TRUE(service.answers("503", 0, "download").isOk());
     const auto create = [&] { return Ks::RelationshipGraphMgr::get()->create(lineage, {}).second; };
     const auto refused = create();
@@ -714,7 +714,7 @@ TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     const HString lineage = store->fileByPath(path)->lineageUrn;
     save(path, "one");
     waitForUploads();
-    ASSERT_TRUE(store->clearCache().isOk());
+    Tests::clearCache();
     service.answers("slow", 60000, "download");
     auto kept = std::async([&] { return store->makeAvailableOffline(lineage).isOk(); });
     auto content = CloudFileStore::contentReady;
@@ -728,7 +728,7 @@ TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     EXPECT_TRUE(kept.get());
 
     // When the program closes, a waiting download ends at once.
-    ASSERT_TRUE(store->clearCache().isOk());
+    Tests::clearCache();
     service.answers("slow", 60000, "download");
     std::optional<Ks::OperationContextSetter> closing;
     Ks::Application::get()->tasks()->add(
@@ -745,7 +745,7 @@ TEST_F(CloudFiles, ADownloadThatEndsWithTheSessionOpensNothing) {
     const HString lineage = store->fileByPath(path)->lineageUrn;
     save(path, "one");
     waitForUploads();
-    ASSERT_TRUE(store->clearCache().isOk());
+    Tests::clearCache();
     Ks::Application::get()->tasks()->add(
         [&] {
             Tests::waitUntil(

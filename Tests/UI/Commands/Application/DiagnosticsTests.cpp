@@ -160,7 +160,7 @@ TEST_F(Diagnostics, ACardShowsItsDriverAndAnotherRendererNeedsARestart) {
     EXPECT_TRUE(Ks::Application::get()->restartArguments());
 }
 
-TEST_F(Diagnostics, ClearingTheCacheAlsoRemovesTheCopiesOfDesignsIfTheUserWantsThat) {
+TEST_F(Diagnostics, TheCopiesOfDesignsAreRemovedOnlyAfterTheRestartWhichTheUserMayCancel) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
     Ks::Document* const design = newDesign(L"Bracket");
     play(L"Dashboard.SaveCmd Saved Bracket");
@@ -168,13 +168,16 @@ TEST_F(Diagnostics, ClearingTheCacheAlsoRemovesTheCopiesOfDesignsIfTheUserWantsT
     const fs::path copy = Ks::toPath(design->path());
     design->close();
     ASSERT_TRUE(store->isCloudFile(copy));
+    Ks::Document* const unsaved = newDesign(L"Sketch");
+    change(unsaved);
 
-    Ku::ScriptedAnswers::get()->automated(false);
     QTimer user;
     user.callOnTimeout([] {
         const QWidget* const box = QApplication::activeModalWidget();
         if (auto* const choice = box ? box->findChild<QCheckBox*>("choice") : nullptr) {
             choice->setChecked(true);
+            // The question about the unsaved design gets no answer, which is the same as Cancel.
+            Ku::ScriptedAnswers::get()->automated(true);
             for (auto* const button : box->findChildren<QPushButton*>()) {
                 if (button->text().startsWith("Restart"))
                     button->click();
@@ -182,10 +185,16 @@ TEST_F(Diagnostics, ClearingTheCacheAlsoRemovesTheCopiesOfDesignsIfTheUserWantsT
         }
     });
     user.start(5);
-    play(L"Commands.Start ClearUserCacheCommand");
-    Ku::ScriptedAnswers::get()->automated(true);
-    EXPECT_FALSE(fs::exists(copy));
-    EXPECT_TRUE(isExiting());
+    for (const bool isCancelled : {true, false}) {
+        Ku::ScriptedAnswers::get()->automated(false);
+        play(L"Commands.Start ClearUserCacheCommand");
+        EXPECT_EQ(isExiting(), !isCancelled);
+        if (isCancelled)
+            unsaved->close();
+    }
+    EXPECT_TRUE(fs::exists(copy));
+    EXPECT_EQ(Ks::Application::get()->restartArguments(),
+              (std::vector<std::string>{"-ClearUserCache", "-RemoveCopies"}));
 }
 
 TEST_F(Diagnostics, ScriptsAreAddedChosenForTheStartAndRun) {

@@ -212,7 +212,6 @@ TEST_F(Updates, TheProxyGetsWhatTheUserTypes) {
     Ks::OptionMgr::get()->save();
     EXPECT_THAT(*Ks::FileUtil::readTextFile(Ks::OptionMgr::get()->file()),
                 testing::Not(HasSubstr("open-sesame")));
-    service.playProxy(false);
 }
 
 TEST_F(Updates, WorkingOfflineEndsADownload) {

@@ -204,7 +204,7 @@ TEST_F(Versions, AnotherOneNeverTakesThePlaceOfUnsavedWorkInAComponent) {
 
 TEST_F(Versions, AnEarlierVersionBecomesTheLatestWhereTheLatestWasNeverOpened) {
     closeAll();
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     open(urn(1));
     click({L"save"});
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
@@ -395,7 +395,7 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     addVersion(bracket);
     const HString other = ToHString(design("Stand", {bracket})->lineageId());
     closeAll();
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     assembly = open(frame);
     EXPECT_EQ(insertedBodies(assembly), 2);
     EXPECT_TRUE(inserted(assembly)->linkInfo()->toDocument()->isReadOnly());
@@ -421,7 +421,7 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     addVersion(bracket);
 
     closeAll();
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     for (const auto& [number, count] : {std::pair{3, 8}, {2, 6}, {1, 5}}) {
         SCOPED_TRACE(number);
         const HString version = Store::versionId(frame, number);
@@ -688,7 +688,7 @@ TEST_F(Versions, AnInsertedAssemblyShowsTheNewestComponents) {
     const HString rig = ToHString(design("Rig")->lineageId());
     closeAll();
     run("Store.Colleague save Bracket");
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     const Document* const into = open(rig);
     run("Commands.Start VeltraImportCommand DashboardImportFile string::" + frame);
     EXPECT_EQ(shownVersion(inserted(into)->linkInfo()->toDocument()), urn(6));
@@ -763,7 +763,7 @@ TEST_F(Versions, TheLatestFetchesAComponentOfWhichOnlyAnEarlierVersionIsHere) {
     addVersion(bracket);
     addVersion(frame);
     closeAll();
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     const Document* const restored = open(first);
     ASSERT_EQ(insertedBodies(restored), 5);
 
@@ -1063,7 +1063,7 @@ TEST_F(Versions, AChangedComponentStaysInReachWhenUndoCannotBeTakenBack) {
 TEST_F(Versions, AComponentThatIsChangedInPlaceDuringADownloadStays) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     const Document* const assembly = open(frame);
     Document* const component = inserted(assembly)->linkInfo()->toDocument();
     ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
@@ -1097,7 +1097,7 @@ TEST_F(Versions, AnInsertionWhoseDownloadIsCancelledInsertsNothing) {
     const HString pin = ToHString(design("Pin")->lineageId());
     const HString frame = ToHString(design("Frame")->lineageId());
     closeAll();
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     const Document* const into = open(frame);
     ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
     const ClicksCancel user;

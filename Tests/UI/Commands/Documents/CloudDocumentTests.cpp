@@ -390,7 +390,7 @@ TEST_F(CloudDocuments, that_were_made_here_are_opened_from_the_recent_ones) {
     ASSERT_TRUE(service.trashItem(Ks::ToHString(first)).isOk());
     recent->handler()->onPrepareList();
     EXPECT_EQ(recent->items()[0]->name(), L"Holder") << "a deleted design must not be listed";
-    EXPECT_TRUE(Ks::CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     recent->handler()->onPrepareList();
     EXPECT_EQ(recent->items()[0]->name(), L"Empty")
         << "designs without a file in the cache can't be opened and must not be listed";

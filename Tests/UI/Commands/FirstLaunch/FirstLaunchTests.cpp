@@ -256,9 +256,12 @@ TEST_F(FirstLaunch, APageThatIsClosedOrMissingLocksNobodyOut) {
     letAPersonIn();
     inModal(
         "CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); }, [] { viewer()->close(); });
-    PersonalizationWebController::get()->cdeDef()->pageBaseUrl(L"file:///nowhere/index.html", true);
+    auto* const page = PersonalizationWebController::get()->cdeDef();
+    const IString address = page->pageBaseUrl();
+    page->pageBaseUrl(L"file:///nowhere/index.html", true);
     inModal(
         "CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); }, [] {});
+    page->pageBaseUrl(address, false);
     EXPECT_FALSE(std::filesystem::exists(stateFile()));
 }
 

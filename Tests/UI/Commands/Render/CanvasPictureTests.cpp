@@ -225,10 +225,14 @@ TEST_F(LeavingWhileRendering, AsksBeforeAPictureIsLost) {
     ScriptedAnswers::get()->automated(true);
     Status status;
     const HString id = dispatchRender(renderJob(4000, 4000), status);
-    design.reset();
     ScriptedAnswers::get()->add(L"Cancel");
     EXPECT_TRUE(ExitApplicationCmdDef::shouldCancelExitApplication());
     EXPECT_NE(renderStatus(id), "Canceled");
+    ScriptedAnswers::get()->add(L"Quit");
+    EXPECT_TRUE(ExitApplicationCmdDef::shouldCancelExitApplication())
+        << "the question about the unsaved design has no answer";
+    EXPECT_NE(renderStatus(id), "Canceled");
+    design.reset();
     ScriptedAnswers::get()->add(L"Quit");
     EXPECT_FALSE(ExitApplicationCmdDef::shouldCancelExitApplication());
     EXPECT_EQ(renderStatus(id), "Canceled");

@@ -67,6 +67,9 @@ TEST_F(Validators, SeeTheConnectionNoticesAndErrorsInTheLog) {
     send(OldNotificationType::failed);
     EXPECT_THAT(failure("Notification"), HasSubstr(R"(is "Failed", it was "Finished")"));
 
+    // The log keeps the last 100 errors, even those of earlier tests.
+    for (int i = 0; i < 100; ++i)
+        appLog(LogType::error, "Earlier");
     const auto findBug = [](int line) { bugAlertInternal("No page", "show", "Page.cpp", line); };
     findBug(12);
     appLog(LogType::error, "5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e04 lost, requestId:a-1 dt=0.5");

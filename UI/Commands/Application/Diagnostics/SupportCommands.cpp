@@ -6,7 +6,6 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
-#include "Platform/Data/Cloud/CacheLimit.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -85,12 +84,11 @@ void clearUserCache() {
                      false);
     if (box.show() != restart)
         return;
-    // Removing the copies of designs adds tasks, which run before the task that ends the program.
-    if (box.isChecked() &&
-        !Ks::LongWork::run(box.title(), [](Ks::Progress&) { Ks::CloudService::limitCache(0); }))
-        return;
     Ks::appLog(Ks::LogType::information, "ClearUserCacheCmd::onExecute: exitApplication");
-    Utility::UI::exitApplication(Utility::UI::AfterExit::restartWithEmptyCaches);
+    // Everything is removed after the restart, since the user may still cancel the exit.
+    using Utility::UI::AfterExit;
+    Utility::UI::exitApplication(box.isChecked() ? AfterExit::restartWithoutCopies
+                                                 : AfterExit::restartWithEmptyCaches);
 }
 
 Ks::Status startDetached(const std::filesystem::path& program, const QStringList& arguments) {

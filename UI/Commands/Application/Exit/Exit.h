@@ -21,7 +21,13 @@ bool isAutomatedDrawing(const Ks::Document* document);
 
 namespace Ku::Utility::UI {
 
-enum class AfterExit { nothing, restart, restartWithEmptyCaches };
+enum class AfterExit {
+    nothing,
+    restart,
+    restartWithEmptyCaches,
+    /// Also removes the copies of designs that can be downloaded again.
+    restartWithoutCopies
+};
 
 /// Exits after the current calls have returned. As with a user's exit, the user is asked about unsaved work
 /// and may stay.

@@ -88,6 +88,7 @@ ExitApplicationCmd::ExitApplicationCmd(CommandDefinition* definition, const Comm
     : Command(definition, context),
       restartRequired_(isSet(context, "RestartRequired")),
       clearUserCache_(isSet(context, "ClearUserCache")),
+      removeCopies_(isSet(context, "RemoveCopies")),
       isForced_(isSet(context, "SkipExitChecks")) {}
 
 void leaveApplication() {
@@ -137,8 +138,12 @@ void ExitApplicationCmd::onExecute(Ks::Status&) {
 void ExitApplicationCmd::restartApplication() const {
     appLog(LogType::information, "ExitApplicationCmd::restartApplication");
     Ks::OS::platformSetEnvironmentVariable("RESTART_VELTRA", L"1");
-    Ks::Application::get()->restart(clearUserCache_ ? std::vector<std::string>{"-ClearUserCache"}
-                                                    : std::vector<std::string>{});
+    std::vector<std::string> arguments;
+    if (clearUserCache_)
+        arguments.emplace_back("-ClearUserCache");
+    if (removeCopies_)
+        arguments.emplace_back("-RemoveCopies");
+    Ks::Application::get()->restart(std::move(arguments));
 }
 
 }  // namespace Ku::Commands
@@ -146,7 +151,9 @@ void ExitApplicationCmd::restartApplication() const {
 void Ku::Utility::UI::exitApplication(AfterExit then) {
     CommandContext context(CommandContext::programCode);
     context.addArgument("RestartRequired", int(then != AfterExit::nothing));
-    context.addArgument("ClearUserCache", int(then == AfterExit::restartWithEmptyCaches));
+    context.addArgument("ClearUserCache", int(then == AfterExit::restartWithEmptyCaches ||
+                                              then == AfterExit::restartWithoutCopies));
+    context.addArgument("RemoveCopies", int(then == AfterExit::restartWithoutCopies));
     // The program itself has requested the exit, so there is no survey.
     context.addArgument("NoSurvey", 1);
     context.postponeToDeferQueue(true);

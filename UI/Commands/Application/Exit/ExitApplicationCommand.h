@@ -59,6 +59,7 @@ private:
 
     const bool restartRequired_;
     const bool clearUserCache_;
+    const bool removeCopies_;
     /// The user isn't asked. Scripts are told about the exit, but can't prevent it.
     const bool isForced_;
 };

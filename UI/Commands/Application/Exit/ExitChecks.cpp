@@ -104,7 +104,8 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
     const Ks::AutoSaveDisabler noAutoSave;
     CommandTranscript::hold();
     givenUp = {};
-    // Nothing is closed before the last answer, so that a cancelled exit loses nothing.
+    // Nothing is closed and no rendering is stopped before the last answer, so that a cancelled exit loses
+    // nothing. Only translations are cancelled at once, since the question about uploads would name them.
     // Documents can change during the other questions, so the user is asked about changes repeatedly. Scripts
     // come last, since they end their work when they hear of the exit.
     for (const auto step :
@@ -130,17 +131,10 @@ bool ExitApplicationCmdDef::cancelApplicationShutdownProcess() {
 
 /// Asks about unfinished renderings on this machine, which the exit would end.
 bool ExitApplicationCmdDef::confirmRenders() {
-    auto& renderer = *Ks::BatchRender::BatchRenderManager::get();
-    const auto renders = renderer.unfinishedLocalJobs();
-    if (renders.empty())
-        return true;
-    if (!confirm({"BatchRenderInProgress_Message",
-                  "The unfinished local renderings will be lost. Do you really want to quit?"},
-                 {"BatchRenderInProgress_Quit", "Quit"}))
-        return false;
-    for (const Ks::HString& id : renders)
-        renderer.stop(id);
-    return true;
+    return Ks::BatchRender::BatchRenderManager::get()->unfinishedLocalJobs().empty() ||
+           confirm({"BatchRenderInProgress_Message",
+                    "The unfinished local renderings will be lost. Do you really want to quit?"},
+                   {"BatchRenderInProgress_Quit", "Quit"});
 }
 
 bool ExitApplicationCmdDef::confirmJobs() {
@@ -230,7 +224,12 @@ bool ExitApplicationCmdDef::confirmScripts() {
 }
 
 bool ExitApplicationCmdDef::closeDocuments() {
-    return DocumentUtilities::closeDocumentsWithUserActionIfNeeded(openDocuments(), true, givenUp);
+    if (!DocumentUtilities::closeDocumentsWithUserActionIfNeeded(openDocuments(), true, givenUp))
+        return false;
+    auto& renderer = *Ks::BatchRender::BatchRenderManager::get();
+    for (const Ks::HString& id : renderer.unfinishedLocalJobs())
+        renderer.stop(id);
+    return true;
 }
 
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForOptionsUpload() {

@@ -143,6 +143,11 @@ void QTSaveFileOptions::resetLastExportTypeIndex() {
     lastExportTypeIndex = 0;
 }
 
+void QTSaveFileOptions::forgetChoices() {
+    lastReplaceAll = false;
+    changeIncludeDrawingsState(true);
+}
+
 void QTSaveFileOptions::connectEvents() {
     if (m_hideableUI)
         QTFolderBrowser::connectEvents();

@@ -47,6 +47,9 @@ public:
     static bool lastReplaceAllInstances();
     /// Makes the next export start with the first file type again. Called after a sign-out.
     static void resetLastExportTypeIndex();
+    /// Makes the next dialogs start with the usual choices about drawings and instances. Called after a
+    /// sign-out.
+    static void forgetChoices();
 
 protected:
     void connectEvents() override;

@@ -15,13 +15,15 @@ using Commands::localizedQString;
 
 namespace {
 
-/// Remembers the folder that the user has chosen in the last save dialog, until he signs out.
+/// Remembers the folder that the user has chosen in the last save dialog. Forgets all choices when he signs
+/// out.
 class QTDefaultSaveFileOptions : public Ks::CloudFileStoreEventSite {
 public:
     QTDefaultSaveFileOptions() { Ks::CloudFileStoreEventSource::get()->subscribe(this); }
     void onSignOut(Ks::CloudFileStoreEvent&) override {
         folder.reset();
         QTSaveFileOptions::resetLastExportTypeIndex();
+        QTSaveFileOptions::forgetChoices();
     }
     std::shared_ptr<Folder> folder;
 } lastSave;

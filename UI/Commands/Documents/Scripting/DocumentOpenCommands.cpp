@@ -12,6 +12,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/CommandRun.h"
 
 namespace fs = std::filesystem;
@@ -186,11 +187,21 @@ Result activateByKey(const Parameters& parameters) {
     return {0, L"Success, document associated with provided key activated"};
 }
 
+bool isExampleDone = false;
+
+/// The state of these commands must not outlast the add-in: tests load it again.
+struct DocumentScriptState {
+    DocumentScriptState() {
+        documentKeys().clear();
+        isExampleDone = false;
+    }
+};
+KU_ADDIN_MEMBER(DocumentScriptState);
+
 /// Loads everything that a first document needs, so that tests find the same number of objects before and
 /// after each run.
 Result exampleDocument(const Parameters&) {
-    static bool done = false;
-    if (done)
+    if (isExampleDone)
         return {};
     const auto* const types = Ks::AssetTypeMgr::get();
     const Ks::AssetType* type = nullptr;
@@ -208,7 +219,7 @@ Result exampleDocument(const Parameters&) {
     CommandContext context = CommandContext::emptyContext();
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     const Result closed = CommandRun(L"CloseDocumentCommand", context).result();
-    done = closed.code == 0;
+    isExampleDone = closed.code == 0;
     return closed;
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Data/Documents/Document.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Commands/Render/Pages/NimboRenderUtility.h"
+#include "UI/Commands/Support/AddInMember.h"
 
 namespace Ku::Commands {
 
@@ -12,21 +13,24 @@ namespace {
 
 const Ks::TextCommandSubjectArea area{"Render", "Commands for Cloud rendering manually"};
 
-/// A switch that keeps its state until the program ends.
+/// A switch that keeps its state until the add-in is unloaded.
 class Switch : public Ks::TextCommand {
 public:
     Switch(const char* name, const Ks::HString& usage, const wchar_t* label, bool on)
-        : TextCommand("Render", name, usage + " [/off | /on ]"), isOn(on), label_(label) {}
+        : TextCommand("Render", name, usage + " [/off | /on ]"), isOn(on), label_(label), isOnAtFirst_(on) {}
 
     Ks::TextCommandResult execute(const Ks::TextCommandParameters& parameters) const override {
         isOn = parameters.hasFlag("on") || (isOn && !parameters.hasFlag("off"));
         return {0, label_ + (isOn ? L"on" : L"off")};
     }
 
+    void reset() const { isOn = isOnAtFirst_; }
+
     mutable bool isOn;
 
 private:
     const Ks::IString label_;
+    const bool isOnAtFirst_;
 };
 
 const Switch legacyMaterials{"LegacyMaterials", "Allow legacy materials in local rendering",
@@ -34,6 +38,15 @@ const Switch legacyMaterials{"LegacyMaterials", "Allow legacy materials in local
 const Switch renderUnsaved{"RenderUnsaved", "Allow Local Render Of Unsaved Files",
                            L"Allow Local Render Of Unsaved Files: ", false};
 const Switch verboseMode{"VxVerboseMode", "VX component verbose mode", L"VX component verbose mode: ", false};
+
+/// The switches must not outlast the add-in: tests load it again.
+struct RenderSwitches {
+    RenderSwitches() {
+        for (const Switch* each : {&legacyMaterials, &renderUnsaved, &verboseMode})
+            each->reset();
+    }
+};
+KU_ADDIN_MEMBER(RenderSwitches);
 
 /// Returns an invalid node if the request has failed.
 Ks::JSONNode ask(const Ks::HTTPRequest& request) {

@@ -173,7 +173,7 @@ TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
 
     const HString id = ToHString(rack->lineageId());
     closeAll();
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     if (!each.opensElsewhere)
         click({L"cancelBtn"});
     rack = open(id);
@@ -230,7 +230,7 @@ TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToResto
     const HString id = ToHString(design("Shelf " + pinName, {rack})->lineageId());
     closeAll();
     colleague("trashFolder");
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     const Document* const shelf = open(id);
     ASSERT_TRUE(shelf);
     rack = componentOf(shelf)->targetComponent()->asset()->document();
@@ -259,7 +259,7 @@ TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
     const HString id = ToHString(design("Hall " + pinName, {rack})->lineageId());
     closeAll();
     colleague("trash");
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     const Document* const hall = open(id);
     ASSERT_TRUE(hall);
     const Comp::Component* const inner = componentOf(hall)->targetComponent();
@@ -494,6 +494,23 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
 
     auto* const assembly = query<Comp::ComponentAssetAdapter>(rack->activeAsset()->adapter());
     EXPECT_EQ(treeSays(assembly->insert(pin, root(rack), {}), Qt::DisplayRole), "Bolt (Configuration 1):2");
+}
+
+TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfiguration) {
+    colleague("convert");
+    const HString configured = service.items(folder.id).at(0).id;
+    EXPECT_THAT(ticket("delete_items", R"({"unlessInUse":true,"items":[{"id":")" + configured + "\"}]}"),
+                HasSubstr(R"("here":1)"));
+    ASSERT_TRUE(service.trashItem(configured).isOk());
+    const auto isInTrash = [this] { return treeSays().find("It is in the trash") != HString::npos; };
+    Tests::waitUntil(isInTrash);
+    EXPECT_TRUE(isInTrash()) << treeSays();
+    selectComponent();
+    EXPECT_TRUE(isOffered(L"RestoreComponentCommand"));
+    run("Commands.Start RestoreComponentCommand");
+    EXPECT_FALSE(service.item(configured)->trashed);
+    Tests::waitUntil([&] { return !isInTrash(); });
+    EXPECT_THAT(treeSays(), HasSubstr("It is a configuration"));
 }
 
 TEST_F(AssemblyWithComponent, HasTheNameOfItsDesignsFolderWhenOtherConfigurationsAreNamedAlike) {

@@ -24,7 +24,6 @@
 #include "UI/Client/Web/JavaScriptObject.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
-#include "UI/Commands/FolderBrowser/QTFolderBrowser.h"
 
 #include <QtCore/QTimer>
 #include <QtWidgets/QApplication>
@@ -460,8 +459,6 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     activate(rack);
     click({L"IncludeConfigRulesButton"});
     run("Test.Switch selworthSaveasIncludeOutdatedDrawingEnabled off");
-    // The dialog proposes the last choice, which an earlier test may have made.
-    Ku::QTFolderBrowser::changeIncludeDrawingsState(true);
     saveAs(L"Shelf");
     Tests::waitUntil([&] { return !DocumentSaveAsMgr::get()->isDocCopyDrawingActive(rack->path()); });
     EXPECT_FALSE(ConfigurationTable::of(rack)->hasRules());

@@ -78,7 +78,7 @@ protected:
         EXPECT_TRUE(service.joinProject(commons.id).isOk());
         EXPECT_TRUE(service.moveItem(item(name, home).id, commons.rootFolderId).isOk());
         run("Store.Colleague role " + name + " none");
-        EXPECT_TRUE(CloudFileStore::get()->clearCache().isOk());
+        Tests::clearCache();
         return commons;
     }
 };
@@ -129,7 +129,7 @@ TEST_F(Opening, ThePreviousVersionCanBeCancelledLikeTheNewest) {
     run("Store.Colleague save Lever");
     run("Store.Processing Lever");
     closeAll();
-    EXPECT_TRUE(CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     struct SlowFromHere : Ku::MessageBoxEventSite {
         SlowFromHere() { Ku::MessageBoxEventSource::get()->subscribe(this); }
         void messageBoxShown(Ku::MessageBoxEvent&) override { run("Store.Answers slow 600000 download"); }
@@ -171,7 +171,7 @@ TEST_F(Opening, ListsDesignsAsRecentAndFreesCancelledOnes) {
 TEST_F(Opening, TellsOfflineWhatIsNotHereAndDoesNotListItAsRecent) {
     const HString pin = ToHString(design("Pin")->lineageId());
     closeAll();
-    EXPECT_TRUE(CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     service.removeRecent(pin);
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     attempt("Commands.Start CyclonOpenAttachmentCommand extUrn string::" + pin);
@@ -455,7 +455,7 @@ TEST_F(Opening, NamesArchivedProjects) {
     EXPECT_THAT(notices(), HasSubstr("Its project is archived"));
     EXPECT_TRUE(open(holder)) << "the assembly must open with the cached component";
     closeAll();
-    ASSERT_TRUE(CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     click({L"cancelBtn"});
     EXPECT_FALSE(open(holder));
     ASSERT_TRUE(service.archiveProject(old.id, false).isOk());
@@ -472,7 +472,7 @@ TEST_F(Opening, SigningOutDuringAQuestionOpensNothing) {
     closeAll();
     AutoSaveController::get()->remoteTermination(false);
     ASSERT_TRUE(service.trashItem(item("Pin", home).id).isOk());
-    ASSERT_TRUE(CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     Ku::ScriptedAnswers::get()->automated(false);
     // Opens three designs: one asks about its recovery copy, one shows its download, and one reports a
     // missing component.
@@ -644,7 +644,7 @@ TEST_F(Designs, AreAvailableOfflineOnlyWithTheirComponents) {
     const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
     closeAll();
     auto* const store = CloudFileStore::get();
-    ASSERT_TRUE(store->clearCache().isOk());
+    Tests::clearCache();
     run("Store.Processing Pin");
     EXPECT_THAT(ToHString(store->makeAvailableOffline(holder).toString()), HasSubstr("not yet available"));
     EXPECT_FALSE(store->fileById(holder)->keepOffline);
@@ -676,7 +676,7 @@ TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
     ASSERT_TRUE(service.createHub("Other", "business", team).isOk());
     ASSERT_TRUE(service.createProject(team.id, "Elsewhere", elsewhere).isOk());
     ASSERT_TRUE(service.moveItem(item("Pin", home).id, elsewhere.rootFolderId).isOk());
-    ASSERT_TRUE(CloudFileStore::get()->clearCache().isOk());
+    Tests::clearCache();
     EXPECT_FALSE(saveElsewhere(open(holder)->path()));
     EXPECT_THAT(notices(), HasSubstr("from other team hubs"));
 }

@@ -494,7 +494,7 @@ TEST_F(Recovery, OpensADesignOnceAndKeepsItsEarlierCopies) {
         crash(shown());
     }
     for (const wchar_t* number : {L"L-3", L"L-2"}) {
-        ASSERT_TRUE(CloudService::CloudFileStore::get()->clearCache().isOk());
+        Tests::clearCache();
         run("AutoSave.Recovery");
         ASSERT_EQ(documents->documents(), 1);
         EXPECT_EQ(PartNumbers::of(*shown()), number);

@@ -95,6 +95,12 @@ TEST_F(SaveFileDialogTest, ADesignGoesWhereTheUserIs) {
     EXPECT_EQ(question.cloud.project->id(), harbour.id);
 }
 
+TEST_F(SaveFileDialogTest, TheNextUserStartsWithoutTheChoicesOfTheLastOne) {
+    QTFolderBrowser::changeIncludeDrawingsState(false);
+    BaseAuth::globalInstance()->logOut();
+    EXPECT_TRUE(QTFolderBrowser::lastIncludeDrawings());
+}
+
 TEST_F(SaveFileDialogTest, LeavingIsNotSaving) {
     question.offerDontSave = true;
     EXPECT_EQ(ask({{L"DoNotSaveButton", L"click"}}), SaveFileDialog::dontSave);

@@ -305,7 +305,7 @@ TEST_F(Archives, IsNotWrittenWithoutADesignThatItNeeds) {
     const HString bolt = item("Bolt", home).id;
     closeAll();
     ASSERT_TRUE(service.trashItem(bolt).isOk());
-    CloudService::CloudFileStore::get()->clearCache();
+    Tests::clearCache();
     Document* const sheet = open(cart);
     sheet->linkMgr()->linkInfo(ToIString(bolt))->resolveToDocument(nullptr);
     EXPECT_THAT(ToHString(attempt("KuCommands.SaveDocumentCopyAsCmd " + archive.string()).message),

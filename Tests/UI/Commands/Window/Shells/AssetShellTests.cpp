@@ -7,6 +7,7 @@
 #include "UI/Client/Framework/Slider.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Commands/Window/Shells/AssetShell.h"
 
@@ -524,6 +525,8 @@ TEST_F(AssetShells, give_a_wide_dialog_its_width_again_after_a_reset) {
 }
 
 TEST_F(AssetShells, keep_the_heights_of_panels_when_a_dialog_has_come_and_gone) {
+    // The dividers are narrower in the program's own style.
+    Ku::Theme::get()->apply();
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
     frame->resize(1400, 900);
