@@ -57,7 +57,7 @@ function followFiles() {
 
     // If there are no uploads, the event has no `files`.
     on("FileUploadEvent", ({ files }) => announce("uploads", parsed(files, [])));
-    // If an upload fails, the application shows a notice with the reason.
+    // Also sent when an upload has failed. The application itself shows the reason.
     on("FileUploadCancelEvent", ({ fileId, parentId }) => announce("touched", fileId, parentId));
 }
 

@@ -36,18 +36,6 @@ IString quote(std::wstring_view word) {
     return quoted + L'"';
 }
 
-IString unquote(std::wstring_view text) {
-    if (text.size() < 2 || text.front() != L'"' || text.back() != L'"')
-        return IString(text);
-    IString word;
-    for (std::size_t i = 1; i + 1 < text.size(); ++i) {
-        if (text[i] == L'\\' && i + 2 < text.size() && (text[i + 1] == L'"' || text[i + 1] == L'\\'))
-            ++i;
-        word += text[i];
-    }
-    return word;
-}
-
 IString trimmed(std::wstring_view text) {
     while (!text.empty() && std::iswspace(std::wint_t(text.front())))
         text.remove_prefix(1);

@@ -25,9 +25,6 @@ IString sanitizeName(std::wstring_view text);
 /// Puts quotes around a word and escapes it, so that a text command reads the same word.
 IString quote(std::wstring_view word);
 
-/// Removes the quotes that `quote` has added.
-IString unquote(std::wstring_view text);
-
 IString trimmed(std::wstring_view text);
 bool equalIgnoringCase(std::wstring_view a, std::wstring_view b);
 

@@ -4,7 +4,7 @@
 
 namespace Ks::Units {
 
-/// The units in which a user reads and enters lengths, masses and forces.
+/// A unit system. It decides in which unit the user reads and enters lengths.
 class UnitSystem {
 public:
     explicit UnitSystem(HString id, IString length) : id_(std::move(id)), length_(std::move(length)) {}

@@ -331,7 +331,7 @@ namespace {
 
 std::uint32_t checksumOf(const std::vector<std::string_view>& views, std::uint32_t sum = 0) {
     for (const std::string_view view : views) {
-        if (!view.empty())  // for an empty piece, zlib would return the initial value
+        if (!view.empty())  // zlib returns the initial value for a null pointer
             sum = std::uint32_t(crc32_z(sum, reinterpret_cast<const Bytef*>(view.data()), view.size()));
     }
     return sum;

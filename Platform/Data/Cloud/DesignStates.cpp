@@ -10,7 +10,6 @@
 #include "Platform/Data/Cloud/LocalCacheMonitor.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
-#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/Trash.h"
 #include "Platform/Data/Session/Collaboration.h"

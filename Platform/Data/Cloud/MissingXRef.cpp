@@ -3,7 +3,6 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
 namespace Ks::MissingXRefUtil {

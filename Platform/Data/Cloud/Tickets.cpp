@@ -10,7 +10,6 @@
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
-#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/Trash.h"

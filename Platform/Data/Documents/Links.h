@@ -62,8 +62,8 @@ public:
     void addLink(const std::shared_ptr<LinkInfo>& link);
     /// Leads an existing link to another file.
     bool updateLink(const IString& name, const IString& path, int linkType);
-    /// The name that a link to this document has: stable for a lineage, so that it survives versions and
-    /// copies.
+    /// The name that a link to this document has. All versions of a design have the same, but a copy with its
+    /// own lineage has another one.
     static IString getLinkName(const Document* target);
     void updateLinkName(const std::shared_ptr<LinkInfo>& link, const IString& name);
     bool removeLink(const IString& name);

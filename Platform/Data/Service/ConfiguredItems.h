@@ -41,10 +41,8 @@ private:
 
 /// The members of a configured design, by the keys of their rows. Copies of a design have the same keys.
 std::map<HString, Item> configurationsOf(const HString& designId);
-/// The id of the configured design whose members are in a folder; empty for any other folder. Converts only
-/// the text, and doesn't check whether the design exists.
-HString designOfConfigurations(std::string_view folderId);
-/// Does the same, but is also empty when the design doesn't exist or is in the trash.
+/// Does the same as `designOfConfigurations`, but is also empty when the design doesn't exist or is in the
+/// trash.
 HString configuredDesignOf(const HString& folderId);
 
 }  // namespace Ks::Store

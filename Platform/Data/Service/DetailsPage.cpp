@@ -113,7 +113,7 @@ HString contentsOf(const Folder& folder) {
                                          : HString());
 }
 
-/// Lists files, without the names of those that the user may not see.
+/// Lists those of the files that the user may see.
 HString related(const char* title, const std::set<HString>& ids) {
     HString list;
     for (const HString& id : ids) {

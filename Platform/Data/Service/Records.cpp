@@ -1,7 +1,5 @@
 #include "Platform/Data/Service/Records.h"
 
-#include "Platform/Data/Service/ConfiguredItems.h"
-
 #include <QtCore/QString>
 
 #include <charconv>

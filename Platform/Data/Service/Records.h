@@ -230,5 +230,8 @@ bool isFolderId(std::string_view text);
 /// The folder with the members of a configured design. It is beside the design, and no list shows it.
 HString configurationFolderId(std::string_view lineageId);
 bool isConfigurationFolder(std::string_view folderId);
+/// The id of the configured design whose members are in a folder; empty for any other folder. Converts only
+/// the text, and doesn't check whether the design exists.
+HString designOfConfigurations(std::string_view folderId);
 
 }  // namespace Ks::Store

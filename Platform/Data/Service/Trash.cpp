@@ -1,6 +1,5 @@
 #include "Platform/Data/Service/Trash.h"
 
-#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
 namespace Ks::Store {

@@ -139,7 +139,6 @@ TEST(TextCommandLine, SurvivesAnyText) {
 
         const std::wstring word = text();
         ASSERT_EQ(words(Ks::Strings::quote(word)), std::vector{word});
-        ASSERT_EQ(Ks::Strings::unquote(Ks::Strings::quote(word)), word);
     }
 }
 

@@ -47,7 +47,6 @@ public:
 
     Transition* beginTransition();
     void endTransition();
-    bool isPlaying() const { return !playing_.empty(); }
     /// Shows the final state of everything that is being played.
     void finish();
 

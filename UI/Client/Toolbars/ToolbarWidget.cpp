@@ -230,7 +230,8 @@ QSize ToolbarWidget::minimumSizeHint() const {
 
 /// Hides buttons for which there is no room. They are in the menu of their group, or of the button "»".
 void ToolbarWidget::shrinkToFit() {
-    // Toolbars are refreshed very often and measuring them takes long, so this only happens after a change.
+    // Toolbars are refreshed very often and arranging them takes long, so this ends early if neither the
+    // width nor a button has changed.
     Fitted now{isVisible() ? width() : -1, {}};
     for (const Entry& entry : entries_) {
         // Doesn't use the item, which may be destroyed if the toolbar is shown before it is refreshed.

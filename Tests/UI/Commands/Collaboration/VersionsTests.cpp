@@ -82,6 +82,11 @@ protected:
     static Status start(const wchar_t* id) {
         return command(id)->executeCommand(CommandContext::activeContext(CommandContext::menu));
     }
+    static void saveAsLatest() {
+        click({L"save"});
+        EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+        waitForUploads();
+    }
     static void answerWithName(const wchar_t* name) {
         DialogScript::get()->add(L"editName", name);
         click({L"SaveButton"});
@@ -163,9 +168,7 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestAndAllKeepTheirContent) {
     EXPECT_TRUE(EarlierVersions::isEarlierVersion(*first));
     bracket->clearChange();
 
-    click({L"save"});
-    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
-    waitForUploads();
+    saveAsLatest();
     EXPECT_EQ(tip(), 6);
     EXPECT_EQ(tabs(), (std::vector<IString>{L"Frame", L"Bracket"}));
     EXPECT_EQ(insertedBodies(assembly), 1);
@@ -206,9 +209,7 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestWhereTheLatestWasNeverOpened) {
     closeAll();
     Tests::clearCache();
     open(urn(1));
-    click({L"save"});
-    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
-    waitForUploads();
+    saveAsLatest();
     ASSERT_EQ(tip(), 6);
     closeAll();
     EXPECT_EQ(bodies(open(lineage)), 1);
@@ -220,9 +221,7 @@ TEST_F(Versions, ASaveThatNeverLeftThisComputerIsKeptWhenAnEarlierVersionReplace
     saveOnlyHere();
     ASSERT_EQ(bodies(open(urn(1))), 1);
     EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty());
-    click({L"save"});
-    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
-    waitForUploads();
+    saveAsLatest();
     EXPECT_EQ(tip(), 6);
     EXPECT_EQ(AutoSaveController::get()->getAllRecoverFiles().size(), 1u);
 }
@@ -456,9 +455,7 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     closeAll();
     EXPECT_EQ(insertedBodies(open(item("Old", home).id)), 5);
     Document* const restored = open(first);
-    click({L"save"});
-    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
-    waitForUploads();
+    saveAsLatest();
     EXPECT_EQ(insertedBodies(restored), 8);
 }
 
@@ -749,9 +746,7 @@ TEST_F(Versions, WhatBecomesOfAnEarlierVersionFollowsItsNewestComponents) {
     start(L"CyclonSaveAsCommand");
     waitForUploads();
     Document* const restored = open(first);
-    click({L"save"});
-    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
-    waitForUploads();
+    saveAsLatest();
     addVersion(open(lineage));
     EXPECT_EQ(insertedBodies(copy), 6);
     EXPECT_EQ(insertedBodies(restored), 6);
@@ -1111,9 +1106,7 @@ TEST_F(Versions, AChosenVersionStaysWhenItIsSavedAsLatest) {
     Document* const assembly = design("Frame", {bracket});
     choose(2);
     Document* const second = open(urn(2));
-    click({L"save"});
-    ASSERT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
-    waitForUploads();
+    saveAsLatest();
     addVersion(second);
     EXPECT_EQ(tip(), 7);
     EXPECT_EQ(insertedBodies(assembly), 2);
@@ -1165,9 +1158,7 @@ TEST_F(Versions, ACancelledCopyOfAnEarlierVersionLeavesItsComponentsFree) {
     }
     ASSERT_EQ(ToHString(earlier->url()), first);
     EXPECT_EQ(insertedBodies(earlier), 5);
-    click({L"save"});
-    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
-    waitForUploads();
+    saveAsLatest();
     EXPECT_EQ(insertedBodies(earlier), 6);
 }
 

@@ -248,9 +248,8 @@ TEST_F(MouseNavigation, ADoubleClickWithTheMiddleButtonShowsTheWholeDesign) {
     mouse(Ku::MouseScript::doubleClick, at(0, 0), middle);
     mouse(Ku::MouseScript::up, at(0, 0), middle);
     EXPECT_GT(camera().extentsWidth(), 10);
-    EXPECT_TRUE(Ku::TransitionMgr::get()->isPlaying());
-    Tests::waitUntil([] { return !Ku::TransitionMgr::get()->isPlaying(); });
-    EXPECT_EQ(camera().shown(), camera().parameters());
+    EXPECT_NE(camera().shown(), camera().parameters()) << "the change must be animated";
+    Tests::waitUntil([this] { return camera().shown() == camera().parameters(); });
 }
 
 TEST_F(MouseNavigation, ACanvasRestsWhenItsPictureIsFinished) {

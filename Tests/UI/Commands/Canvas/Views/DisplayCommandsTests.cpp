@@ -255,7 +255,7 @@ TEST_F(DisplayCommands, TheCubeLooksFromTheSideThatIsClicked) {
             QMouseEvent event(type, at, cube->mapToGlobal(at), Qt::LeftButton, Qt::NoButton, Qt::NoModifier);
             QApplication::sendEvent(cube, &event);
         }
-        Tests::waitUntil([] { return !Ku::TransitionMgr::get()->isPlaying(); });
+        Ku::TransitionMgr::get()->finish();
     };
     const auto sees = [this](const DrGeVector3d& direction) {
         EXPECT_LT(camera().direction().angleTo(direction), 1e-6);
