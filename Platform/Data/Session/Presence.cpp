@@ -232,9 +232,12 @@ private:
     void documentAlreadyOpen(DocumentEvent&) override { update(); }
     void documentSaved(DocumentEvent&) override { updateLater(); }
     void documentClosed(DocumentEvent& event) override {
-        known_.erase(event.document()->sessionWideID());
-        if (event.document()->isCloud())
-            updateLater();
+        const Document& closed = *event.document();
+        known_.erase(closed.sessionWideID());
+        if (!closed.isCloud())
+            return;
+        // Hundreds of unchanged components may close together with their assembly.
+        closed.openedForReference() && !closed.isDirty() ? updateLater() : update();
     }
     void onDocumentChange(DocumentChangeEvent& event) override {
         if (!event.postDirtyFlagChanged() || !event.document()->isCloud())
