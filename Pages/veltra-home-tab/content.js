@@ -276,6 +276,8 @@ export function contentPanel() {
     listen("hub", () => {
         // The dialog belongs to the former team. Its action would affect the new one.
         document.querySelector("dialog")?.close();
+        // The open folder is still there, but in the former team.
+        dismiss("gone");
         source = undefined;
         destination ? selectPivot("Projects") : showPivot(pivot);
     });

@@ -11,12 +11,22 @@ AddInFileEventSource* AddInFileEventSource::get() {
 
 using Source = AddInFileEventSource;
 
+namespace {
+
+/// Returns the name of a file or folder, and the folder that it is in.
+std::pair<HString, HString> nameAndFolder(const HString& id) {
+    if (const auto item = LocalService::get()->item(id))
+        return {item->name, item->folderId};
+    const auto folder = LocalService::get()->folder(id).value_or(Store::Folder());
+    return {folder.name, folder.parentId};
+}
+
+}  // namespace
+
 FileOperation::FileOperation(Kind kind, const std::vector<HString>& ids) : kind_(kind) {
     for (const HString& id : ids) {
-        if (const auto item = LocalService::get()->item(id))
-            namesByFolder_[item->folderId].push_back(item->name);
-        else if (const auto folder = LocalService::get()->folder(id))
-            namesByFolder_[folder->parentId].push_back(folder->name);
+        if (const auto [name, folder] = nameAndFolder(id); !name.empty())
+            itemsByFolder_[folder].push_back({id, name});
     }
 }
 
@@ -39,7 +49,11 @@ void FileOperation::cancel() const {
 }
 
 void FileOperation::fire(Fire how, int error) const {
-    for (const auto& [folder, names] : namesByFolder_) {
+    for (const auto& [folder, items] : itemsByFolder_) {
+        std::vector<HString> names;
+        // A moved item gets another name if its own one is taken in the new folder.
+        for (const auto& [id, former] : items)
+            names.push_back(kind_ == move ? nameAndFolder(id).first : former);
         AddInFileEvent event(folder, names, error);
         (Source::get()->*how)(event);
     }

@@ -78,7 +78,8 @@ private:
     void fire(Fire how, int error = 0) const;
 
     const Kind kind_;
-    std::map<HString, std::vector<HString>> namesByFolder_;
+    /// The ids and former names of the items, by the folders that they come from.
+    std::map<HString, std::vector<std::pair<HString, HString>>> itemsByFolder_;
 };
 
 }  // namespace Ks

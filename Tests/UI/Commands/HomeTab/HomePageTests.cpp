@@ -358,6 +358,7 @@ TEST_P(HomeForms, FilesAreCopiedMovedSharedAndOpenedOnTheWeb) {
     add("Mesh", "stl");
     Store::Folder target;
     ASSERT_TRUE(service.createFolder(ownProject().rootFolderId, "Target", target).isOk());
+    add("Mesh", "stl", "content", target.id);
     start();
     enterOwnProject();
     page->expect(names, "Target|Mesh");
@@ -378,9 +379,9 @@ TEST_P(HomeForms, FilesAreCopiedMovedSharedAndOpenedOnTheWeb) {
     run(L"Test.Dialog folderTable Target");
     run(L"Test.Dialog SaveButton click");
     choose("Mesh", "Move");
-    page->see(".notice", "Moved “Mesh”.");
+    page->see(".notice", "Moved “Mesh (2)”.");
     page->expect("all('.item').length + ' ' + all('.spinner').length", "2 0");
-    EXPECT_EQ(service.items(target.id).size(), 1u);
+    EXPECT_EQ(service.items(target.id).size(), 2u);
 }
 
 TEST_P(HomeForms, ADesignThatWaitsForItsUploadCanOnlyBeFoundAndOpened) {
@@ -587,6 +588,13 @@ TEST_P(HomeForms, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {
         CloudBrowser::Browser::get()->getTenantByHubId(ownProject().hubId), {});
     page->expect(names + " + all('dialog').length", "My First Project|Workshop0");
     EXPECT_EQ(service.hub(other.id)->name, "Zeta Works");
+
+    // The folder that was open before is in the former team. It isn't gone.
+    enterOwnProject();
+    Ku::CloudSessionManager::get()->setHubAndSendEvent(
+        CloudBrowser::Browser::get()->getTenantByHubId(other.id), {});
+    page->press(Qt::Key_F5);
+    page->expect(names + " + all('.notice').length", "Turbine0");
 }
 
 TEST_P(HomeForms, ProjectsWaitForTheirTeamsMigration) {
