@@ -454,11 +454,11 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
     // The newer version of a component may have other components, so the list is determined again after each
     // step.
     for (const Document* component = next(); component && design.isOpen(); component = next()) {
-        const IString name = component->displayName(), lineage = component->lineageId();
+        const IString name = DesignStates::get()->shownName(*component), lineage = component->lineageId();
         except.insert(lineage);
         const auto item = LocalService::get()->item(ToHString(lineage));
         Status outcome;
-        if (!item || item->trashed)
+        if (!item || item->trashed || MissingXRefUtil::isInTrash(*item))
             continue;
         anyNews = true;
         openForReference(item->tipVersionId(), outcome);

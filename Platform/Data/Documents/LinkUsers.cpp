@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/LinkUsers.h"
 
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -81,9 +82,12 @@ IString shownName(const Comp::ComponentInstance& instance) {
     const IString name = instance.name();
     const std::size_t number = name.rfind(L':');
     const auto link = instance.isXDocumentRef() ? instance.linkInfo() : nullptr;
-    const Document* const design = link ? link->toDocument() : nullptr;
-    return design && number != IString::npos ? EarlierVersions::designName(*design) + name.substr(number)
-                                             : name;
+    if (!link || number == IString::npos)
+        return name;
+    const Document* const design = link->toDocument();
+    const IString ofDesign =
+        design ? EarlierVersions::designName(*design) : DesignStates::get()->of(*link).name;
+    return ofDesign.empty() ? name : ofDesign + name.substr(number);
 }
 
 void relink(LinkInfo& link, Document* to) {

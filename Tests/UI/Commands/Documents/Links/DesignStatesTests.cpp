@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/Rows.h"
@@ -505,12 +506,28 @@ TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfigur
     const auto isInTrash = [this] { return treeSays().find("It is in the trash") != HString::npos; };
     Tests::waitUntil(isInTrash);
     EXPECT_TRUE(isInTrash()) << treeSays();
+    Status update;
+    EarlierVersions::renewComponents(*rack, update);
+    EXPECT_TRUE(update.isOk()) << ToHString(update.toString());
     selectComponent();
     EXPECT_TRUE(isOffered(L"RestoreComponentCommand"));
     run("Commands.Start RestoreComponentCommand");
     EXPECT_FALSE(service.item(configured)->trashed);
     Tests::waitUntil([&] { return !isInTrash(); });
     EXPECT_THAT(treeSays(), HasSubstr("It is a configuration"));
+}
+
+TEST_F(AssemblyWithComponent, HasTheNameOfItsConfiguredDesignAlsoWithoutACopy) {
+    const HString id = ToHString(rack->lineageId());
+    colleague("convert");
+    closeAll();
+    EXPECT_TRUE(CloudService::CloudFileStore::get()->removeFromCache(lineage).isOk());
+    online(false);
+    rack = open(id);
+    ASSERT_TRUE(rack);
+    EXPECT_FALSE(componentOf(rack)->targetComponent());
+    EXPECT_EQ(treeSays(componentOf(rack), Qt::DisplayRole), pinName + " (Configuration 1):1");
+    online(true);
 }
 
 TEST_F(AssemblyWithComponent, HasTheNameOfItsDesignsFolderWhenOtherConfigurationsAreNamedAlike) {
