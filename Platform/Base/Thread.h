@@ -13,4 +13,8 @@ bool isUIThread();
 /// `takesInput` is false, the user's input is handled only after the wait.
 bool waitFor(const std::function<bool()>& done, int milliseconds, bool takesInput = true);
 
+/// Calls `work` with each number below `count`, several at once on threads of their own, and returns when all
+/// have ended. For work that mostly waits for the disk.
+void severalAtOnce(std::size_t count, const std::function<void(std::size_t)>& work);
+
 }  // namespace Ks

@@ -17,7 +17,7 @@ protected:
         EXPECT_EQ(outcome.status, 0) << outcome.errors;
         return outcome.output;
     }
-    /// The name of the root component in the design's file.
+    /// The design's name as its file has it.
     std::wstring content(const char* name) const {
         Ks::Status status;
         Ks::Document* const document =

@@ -407,20 +407,12 @@ Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
                 }
             }
         }
-        // Several at once, since each download mostly waits for the disk.
-        std::atomic<std::size_t> next = 0;
-        const auto fetchSome = [&, stillWanted = isWanted] {
+        severalAtOnce(wanted.size(), [&, stillWanted = isWanted](std::size_t i) {
             isWanted = stillWanted;
-            for (std::size_t i = next++; i < wanted.size() && !isGivenUp(); i = next++) {
-                Path path;
+            Path path;
+            if (!isGivenUp())
                 wanted[i].status = fetch(wanted[i].item, wanted[i].number, path);
-            }
-        };
-        {
-            std::vector<std::jthread> helpers(std::min<std::size_t>(wanted.size(), 8));
-            for (std::jthread& helper : helpers)
-                helper = std::jthread(fetchSome);
-        }
+        });
         open.clear();
         for (const Wanted& each : wanted) {
             if (each.status.isOk())

@@ -1,6 +1,9 @@
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
@@ -75,6 +78,10 @@ std::filesystem::path downloadDesign(const HString& urn, bool previousVersion,
 /// Downloads the wanted version of a reference. If that fails, the cached version is used. Returns false when
 /// the user has cancelled.
 bool fetchReference(const HString& urn) {
+    std::error_code error;
+    const auto cached = Store::isVersionId(urn) ? CloudFileStore::get()->fileById(urn) : nullptr;
+    if (cached && std::filesystem::exists(cached->localPath, error))
+        return true;
     auto content = CloudFileStore::contentReady;
     try {
         if (Store::isVersionId(urn))
@@ -139,21 +146,42 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
     bool isWanted = true;
     for (std::size_t i = 0; i < graph->nodes.size(); ++i) {
         const auto node = graph->nodes[i];
-        for (const Store::Reference& reference : service->references(node->versionUrn)) {
+        const auto references = service->references(node->versionUrn);
+        if (references.empty())
+            continue;
+        std::vector<HString> wanted;
+        for (const Store::Reference& reference : references) {
             const auto item = service->item(reference.toItemId);
             const bool isOvertaken = item && reference.toVersion && reference.toVersion < item->tipVersion;
             const bool asLatest = params.composition == eComposition::latest ||
                                   (isOpenedAsLatest && isOvertaken && reference.kind == "XREF");
             const bool follows = asLatest || reference.toVersion == 0;
-            const HString wanted = !follows ? Store::versionId(reference.toItemId, reference.toVersion)
-                                   : time   ? versionAt(reference.toItemId, time)
-                                            : reference.toItemId;
+            wanted.push_back(!follows ? Store::versionId(reference.toItemId, reference.toVersion)
+                             : time   ? versionAt(reference.toItemId, time)
+                                      : reference.toItemId);
             if (isWanted && (time || asLatest))
-                isWanted = fetchReference(wanted);
-            const auto target = fileOf(reference, wanted, time != 0);
+                isWanted = fetchReference(wanted.back());
+        }
+        std::vector<std::unique_ptr<CloudFile>> targets(references.size());
+        const auto find = [&](std::size_t number) {
+            targets[number] = fileOf(references[number], wanted[number], time != 0);
+        };
+        // The components of an earlier version are copied here, which takes a while for a large assembly.
+        if (time)
+            LongWork::run(
+                StringTable::getLocalizedString("KsData", "FetchingComponents", "Downloading components"),
+                [&](Progress&) { severalAtOnce(references.size(), find); });
+        else
+            for (std::size_t number = 0; number < references.size(); ++number)
+                find(number);
+        for (std::size_t number = 0; number < references.size(); ++number) {
+            const Store::Reference& reference = references[number];
+            const auto& target = targets[number];
+            const auto item = service->item(reference.toItemId);
             // A design in the trash is missing for everybody, even if there is a cached copy.
             const bool isGone = item && MissingXRefUtil::isInTrash(*item);
-            node->links.emplace_back(reference, target && target->isReady() ? target->versionUrn : wanted,
+            node->links.emplace_back(reference,
+                                     target && target->isReady() ? target->versionUrn : wanted[number],
                                      !isHere(target) || isGone);
             if (isHere(target) && !graph->node(target->versionUrn))
                 graph->nodes.push_back(nodeOf(*target));

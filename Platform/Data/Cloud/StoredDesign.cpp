@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
@@ -27,7 +28,8 @@ std::optional<std::pair<Store::Item, HString>> find(const HString& urn, Status& 
     const auto missing = MissingXRefUtil::whyMissing(urn);
     if (item && !missing)
         return std::pair(*item, exact ? urn : item->tipVersionId());
-    status.addError((item ? ToIString(item->name) + L": " : IString()) +
+    const DesignState state = item ? DesignStates::get()->ask(item->id) : DesignState();
+    status.addError((item ? state.shownName(ToIString(item->name)) + L": " : IString()) +
                         MissingXRefUtil::missingReasonAndActionUIString(
                             missing.value_or(MissingXRefUtil::MissingLinkData())),
                     "NOT_FOUND");

@@ -49,9 +49,8 @@ public:
     /// document too.
     bool isDirty() const { return dirty_; }
     void markDirty(bool andDocument);
-    /// Whether saving the design makes sense although the user hasn't changed it: the program has updated its
-    /// references, or a component has unsaved changes. Updated references alone lead to no question at
-    /// closing.
+    /// Whether a component may have unsaved changes, which are saved with this design, or the program has
+    /// updated references. Updated references alone neither enable Save nor lead to a question at closing.
     bool isSmudge() const { return smudge_; }
     void markSmudge() { smudge_ = true; }
     void clearChange();

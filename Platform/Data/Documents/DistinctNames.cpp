@@ -8,7 +8,8 @@
 
 namespace Ks {
 
-/// What distinguishes a design from others with its name, the shortest first.
+/// What may distinguish a design from others with its name: project, folder, both, kind; for a file of this
+/// computer only folder and kind. `distinctNames` compares what is at the same place in two lists.
 static std::vector<IString> marksOf(const Document& document) {
     const LocalService& service = *LocalService::get();
     const auto project = service.project(ToHString(document.projectId()));

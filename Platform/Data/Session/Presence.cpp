@@ -132,7 +132,8 @@ bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
     return latest && !isOwnSave;
 }
 
-/// Tells pages about rights. They show a design as active while the user may save it.
+/// Tells the read-only banner and the save commands that the user's right to save an open design has changed.
+/// `wasKnown` is false for a design that was just opened.
 void tellAboutRights(const HString& lineage, bool mayWrite, bool wasKnown) {
     auto* const events = CloudBrowser::BrowserEventSource::get();
     CloudBrowser::BrowserFileEvent file(lineage);
@@ -231,9 +232,12 @@ private:
     void documentAlreadyOpen(DocumentEvent&) override { update(); }
     void documentSaved(DocumentEvent&) override { updateLater(); }
     void documentClosed(DocumentEvent& event) override {
-        known_.erase(event.document()->sessionWideID());
-        if (event.document()->isCloud())
-            updateLater();
+        const Document& closed = *event.document();
+        known_.erase(closed.sessionWideID());
+        if (!closed.isCloud())
+            return;
+        // Hundreds of unchanged components may close together with their assembly.
+        closed.openedForReference() && !closed.isDirty() ? updateLater() : update();
     }
     void onDocumentChange(DocumentChangeEvent& event) override {
         if (!event.postDirtyFlagChanged() || !event.document()->isCloud())

@@ -418,7 +418,7 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
             else
                 Menus::fill(menu, item.items);
         });
-        // When it is opened with the keyboard, the first entry is selected.
+        // When it is opened by its shortcut, the first entry is selected.
         const auto open = [button, menu] {
             QTimer::singleShot(0, menu, [menu] { menu->setActiveAction(menu->actions().value(0)); });
             button->showMenu();

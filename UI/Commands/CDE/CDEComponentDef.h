@@ -50,7 +50,8 @@ public:
     /// changed.
     void readConfig();
 
-    /// The configuration that the page requests at its start.
+    /// Writes the configuration that the page requests at its start. With `withOptions`, adds the values of
+    /// all options of the program.
     void getConfigs(const Ks::JSONNode& json, bool withOptions);
     void toJson(const Ks::JSONNode& json, bool withOptions);
     void fromJson(const Ks::JSONRef& json);

@@ -32,7 +32,7 @@ public:
     void cdeDef(CDEComponentDef* definition);
     const Ks::UniqueString* jsObjectIdentifier() const { return jsObjectIdentifier_; }
 
-    /// JSON for the page, which derived controllers send to it.
+    /// JSON for the page. It arrives there only if the derived controller adds it in `onGetInputData`.
     virtual void setInput(const Ks::HString& json) { input_ = json; }
     virtual Ks::HString getInput() const { return input_; }
 

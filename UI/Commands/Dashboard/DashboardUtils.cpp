@@ -96,7 +96,7 @@ void DashboardUtils::playTextScript(const HString& script) {
     HString lines;
     for (const char c : script + ';')
         lines += c == ';' ? "\r\n" : HString(1, c);
-    // The name is random, so that no other user of this machine can replace the commands.
+    // Other users of this machine have no access to temporary files, so they can't replace the commands.
     const Ks::TemporaryFile file("txt");
     if (Ks::FileUtil::writeFile(file.path(), lines).isError())
         return;

@@ -30,6 +30,7 @@ constexpr WayOut waysOut[] = {
     {"detailsBtn", "Details_Button", "Details"},
     {"joinProjBtn", "Join_project_Button", "Join Project"},
     {"openDesignBtn", "Open_Design_Button", "Open Design"},
+    {"restoreBtn", "Restore_Button", "Restore"},
 };
 
 void report(const wchar_t* name, const wchar_t* action) {

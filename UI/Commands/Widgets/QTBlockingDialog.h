@@ -15,7 +15,8 @@ public:
         requestAccess = 2,
         referenceDetails = 3,
         joinProject = 4,
-        openDesign = 5
+        openDesign = 5,
+        restore = 6
     };
 
     /// The message is rich text, so names have to be escaped with Strings::sanitizeName.

@@ -84,7 +84,7 @@ void synchronize(const CommandContext& context) {
     if (wanted == syncOn && showsFour(context)) {
         SplitViewUtil::get()->defaultSize();
         settings->syncWindow(true);
-        // Shown again, so that all viewports start in the same position.
+        // Shown again, so that the other viewports begin with their standard views.
         SplitViewUtil::get()->showMultiViewPorts();
     } else if (wanted == syncOff && settings) {
         settings->syncWindow(false);

@@ -19,7 +19,8 @@ using Files = Ks::CloudBrowser::Collection<Ks::CloudBrowser::File>;
 struct Drawings {
     std::set<Ks::HString> all, valid, outOfDate, restricted;
 
-    /// Adds the drawings that refer to this version, and returns their number.
+    /// Adds the drawings that have shown this version, or for the newest version all drawings of the design.
+    /// Returns their number.
     int add(const Ks::HString& versionUrn) {
         Ks::CloudBrowser::CopySummary summary(versionUrn);
         summary.generateDrawingCopySummaryData();

@@ -101,7 +101,7 @@ private:
     void buildOptions();
     void buildButtons();
     QLabel* addLabel(const Ks::IString& text, const char* objectName = "");
-    /// Adds a label that tells what is wrong with the field above it. Hidden while there is no text.
+    /// Adds a label for a warning or a note about the field above it. Hidden while there is no text.
     QLabel* addHint(const char* objectName, const char* look);
     static void showHint(QLabel* label, const QString& text);
 

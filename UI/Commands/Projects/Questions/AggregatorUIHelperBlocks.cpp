@@ -1,3 +1,4 @@
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Product.h"
@@ -5,6 +6,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileOverview.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -82,6 +84,21 @@ Ks::IString resolveComponentsText() {
 /// Opens an e-mail in which the user asks for access to the projects that he can't enter.
 void requestAccess(const Ks::HString& fileId) {
     MissingXRefDIUtil::requestAccess(Ks::CloudBrowser::BlockedReferences::accessRequest(fileId));
+}
+
+/// Restores the design of a drawing, and then opens the drawing.
+void restoreSource(const Ks::HString& design, const Ks::IString& drawing) {
+    if (const Ks::Status status = MissingXRefDIUtil::restore(nullptr, {design}); status.isError()) {
+        MessageBox::warning(sanitizeName(status.toString()));
+        return;
+    }
+    Ks::Application::get()->tasks()->add(
+        [drawing] {
+            CommandContext context(CommandContext::programCode);
+            context.addArgument("fileUri", drawing);
+            CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonOpenAttachmentCommand", context);
+        },
+        "Open drawing");
 }
 
 /// Joins the missing projects, and then repeats the command that they have blocked.
@@ -231,8 +248,13 @@ void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
                   "The source design for this drawing is unavailable at this time due to following reason: "
                   "<br/>%1%",
                   Ks::MissingXRefUtil::missingReasonAndActionUIString(missingLink));
-    if (block(message, asksForAccess ? QTBlockingDialog::requestAccess : QTBlockingDialog::openDesign) != 1)
+    const bool restores = Ks::DesignState(missingLink).isHelpedBy(Ks::DesignState::Remedy::restore);
+    if (block(message, asksForAccess ? QTBlockingDialog::requestAccess
+                       : restores    ? QTBlockingDialog::restore
+                                     : QTBlockingDialog::openDesign) != 1)
         return;
+    if (restores)
+        return restoreSource(lineageOf(sourceDesignId), item);
     // The source design can't be opened before the user gets access.
     if (asksForAccess)
         return requestAccess(Ks::ToHString(item));

@@ -420,6 +420,20 @@ TEST_F(Opening, TellsOfDeletedProjects) {
     EXPECT_FALSE(open(holder));
 }
 
+TEST_F(Opening, RestoresTheSourceOfADrawingFromTheTrash) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString drawing = ToHString(drawingOf(open(pin), "Pin Drawing")->lineageId());
+    closeAll();
+    ASSERT_TRUE(service.trashItem(pin).isOk());
+    Tests::clearCache();
+    click({L"restoreBtn"});
+    EXPECT_FALSE(open(drawing));
+    EXPECT_FALSE(service.item(pin)->trashed);
+    const auto isOpen = [&] { return !DocumentMgr::get()->documentsByLineage(ToIString(drawing)).empty(); };
+    Tests::waitUntil(isOpen);
+    EXPECT_TRUE(isOpen());
+}
+
 TEST_F(Opening, AsksForTheSourceOfADrawingThatIsOutOfReach) {
     const HString drawing = ToHString(drawingOf(design("Pin"), "Pin Drawing")->lineageId());
     const Store::Project project = moveOutOfReach("Pin");
