@@ -159,7 +159,7 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
             wanted.push_back(!follows ? Store::versionId(reference.toItemId, reference.toVersion)
                              : time   ? versionAt(reference.toItemId, time)
                                       : reference.toItemId);
-            if (isWanted && (time || asLatest))
+            if (isWanted && (time || asLatest) && !(item && MissingXRefUtil::isInTrash(*item)))
                 isWanted = fetchReference(wanted.back());
         }
         std::vector<std::unique_ptr<CloudFile>> targets(references.size());

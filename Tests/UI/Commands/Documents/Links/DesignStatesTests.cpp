@@ -242,6 +242,18 @@ TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToResto
     EXPECT_FALSE(notice(L"missingReferences"));
 }
 
+TEST_F(AssemblyWithComponent, IsNotFetchedFromTheTrashEvenIfThereAreNewerChanges) {
+    const HString id = ToHString(rack->lineageId());
+    closeAll();
+    colleague("save Longer");
+    colleague("trash");
+    Tests::clearCache();
+    rack = open(id);
+    ASSERT_TRUE(rack);
+    EXPECT_FALSE(componentOf(rack)->targetComponent());
+    EXPECT_THAT(treeSays(), HasSubstr("It is in the trash"));
+}
+
 TEST_F(AssemblyWithComponent, IsShownFromACopyWithAWordAboutTheTrash) {
     const HString id = ToHString(rack->lineageId());
     closeAll();
