@@ -174,6 +174,8 @@ struct DesignStates::Data : LocalServiceEventSite,
     struct Known {
         DesignState state;
         bool isFresh = false;
+        /// Whether the service was asked. Offline, the state comes from its last known data.
+        bool isFromService = false;
     };
 
     Data() {
@@ -192,7 +194,8 @@ struct DesignStates::Data : LocalServiceEventSite,
         const auto found = known.find(lineage);
         if (found == known.end())
             return {{}, true};
-        return {found->second.state, !found->second.isFresh && ICollaborationService::isConnected()};
+        const auto& [state, isFresh, isFromService] = found->second;
+        return {state, !isFresh || (!isFromService && ICollaborationService::isConnected())};
     }
 
     DesignState renew(const HString& lineage) {
@@ -205,7 +208,7 @@ struct DesignStates::Data : LocalServiceEventSite,
         const DesignState state = lookUp(lineage);
         const std::lock_guard lock(mutex);
         // If the design has changed meanwhile, the next call looks it up again.
-        known[lineage] = {state, isConnected && before == changes};
+        known[lineage] = {state, before == changes, isConnected};
         return state;
     }
 

@@ -209,6 +209,16 @@ INSTANTIATE_TEST_SUITE_P(
              "The project was deleted", nullptr, nullptr, false}),
     [](const auto& info) { return info.param.name; });
 
+TEST_F(AssemblyWithComponent, HasItsLastKnownStateOffline) {
+    closeAll();
+    colleague("role reader");
+    EXPECT_TRUE(DesignStates::get()->ask(lineage).has(DesignState::onlyReadable));
+    colleague("role editor");
+    online(false);
+    EXPECT_FALSE(DesignStates::get()->of(lineage).has(DesignState::onlyReadable));
+    online(true);
+}
+
 TEST_F(AssemblyWithComponent, MissesWhatIsNotOnThisComputerWhileOffline) {
     const HString id = ToHString(rack->lineageId());
     closeAll();
