@@ -36,7 +36,7 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     /// twice.
     IString toldReason;
     UploadQueue queue{cache};
-    /// Locked while a newer version replaces a cached file, until the record is updated too.
+    /// Locked while a downloaded version is put into its place in the cache, until its record is there too.
     std::mutex replacing;
     std::atomic<int> filesOpening{0};
     /// Counters that are incremented to stop running downloads: all of them, or the one that the window waits

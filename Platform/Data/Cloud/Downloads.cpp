@@ -247,16 +247,25 @@ bool CloudFileStore::Data::findCached(const Store::Item& item, const CloudFile& 
 Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
                                   const std::optional<CloudFile>& working, fs::file_time_type savedBefore) {
     std::error_code error;
-    const bool isReplaced = working && working->localPath == file.localPath;
-    std::unique_lock oneAtATime(replacing, std::defer_lock);
-    if (isReplaced) {
-        oneAtATime.lock();
-        // Another thread may have downloaded the same version meanwhile.
-        if (const auto now = cache.byPath(file.localPath); now && now->versionNumber >= file.versionNumber &&
-                                                           fs::exists(file.localPath, error) &&
-                                                           isAsRecorded(*now))
-            return {};
-    }
+    // The files are copied before the lock, so that several designs can arrive at the same time.
+    const Path beside = file.localPath.parent_path() / ("." + Store::newId() + ".new");
+    const Path pictureBeside = Path(beside) += ".png";
+    const auto cleanUp = qScopeGuard([&] {
+        fs::remove(beside, error);
+        fs::remove(pictureBeside, error);
+    });
+    Status status = copyFile(content, beside);
+    if (const Path picture = LocalService::get()->thumbnail(file.versionUrn); !picture.empty())
+        copyFile(picture, pictureBeside);
+
+    const std::lock_guard oneAtATime(replacing);
+    // Another thread may have downloaded a version of the design meanwhile.
+    const auto now = cache.byPath(file.localPath);
+    const bool isReplaced = now && fs::exists(file.localPath, error);
+    if (isReplaced && now->versionNumber >= file.versionNumber && isAsRecorded(*now))
+        return {};
+    if (!working || working->localPath != file.localPath)
+        savedBefore = fs::last_write_time(file.localPath, error);
     // During the download the user may save the design, and that save is newer. After a sign-out, nothing may
     // be written into the cache.
     const auto isOvertaken = [&] {
@@ -264,23 +273,18 @@ Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
                (queue.hasSave(file.lineageUrn) || fs::last_write_time(file.localPath, error) != savedBefore);
     };
     const auto hasSession = [&] { return cache.folder() == file.localPath.parent_path().parent_path(); };
-    const Path beside = file.localPath.parent_path() / ("." + Store::newId() + ".new");
-    Status status = copyFile(content, beside);
     if (status.isOk() && isReplaced && !isOvertaken() && hasSession())
-        status = keepUnsent(*working, replacedByNewer());
+        status = keepUnsent(*now, replacedByNewer());
     if (status.isOk() && !hasSession())
         status = interrupted();
     if (status.isOk() && isReplaced)
         status = cache.announce(file);
     // The user may save at any moment, so the file is replaced immediately after this check.
-    const bool leavesSaved = status.isOk() && isOvertaken();
-    if (status.isOk() && !leavesSaved && ::rename(beside.c_str(), file.localPath.c_str()) != 0)
-        status = FileUtil::failure(file.localPath, errno);
-    fs::remove(beside, error);
-    if (status.isError() || leavesSaved)
+    if (status.isError() || isOvertaken())
         return status;
-    if (const Path picture = LocalService::get()->thumbnail(file.versionUrn); !picture.empty())
-        copyFile(picture, Path(file.localPath).replace_extension("png"));
+    if (::rename(beside.c_str(), file.localPath.c_str()) != 0)
+        return FileUtil::failure(file.localPath, errno);
+    fs::rename(pictureBeside, Path(file.localPath).replace_extension("png"), error);
     return cache.save(file);
 }
 

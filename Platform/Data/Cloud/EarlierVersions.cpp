@@ -458,7 +458,7 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
         except.insert(lineage);
         const auto item = LocalService::get()->item(ToHString(lineage));
         Status outcome;
-        if (!item || item->trashed)
+        if (!item || MissingXRefUtil::isInTrash(*item))
             continue;
         anyNews = true;
         openForReference(item->tipVersionId(), outcome);

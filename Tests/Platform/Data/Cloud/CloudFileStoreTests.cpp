@@ -709,6 +709,32 @@ TEST_F(CloudFiles, TheComponentsOfAnAssemblyAreDownloadedSeveralAtOnce) {
         EXPECT_TRUE(store->newestCachedVersion(part.toItemId));
 }
 
+TEST_F(CloudFiles, ASlowDownloadReplacesNeitherANewerVersionNorWhatTheUserSavedMeanwhile) {
+    Ks::Store::NewVersion design{.folderId = folder, .name = "Lever", .extension = "v3d"};
+    const auto lineage = addFile(design, "one");
+    design.itemId = lineage;
+    const auto download = [&] {
+        auto content = CloudFileStore::cloudError;
+        return store->downloadLatest(lineage, content);
+    };
+    for (const bool saves : {false, true}) {
+        Tests::clearCache();
+        service.answers("slow", 1000, "download");
+        auto slow = std::async(download);
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        addFile(design, "two");
+        service.answers("slow", 0, "download");
+        const auto path = download();
+        if (saves)
+            save(path, "mine");
+        EXPECT_EQ(slow.get(), path);
+        EXPECT_EQ(Ks::FileUtil::readTextFile(path), saves ? "mine" : "two");
+        waitForUploads();
+        EXPECT_EQ(store->fileByPath(path)->versionNumber, service.item(lineage)->tipVersion);
+    }
+    service.answers("good");
+}
+
 TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     const auto path = create(L"Spring");
     const HString lineage = store->fileByPath(path)->lineageUrn;

@@ -497,14 +497,24 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
 }
 
 TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfiguration) {
+    Document* const shelf = design("Shelf " + pinName, {rack});
     colleague("convert");
     const HString configured = service.items(folder.id).at(0).id;
     EXPECT_THAT(ticket("delete_items", R"({"unlessInUse":true,"items":[{"id":")" + configured + "\"}]}"),
                 HasSubstr(R"("here":1)"));
+    const auto shownVersion = [this] {
+        return componentOf(rack)->targetComponent()->asset()->document()->url();
+    };
+    const IString shown = shownVersion();
+    colleague("save");
     ASSERT_TRUE(service.trashItem(configured).isOk());
     const auto isInTrash = [this] { return treeSays().find("It is in the trash") != HString::npos; };
     Tests::waitUntil(isInTrash);
     EXPECT_TRUE(isInTrash()) << treeSays();
+    activate(shelf);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(shownVersion(), shown) << "what is in the trash can't be updated";
+    activate(rack);
     selectComponent();
     EXPECT_TRUE(isOffered(L"RestoreComponentCommand"));
     run("Commands.Start RestoreComponentCommand");
