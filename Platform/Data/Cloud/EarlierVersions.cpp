@@ -383,14 +383,16 @@ HString shownVersion(const LinkInfo& link, Store::Time& moment) {
     return lineage;
 }
 
-std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn) {
+std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn, Status& status) {
     const Store::Time moment = momentOf(versionUrn);
     if (!moment)
         return nullptr;
     const QDateTime time = QDateTime::fromMSecsSinceEpoch(moment).toUTC();
-    return RelationshipGraphMgr::get()
-        ->create(versionUrn, {.timeStamp = time.toString(Qt::ISODateWithMs).toStdString()})
-        .first;
+    const auto [graph, response] = RelationshipGraphMgr::get()->create(
+        versionUrn, {.timeStamp = time.toString(Qt::ISODateWithMs).toStdString()});
+    if (LongWork::wasCancelled(response.status))
+        status += response.status;
+    return graph;
 }
 
 Document* openForReference(const HString& versionUrn, Status& status) {
@@ -404,7 +406,9 @@ Document* openForReference(const HString& versionUrn, Status& status) {
         return nullptr;
     }
     auto* const documents = DocumentMgr::get();
-    const auto then = documents->document(path) ? nullptr : componentsOfThen(versionUrn);
+    const auto then = documents->document(path) ? nullptr : componentsOfThen(versionUrn, status);
+    if (LongWork::wasCancelled(status))
+        return nullptr;
     // The user may have started to change the outdated design meanwhile.
     if (!mayClose(stale.get(), status))
         return nullptr;

@@ -65,7 +65,7 @@ HString shownVersion(const LinkInfo& link, Store::Time& moment);
 /// Returns the graph of an earlier version, with its components as they were when it was saved. Offline, the
 /// graph only has components that are on this computer. Null for the newest version, or if this one isn't
 /// available.
-std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn);
+std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn, Status& status);
 /// Opens a version as a component of other designs. Returns null, with an error, when exactly this version
 /// isn't available, or when it would replace an older one that the user is working on.
 Document* openForReference(const HString& versionUrn, Status& status);

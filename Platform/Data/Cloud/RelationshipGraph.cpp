@@ -167,13 +167,24 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
             targets[number] = fileOf(references[number], wanted[number], time != 0);
         };
         // The components of an earlier version are copied here, which takes a while for a large assembly.
-        if (time)
-            LongWork::run(
+        if (time) {
+            const bool isWhole = LongWork::run(
                 StringTable::getLocalizedString("KsData", "FetchingComponents", "Downloading components"),
-                [&](Progress&) { severalAtOnce(references.size(), find); });
-        else
+                [&](Progress& progress) {
+                    severalAtOnce(references.size(), [&](std::size_t number) {
+                        if (!progress.isCancelled())
+                            find(number);
+                    });
+                });
+            if (!isWhole) {
+                response.downloadStatus = eDownloadStatus::refused;
+                response.status = LongWork::cancelled();
+                return {nullptr, response};
+            }
+        } else {
             for (std::size_t number = 0; number < references.size(); ++number)
                 find(number);
+        }
         for (std::size_t number = 0; number < references.size(); ++number) {
             const Store::Reference& reference = references[number];
             const auto& target = targets[number];

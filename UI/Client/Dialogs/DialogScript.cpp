@@ -1,12 +1,15 @@
 #include "UI/Client/Dialogs/DialogScript.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 
+#include <QtCore/QEventLoop>
 #include <QtCore/QScopeGuard>
 #include <QtCore/QScopedValueRollback>
+#include <QtCore/QTimer>
 #include <QtGui/QMouseEvent>
 #include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QAbstractItemView>
@@ -15,8 +18,6 @@
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QSpinBox>
-
-#include <limits>
 
 namespace Ku {
 
@@ -152,7 +153,20 @@ int DialogScript::runOverWindow(QDialog& dialog) {
     dialog.activateWindow();
     // The page in the dialog may delete it.
     const QPointer<QDialog> alive(&dialog);
-    Ks::waitUnlessClosing([&] { return !alive || !alive->isVisible(); }, std::numeric_limits<int>::max());
+    const auto closed = [&] { return !alive || !alive->isVisible(); };
+    // The user may take hours, so the program rests in an event loop.
+    QEventLoop loop;
+    QTimer timer;
+    QObject::connect(&dialog, &QDialog::finished, &loop, &QEventLoop::quit);
+    QObject::connect(&timer, &QTimer::timeout, &loop, [&] {
+        if (closed() || Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing))
+            loop.quit();
+    });
+    timer.start(100);
+    // Events and tasks that the caller has interrupted go on while the dialog is open.
+    Ks::Application::get()->wake();
+    if (!closed())
+        loop.exec();
     return alive ? alive->result() : int(QDialog::Rejected);
 }
 

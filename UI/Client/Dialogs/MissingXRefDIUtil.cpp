@@ -50,6 +50,18 @@ std::vector<Missing> missingOf(const Ks::Document& document) {
     return missing;
 }
 
+/// The first lines, and how many more there are. A list of hundreds wouldn't fit on the screen.
+Ks::IString listOf(const std::vector<Ks::IString>& lines, const Ks::IString& separator) {
+    constexpr std::size_t most = 8;
+    Ks::IString list;
+    for (std::size_t i = 0; i < std::min(lines.size(), most); ++i)
+        list += (i ? separator : L"") + lines[i];
+    if (lines.size() > most)
+        list += separator +
+                (boost::wformat(text("MoreReferences", "and %1% more")) % (lines.size() - most)).str();
+    return list;
+}
+
 std::vector<Ks::HString> restorable(const std::vector<Missing>& missing) {
     std::vector<Ks::HString> lineages;
     for (const Missing& each : missing) {
@@ -100,10 +112,10 @@ void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& 
 
 /// Offers to restore missing designs that are in the trash or in archived projects.
 static void offerToRestore(const Ks::Document* document, const std::vector<Missing>& missing) {
-    Ks::IString names;
+    std::vector<Ks::IString> names;
     for (const Missing& each : missing) {
         if (each.state.isHelpedBy(Ks::DesignState::Remedy::restore))
-            names += (names.empty() ? L"" : L", ") + each.name();
+            names.push_back(each.name());
     }
     MessageBox box;
     box.icon(MessageBox::question);
@@ -111,7 +123,7 @@ static void offerToRestore(const Ks::Document* document, const std::vector<Missi
     box.text((boost::wformat(text("RestorableReferences",
                                   "<b>%1%</b> shows designs that are in the trash or in an archived project: "
                                   "%2%.<br><br>Do you want to restore them, or to work without them?")) %
-              Ks::Strings::sanitizeName(document->displayName()) % names)
+              Ks::Strings::sanitizeName(document->displayName()) % listOf(names, L", "))
                  .str());
     const int restored = box.addButton(text("Restore", "Restore"), true);
     box.addButton(text("OpenWithoutThem", "Open Without Them"));
@@ -172,8 +184,10 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
     notice.presentation = Ks::NotificationInfo::unstickyToast;
     notice.message =
         (boost::wformat(message) % missing.size() % Ks::Strings::sanitizeName(document->displayName())).str();
+    std::vector<Ks::IString> reasons;
     for (const Missing& each : missing)
-        notice.message += L"<br>" + each.name() + L": " + each.state.reason();
+        reasons.push_back(each.name() + L": " + each.state.reason());
+    notice.message += L"<br>" + listOf(reasons, L"<br>");
     const auto inTrash = restorable(missing);
     notice.linkText = inTrash.empty() ? text("VeltraComputeUnresolvedCommand", "Find References")
                                       : text("Restore", "Restore");

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CacheLimit.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/LocalCacheMonitor.h"
@@ -542,6 +543,28 @@ TEST_F(CloudFiles, AReferenceThatCantBeHadInItsVersionShowsTheOneThatIsHere) {
     ASSERT_EQ(graph->getRootNode()->relationships().size(), 1u);
     EXPECT_FALSE(graph->getRootNode()->relationships()[0].isMissingXRef());
     Tests::run(L"Store.Processing Part /done");
+}
+
+TEST_F(CloudFiles, CancelWhileAnEarlierVersionGetsItsComponentsOpensNothing) {
+    const auto part = create(L"Part"), assembly = create(L"Assembly");
+    save(part, "part 1");
+    JSONNode more;
+    more["references"].push_back(JSONNode(R"({"lineageUrn": ")" + store->fileByPath(part)->lineageUrn +
+                                          R"(", "version": 1, "name": "Part"})"));
+    for (const char* content : {"assembly 1", "assembly 2"}) {
+        ASSERT_TRUE(Ks::FileUtil::writeFile(assembly, content).isOk());
+        ASSERT_TRUE(store->queueUpload(assembly, {}, {}, more).isOk());
+        waitForUploads();
+    }
+    const HString version = Ks::Store::versionId(store->fileByPath(assembly)->lineageUrn, 1);
+    Ks::Status status;
+    EXPECT_TRUE(Ks::EarlierVersions::componentsOfThen(version, status));
+    EXPECT_TRUE(status.isOk());
+    // All work of a series is cancelled together.
+    const Ks::LongWork::Series series(L"");
+    Ks::LongWork::run(L"", [](Ks::Progress& progress) { progress.cancel(); });
+    EXPECT_FALSE(Ks::EarlierVersions::componentsOfThen(version, status));
+    EXPECT_TRUE(Ks::LongWork::wasCancelled(status));
 }
 
 TEST_F(CloudFiles, ADownloadLeavesWhatWasSavedMeanwhile) {

@@ -3,6 +3,7 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 
+#include <QtCore/QAbstractEventDispatcher>
 #include <QtCore/QTimer>
 #include <QtGui/QKeyEvent>
 #include <QtGui/QScreen>
@@ -93,4 +94,16 @@ TEST(FrameWindow, TheWindowBelowAPageKeepsItsFocus) {
     Ku::DialogScript::get()->runOverWindow(page);
     Ku::ScriptedAnswers::get()->automated(true);
     EXPECT_EQ(window.focusWidget(), second);
+}
+
+TEST(FrameWindow, TheProgramRestsWhileAPageWaitsForTheUser) {
+    QDialog page;
+    int wakings = 0;
+    QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::awake, &page,
+                     [&] { ++wakings; });
+    QTimer::singleShot(500, &page, &QDialog::reject);
+    Ku::ScriptedAnswers::get()->automated(false);
+    Ku::DialogScript::get()->runOverWindow(page);
+    Ku::ScriptedAnswers::get()->automated(true);
+    EXPECT_LT(wakings, 50);
 }

@@ -108,6 +108,10 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
 
     auto [created, response] = Ks::RelationshipGraphMgr::get()->create(Ks::ToHString(uri), params);
     graph = created;
+    if (response.status.reported() && Ks::LongWork::wasCancelled(response.status)) {
+        status += response.status;
+        return eDownloadStatus::refused;
+    }
     eDownloadStatus result = response.downloadStatus;
     requestInfo->rateLimited(result == eDownloadStatus::rateLimited, 0.0);
     requestInfo->setResponseInfo(response.responseText);

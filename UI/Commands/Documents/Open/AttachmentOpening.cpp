@@ -142,7 +142,9 @@ public:
             CloudFileStore::get()->cancelDownload();
         });
         delay_.setSingleShot(true);
-        connect(&delay_, &QTimer::timeout, this, &QWidget::show);
+        // Long work has a window of its own, which this one must not cover.
+        connect(&delay_, &QTimer::timeout, this,
+                [this] { Ks::LongWork::isRunning() ? delay_.start() : show(); });
         static const auto* const hidden = Ks::UniqueString::find("hideProgress", true);
         isWanted_ = !opening.context || !opening.context->hasArgument(hidden);
         follow(true);
@@ -201,7 +203,7 @@ bool download(AttachmentOpening& opening, bool offline) {
                                                            : opening.prepareForLegacyOpen();
         if (!session.goesOn(opening.status))
             return false;
-        if (progress.isCancelled()) {
+        if (progress.isCancelled() || Ks::LongWork::wasCancelled(opening.status)) {
             tellCancelled(opening);
             return false;
         }
@@ -215,7 +217,11 @@ bool download(AttachmentOpening& opening, bool offline) {
     if (opening.isEarlierVersion()) {
         opening.path = Ks::EarlierVersions::apartFromWorkingCopy(opening.path);
         if (!opening.graph && !opening.path.empty())
-            opening.graph = Ks::EarlierVersions::componentsOfThen(opening.version->urn());
+            opening.graph = Ks::EarlierVersions::componentsOfThen(opening.version->urn(), opening.status);
+        if (Ks::LongWork::wasCancelled(opening.status)) {
+            tellCancelled(opening);
+            return false;
+        }
     }
     if (opening.path.empty()) {
         if (offline)

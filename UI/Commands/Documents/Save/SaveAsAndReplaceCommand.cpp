@@ -1,3 +1,4 @@
+#include "Platform/Base/LongWork.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -37,6 +38,10 @@ const Ks::Document* selectedDesign(const CommandContext& context) {
 /// Opens a copy of the file as a new design without a tab, to be shown as a component.
 Ks::StrongRef<Ks::Document> copyOf(const Ks::IString& path, const Ks::HString& versionUrn,
                                    Ks::Status& status) {
+    // The copy of an earlier version keeps showing the earlier versions of its components.
+    const auto then = Ks::EarlierVersions::componentsOfThen(versionUrn, status);
+    if (Ks::LongWork::wasCancelled(status))
+        return {};
     const Ks::StrongRef<Ks::Document> copy = Ks::DesignFile::load(path, true, status);
     if (!copy)
         return {};
@@ -48,8 +53,7 @@ Ks::StrongRef<Ks::Document> copyOf(const Ks::IString& path, const Ks::HString& v
     copy->openedForReference(true);
     copy->markDirty(false);
     Ks::DocumentMgr::get()->addNew(copy);
-    // The copy of an earlier version keeps showing the earlier versions of its components.
-    const Ks::ContextRGNodeForDocumentOpen components(Ks::EarlierVersions::componentsOfThen(versionUrn));
+    const Ks::ContextRGNodeForDocumentOpen components(then);
     copy->linkMgr()->resolve(status);
     Ks::EarlierVersions::pinEarlierComponents(*copy);
     return copy;

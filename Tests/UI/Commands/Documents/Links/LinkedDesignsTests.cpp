@@ -768,6 +768,25 @@ TEST_F(LinkedDesignsTest, AComponentInAFolderThatIsClosedToTheUserIsMissing) {
     EXPECT_FALSE(root(document)->instances().at(0)->targetComponent());
 }
 
+TEST_F(LinkedDesignsTest, TheNoticeAboutManyMissingComponentsStaysShort) {
+    Document* const holder = design("Whole");
+    for (int i = 0; i < 20; ++i)
+        query<Comp::ComponentAssetAdapter>(holder->activeAsset()->adapter())
+            ->insert(design("Part " + std::to_string(i)), root(holder), {});
+    const HString whole = save(holder);
+    closeAll();
+    for (int i = 0; i < 20; ++i) {
+        const HString part = item("Part " + std::to_string(i), home).id;
+        ASSERT_TRUE(service.trashItem(part).isOk());
+        std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(part)->localPath);
+    }
+    ASSERT_TRUE(open(whole));
+    const QString message = toQString(notice(L"missingReferences").value().message);
+    EXPECT_TRUE(message.startsWith("20 of the designs") && message.endsWith("and 12 more"))
+        << message.toStdString();
+    EXPECT_EQ(message.count("<br>"), 9);
+}
+
 TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     Document* const holder = design("Holder");
     Store::Folder gone;
