@@ -123,19 +123,7 @@ TEST_F(HomeTabMessages, ThePageStartsWithTheHubAndTheUsersChoices) {
     EXPECT_EQ(page->call("getCDEConfig")["inputData"]["sidePanelData"]["selectedPivot"].asHString(),
               "Recents");
 
-    // New designs are first saved in the open project, unless the data panel shows a folder.
-    Store::Project cranes;
-    ASSERT_TRUE(service.createProject(hub, "Cranes", cranes).isOk());
-    auto* const browser = CloudBrowser::Browser::get();
-    browser->setCurrentFolderPath({});
-    browser->setLastUsedProjectId(ownProject().id);
-    const HString location = object({{"hubId", hub}, {"projectId", cranes.id}});
-    page->call("saveProjectsLocation", location);
-    EXPECT_EQ(browser->getLastUsedProjectId(), cranes.id);
-    browser->setCurrentFolderPath({ownProject().rootFolderId});
-    page->call("saveProjectsLocation", object({{"hubId", hub}, {"projectId", ownProject().id}}));
-    EXPECT_EQ(browser->getLastUsedProjectId(), cranes.id);
-    browser->setCurrentFolderPath({});
+    const HString location = object({{"hubId", hub}, {"folder", zeta.id}});
     page->call("saveProjectsLocation", location);
     page->call("switchTeam", object({{"hubId", hub}, {"own", "kept"}}));
     const JSONRef scope = page->next("ScopeChanged");

@@ -48,17 +48,6 @@ Ks::HString withReason(const Ks::JSONNode& project, const Ks::Status& status) {
     return project.stringify();
 }
 
-/// The first save of a new design proposes the folder of the data panel. Until the user has opened one there,
-/// it proposes the project that he has opened on the home tab.
-void proposeForNewDesigns(const Ks::HString& projectId) {
-    std::vector<Ks::HString> panelPath;
-    std::shared_ptr<Group> project;
-    if (!Browser::get()->getcurrentPath(panelPath) && !projectId.empty() &&
-        Browser::get()->getGroupById(projectId, project).isOk() && !project->isExcluded() &&
-        project->permission(Actions::WRITE_ACTION))
-        Browser::get()->setLastUsedProjectId(projectId);
-}
-
 }  // namespace
 
 void addAccessFields(const Ks::JSONRef& json, const Folder& folder) {
@@ -93,7 +82,6 @@ ProjectsEventHandler::ProjectsEventHandler(HomeTabPage& page) : IHomeTabEventHan
     });
     acknowledge("saveProjectsLocation", [](const Ks::JSONNode& location) {
         HomeTabUtility::saveProjectsLocationForHub(location["hubId"].asHString(), location.stringify());
-        proposeForNewDesigns(location["projectId"].asHString());
     });
     acknowledge("archiveItem", [this](const Ks::JSONNode& arguments) { handleArchiveItem(arguments); });
 }
