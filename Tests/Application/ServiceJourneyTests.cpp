@@ -30,13 +30,9 @@ TEST(ServiceJourney, clearing_the_cache_keeps_designs_waiting_uploads_and_recove
     EXPECT_THAT(outcome.output, HasSubstr("agent is not installed"));
     EXPECT_FALSE(fs::exists(data / "local/web/stale"));
     EXPECT_TRUE(fs::exists(backup));
-    const auto isCached = [&data] {
-        return std::ranges::any_of(fs::recursive_directory_iterator(data / "cloud"),
-                                   [](const auto& entry) { return entry.path().filename() == "Lever.v3d"; });
-    };
-    EXPECT_TRUE(isCached());
-    Tests::execute({"Store.Tree"}, data, {"-RemoveCopies"});
-    EXPECT_FALSE(isCached());
+    EXPECT_TRUE(std::ranges::any_of(fs::recursive_directory_iterator(data / "cloud"), [](const auto& entry) {
+        return entry.path().filename() == "Lever.v3d";
+    }));
 }
 
 TEST(ServiceJourney, an_update_chosen_for_the_next_session_is_downloaded_then) {

@@ -1,8 +1,8 @@
 #include "Platform/Data/Cloud/CacheLimit.h"
 
 #include "Platform/Base/Application.h"
-#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -63,9 +63,6 @@ void removeUnlessNeeded(const HString& lineage) {
         store.removeFromCache(lineage);
 }
 
-const CommandLineOption removeCopies(
-    "RemoveCopies", "Removes the copies of designs from the cache that can be downloaded again");
-
 /// Limits the cache once in each session, since one session adds little to it.
 class CacheLimit : CloudFileStoreEventSite {
 public:
@@ -73,11 +70,7 @@ public:
 
 private:
     void userAuthenticated(CloudFileStoreEvent&) override {
-        const bool removesAll =
-            std::exchange(isFirst_, false) && CommandLineMgr::get()->optionInCommandLine(removeCopies.name());
-        ThreadPool::sharedThreadPool()->push([removesAll] {
-            if (removesAll)
-                return limitCache(0);
+        ThreadPool::sharedThreadPool()->push([] {
             std::error_code unknown;
             constexpr int share = 10;
             const fs::path folder = CloudFileStore::get()->cacheDirectory();
@@ -85,15 +78,12 @@ private:
                 limitCache(capacity / share);
         });
     }
-
-    bool isFirst_ = true;
 };
 
 [[maybe_unused]] const auto* const cacheLimit = new CacheLimit;
 
-}  // namespace
-
-void limitCache(std::uintmax_t bytes) {
+/// Returns the designs to remove, so that the cache has at most this size.
+std::vector<HString> surplus(std::uintmax_t bytes) {
     std::vector<CloudFile> files = CloudFileStore::get()->files();
     const std::set<HString> kept = keptOffline(files);
     std::map<HString, Cached> designs;
@@ -115,14 +105,33 @@ void limitCache(std::uintmax_t bytes) {
             byTime.push_back(&design);
     }
     std::ranges::sort(byTime, {}, &Cached::used);
+    std::vector<HString> lineages;
     for (const Cached* const design : byTime) {
-        if (total <= bytes || Progress::current().isCancelled() || Application::get()->isExiting())
-            return;
+        if (total <= bytes)
+            break;
         if (!design->hasArrived())
             continue;
         total -= design->size;
-        Application::get()->tasks()->add(
-            [lineage = design->files.front().lineageUrn] { removeUnlessNeeded(lineage); }, "Cache limit");
+        lineages.push_back(design->files.front().lineageUrn);
+    }
+    return lineages;
+}
+
+}  // namespace
+
+void limitCache(std::uintmax_t bytes) {
+    for (const HString& lineage : surplus(bytes))
+        Application::get()->tasks()->add([lineage] { removeUnlessNeeded(lineage); }, "Cache limit");
+}
+
+void removeCopies() {
+    const LongWork::InSteps steps(
+        StringTable::getLocalizedString("KsData", "RemovingCopies", "Removing the copies on this computer"));
+    for (const HString& lineage : surplus(0)) {
+        steps.goOn();
+        if (steps.isCancelled())
+            return;
+        removeUnlessNeeded(lineage);
     }
 }
 

@@ -423,11 +423,11 @@ TEST_F(CloudFiles, BeyondTheLimitOfTheCacheWhatWasUnusedForLongestGoes) {
     auto time = std::filesystem::file_time_type::clock::now();
     for (const auto& path : paths)
         std::filesystem::last_write_time(path.parent_path(), time += std::chrono::hours(1));
-    const bool isWanted = Ks::LongWork::run(L"Clearing", [](Ks::Progress& progress) {
-        progress.cancel();
-        Ks::CloudService::limitCache(0);
-    });
-    EXPECT_FALSE(isWanted);
+    {
+        const Ks::LongWork::Series cancelled(L"Clearing");
+        Ks::LongWork::run({}, [](Ks::Progress& progress) { progress.cancel(); });
+        Ks::CloudService::removeCopies();
+    }
     Ks::CloudService::limitCache(3.5 * size);
     Tests::waitUntil([&] { return !store->isCloudFile(paths[2]); });
     for (const int stays : {0, 1, 3})

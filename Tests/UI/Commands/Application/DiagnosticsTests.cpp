@@ -160,7 +160,7 @@ TEST_F(Diagnostics, ACardShowsItsDriverAndAnotherRendererNeedsARestart) {
     EXPECT_TRUE(Ks::Application::get()->restartArguments());
 }
 
-TEST_F(Diagnostics, TheCopiesOfDesignsAreRemovedOnlyAfterTheRestartWhichTheUserMayCancel) {
+TEST_F(Diagnostics, TheCopiesOfDesignsAreRemovedOnlyWhenTheUserDoesNotCancelTheExit) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
     Ks::Document* const design = newDesign(L"Bracket");
     play(L"Dashboard.SaveCmd Saved Bracket");
@@ -189,12 +189,11 @@ TEST_F(Diagnostics, TheCopiesOfDesignsAreRemovedOnlyAfterTheRestartWhichTheUserM
         Ku::ScriptedAnswers::get()->automated(false);
         play(L"Commands.Start ClearUserCacheCommand");
         EXPECT_EQ(isExiting(), !isCancelled);
+        EXPECT_EQ(fs::exists(copy), isCancelled);
         if (isCancelled)
             unsaved->close();
     }
-    EXPECT_TRUE(fs::exists(copy));
-    EXPECT_EQ(Ks::Application::get()->restartArguments(),
-              (std::vector<std::string>{"-ClearUserCache", "-RemoveCopies"}));
+    EXPECT_EQ(Ks::Application::get()->restartArguments(), (std::vector<std::string>{"-ClearUserCache"}));
 }
 
 TEST_F(Diagnostics, ScriptsAreAddedChosenForTheStartAndRun) {

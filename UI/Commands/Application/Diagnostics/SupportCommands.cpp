@@ -85,7 +85,7 @@ void clearUserCache() {
     if (box.show() != restart)
         return;
     Ks::appLog(Ks::LogType::information, "ClearUserCacheCmd::onExecute: exitApplication");
-    // Everything is removed after the restart, since the user may still cancel the exit.
+    // Nothing is removed before the last question of the exit, since the user may still cancel it.
     using Utility::UI::AfterExit;
     Utility::UI::exitApplication(box.isChecked() ? AfterExit::restartWithoutCopies
                                                  : AfterExit::restartWithEmptyCaches);

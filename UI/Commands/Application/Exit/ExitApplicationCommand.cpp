@@ -6,6 +6,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/PythonAutorunScripts.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/CacheLimit.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
@@ -138,12 +139,10 @@ void ExitApplicationCmd::onExecute(Ks::Status&) {
 void ExitApplicationCmd::restartApplication() const {
     appLog(LogType::information, "ExitApplicationCmd::restartApplication");
     Ks::OS::platformSetEnvironmentVariable("RESTART_VELTRA", L"1");
-    std::vector<std::string> arguments;
-    if (clearUserCache_)
-        arguments.emplace_back("-ClearUserCache");
     if (removeCopies_)
-        arguments.emplace_back("-RemoveCopies");
-    Ks::Application::get()->restart(std::move(arguments));
+        Ks::CloudService::removeCopies();
+    Ks::Application::get()->restart(clearUserCache_ ? std::vector<std::string>{"-ClearUserCache"}
+                                                    : std::vector<std::string>{});
 }
 
 }  // namespace Ku::Commands
