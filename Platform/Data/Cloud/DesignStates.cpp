@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -195,7 +196,10 @@ struct DesignStates::Data : LocalServiceEventSite,
         if (found == known.end())
             return {{}, true};
         const auto& [state, isFresh, isFromService] = found->second;
-        return {state, !isFresh || (!isFromService && ICollaborationService::isConnected())};
+        if (ICollaborationService::isConnected())
+            return {state, !isFresh || !isFromService};
+        // Offline, only the user-interface thread reads the last known data. Others would see newer changes.
+        return {state, !isFresh && isUIThread()};
     }
 
     DesignState renew(const HString& lineage) {
@@ -208,7 +212,7 @@ struct DesignStates::Data : LocalServiceEventSite,
         const DesignState state = lookUp(lineage);
         const std::lock_guard lock(mutex);
         // If the design has changed meanwhile, the next call looks it up again.
-        known[lineage] = {state, before == changes, isConnected};
+        known[lineage] = {state, before == changes && (isConnected || isUIThread()), isConnected};
         return state;
     }
 

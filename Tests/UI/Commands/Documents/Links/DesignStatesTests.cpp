@@ -1,3 +1,4 @@
+#include "Platform/Base/LongWork.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -216,7 +217,12 @@ TEST_F(AssemblyWithComponent, HasItsLastKnownStateOffline) {
     colleague("role editor");
     online(false);
     EXPECT_FALSE(DesignStates::get()->of(lineage).has(DesignState::onlyReadable));
+    // An export asks on its own thread.
+    colleague("trash");
+    LongWork::run({}, [&](Progress&) { EXPECT_FALSE(DesignStates::get()->ask(lineage).isInTrash()); });
+    EXPECT_FALSE(DesignStates::get()->of(lineage).isInTrash());
     online(true);
+    EXPECT_TRUE(DesignStates::get()->ask(lineage).isInTrash());
 }
 
 TEST_F(AssemblyWithComponent, MissesWhatIsNotOnThisComputerWhileOffline) {
