@@ -17,11 +17,9 @@ void collect(QLayoutItem* item, QList<QWidget*>& stops) {
 }
 
 void collect(QWidget* widget, QList<QWidget*>& stops) {
-    // Some widgets, such as the views of web pages, pass the focus on to a widget inside. Qt changes their
-    // place in the order only if they have a focus policy themselves.
-    if (const QWidget* const inside = widget->focusProxy())
-        widget->setFocusPolicy(inside->focusPolicy());
-    if (widget->focusPolicy() & Qt::TabFocus)
+    // Some widgets, such as the views of web pages, pass the focus on to a widget inside, which is a stop of
+    // its own. Moving the outer one would damage Qt's list if the inner one isn't directly behind it.
+    if (!widget->focusProxy() && widget->focusPolicy() & Qt::TabFocus)
         stops << widget;
     if (widget->layout())
         return collect(static_cast<QLayoutItem*>(widget->layout()), stops);
