@@ -14,7 +14,8 @@ public:
 
     /// The environment that the user has chosen, or the one that belongs to the theme.
     static IString ActiveEnvironmentID();
-    /// Has no effect while the option `themedEnvironment` is on.
+    /// While the option `themedEnvironment` is on, `id` is ignored, and the user's former choice is
+    /// forgotten.
     static void ActiveEnvironmentID(const IString& id);
     /// Returns the theme's colours with the changes that the active environment makes to them.
     static ViewColors surround(ViewColors themed);

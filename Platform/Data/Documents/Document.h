@@ -35,7 +35,8 @@ public:
     /// the cloud.
     Attribute<IString> url;
     Attribute<IString> lineageUrl;
-    /// The id of the design's lineage. Unlike `lineageUrl`, it also exists for a new design.
+    /// The id of the design's lineage. A new design has one as well, but gets another with its first save in
+    /// a project.
     Attribute<IString> lineageId;
     void resetLineageId();
     Attribute<IString> sourceVersionUrn;

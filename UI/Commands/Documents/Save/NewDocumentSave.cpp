@@ -47,7 +47,8 @@ Ks::IString proposedName(const Ks::Document* document) {
     return root && root->name() != L"(Unsaved)" ? root->name() : document->displayName();
 }
 
-/// Returns the folder of the first design that this one refers to, where the dialog starts.
+/// Returns the folder where the dialog starts: for a drawing, the one of its design; for a design with
+/// components, its own. Empty if that design isn't in a project.
 Ks::IString relatedLocation(const Ks::Document* document) {
     const bool isDrawing = document->activeAsset()->assetTypeIdentifier() == Ks::drawingAssetType;
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
