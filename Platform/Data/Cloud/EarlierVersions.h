@@ -64,7 +64,7 @@ Store::Time momentOf(const HString& versionUrn);
 HString shownVersion(const LinkInfo& link, Store::Time& moment);
 /// Returns the graph of an earlier version, with its components as they were when it was saved. Offline, the
 /// graph only has components that are on this computer. Null for the newest version, or if this one isn't
-/// available.
+/// available. `status` only reports that the user has cancelled, and then the graph is null too.
 std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn, Status& status);
 /// Opens a version as a component of other designs. Returns null, with an error, when exactly this version
 /// isn't available, or when it would replace an older one that the user is working on.

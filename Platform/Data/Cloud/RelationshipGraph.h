@@ -132,8 +132,7 @@ public:
     static RelationshipGraphMgr* get();
 
     /// Downloads a design, given by its lineage or version, and its references. The window stays responsive
-    /// meanwhile. The graph is null when the design itself isn't available, or when the user
-    /// has cancelled.
+    /// meanwhile. The graph is null when the design itself isn't available, or when the user has cancelled.
     std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> create(
         const HString& urn, const RelationshipGraphParams& params);
 };
