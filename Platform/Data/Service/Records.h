@@ -53,7 +53,8 @@ struct Project {
     HString name;
     HString ownerId;
     HString rootFolderId;
-    HString kind = "controlled";  // or "open", "legacy", "demo", "library", "sample", which is read-only
+    /// "controlled", "open", "legacy", "secret", "demo", "library", or "sample", which is read-only.
+    HString kind = "controlled";
     bool archived = false;
     Time created = 0;
     Time modified = 0;
