@@ -1199,7 +1199,7 @@ TEST_F(Versions, AnEarlierVersionDoesNotBecomeTheLatestInsideItsOwnComponent) {
     open(urn(6));
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("LATEST_CIRCLE"));
     EXPECT_EQ(tip(), 7);
-    // Earlier versions without that component can still become the latest.
+    // Earlier versions that don't contain the frame can still become the latest.
     open(urn(2));
     click({L"save"});
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
