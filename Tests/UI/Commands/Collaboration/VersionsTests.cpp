@@ -439,7 +439,7 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     EXPECT_EQ(insertedBodies(open(first)), 5);
     run("Service.Cable in");
 
-    // The same when the assembly is a component itself.
+    // An earlier version also shows its own components when the assembly is a component itself.
     const Document* const rig = design("Rig", {open(frame)});
     choose(1);
     EXPECT_EQ(insertedBodies(inserted(rig)->linkInfo()->toDocument()), 5);
