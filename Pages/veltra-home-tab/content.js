@@ -100,7 +100,7 @@ const refresh = batched(() => (document.hidden ? (isStale = true) : read(true)))
 
 const follow = following(refresh, () => data.items?.length ?? 0);
 
-/** The files on their way into the open folder, until another one is opened. */
+/** The files that are being uploaded to the open folder. Undefined before the page knows them. */
 let uploads;
 
 /**

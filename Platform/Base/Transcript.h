@@ -24,7 +24,7 @@ public:
     /// Adds a line to the recording, if there is one.
     void write(const IString& line);
 
-    /// Runs a script. It stops at the first line that fails.
+    /// Runs a script. It stops at the first line that fails, unless that line begins with "-".
     Status replay(const std::filesystem::path& file, Status& status, ETranscriptType type = eText);
     /// Runs one line of a script and then the tasks that it has queued. Lines fail while the program is
     /// closing.

@@ -51,7 +51,8 @@ public:
     /// Asks the service for the user's hubs and waits for the answer. Returns a JSON document and the HTTP
     /// code, which is 28 after a timeout.
     virtual std::pair<HString, int> getLatestTenants();
-    /// Returns the last document that `getLatestTenants` has received, without waiting.
+    /// Returns the last document that `getLatestTenants` has received for this user, without waiting. If
+    /// there is none, makes it from the known hubs.
     virtual HString hubsDataJson() const;
     virtual void createHub(bool personal, const HString& name, const Completion<Tenant>& completion);
     HString startDateEstimate() const;
