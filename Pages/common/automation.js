@@ -102,7 +102,7 @@ function isOutOfReach(element) {
     return (isBeside && !scrolls(element, "X")) || (isAboveOrBelow && !scrolls(element, "Y"));
 }
 
-/** The results contain no times or ids, so that they can be compared with those of another run. */
+/** The results contain no times and no ids of files, so that they can be compared with those of another run. */
 const queries = {
     items: () => itemsOfLists().map(({ name }) => name),
     selection: () => all(".collection").flatMap(({ collection }) => collection.selection.map(({ name }) => name)),

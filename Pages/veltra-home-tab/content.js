@@ -226,7 +226,7 @@ function onKey(event) {
     event.preventDefault();
 }
 
-/** After reloading the page, opens the same folder again. */
+/** Shows the first list. If the page was reloaded, this is the folder that was open before. */
 async function start() {
     const { selectedPivot, currentOpenFolderUrn: id } = await call("getInitializationInfo");
     if (id && selectedPivot === "Projects" && pivot === "Projects") destination = [sources.folder(id, "")];

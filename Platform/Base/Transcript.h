@@ -31,8 +31,8 @@ public:
     static TextCommandResult runStep(const IString& line);
     /// The number of the running line. It counts the lines of all scripts.
     int step() const { return step_; }
-    /// A number that changes with each recording and each replay. It shows other code when to forget the data
-    /// that it keeps for one of them.
+    /// A number that changes with each recording, and with each replay that isn't a part of another one. It
+    /// shows other code when to forget the data that it keeps for one of them.
     int runNumber() const { return runNumber_; }
     bool replaying() const { return replaying_ > 0; }
 
