@@ -116,7 +116,7 @@ public:
     bool isAutoSaveCancelled(const Document* document) const { return cancelled_.contains(document); }
     void removeAutoSaveCancelledDoc(const Document* document) { cancelled_.erase(document); }
 
-    /// Whether a crash has left copies that the user has not seen in the list yet.
+    /// Whether recovery is switched on and there are copies that the user has not seen in the list yet.
     bool needToShowDocumentRecoveryDialog() const;
     void recoveryDialogShown();
 

@@ -7,7 +7,8 @@ namespace Ks {
 
 class LinkInfo;
 
-/// An object that users can see, delete and move. Its parent is a component.
+/// An object that users can see, delete and move. Its parent is a component; only the instance of the root
+/// component has no parent.
 class DesignObject : public Entity,
                      public DataModel::IDeletable,
                      public DataModel::IPasteSource,
