@@ -76,7 +76,7 @@ class AutoSaveController {
 public:
     static AutoSaveController* get();
 
-    /// Starts the backups of open documents. Called once the program runs.
+    /// Starts the backups of open documents. Called when the program has started.
     void start();
     bool isAutoSaveCrashRecoveryEnabled() const {
         return AutoSaveOptionsGroup::get()->performCrashRecovery();

@@ -45,7 +45,8 @@ public:
     void signOut() { signIn({}); }
     /// The user for whom this thread's calls act.
     HString currentUserId() const;
-    /// The user of this machine, whose account exists from the first start.
+    /// The user of this machine. He exists from the first start; the sign-in page asks for his name and a
+    /// password.
     HString localUserId() const;
     std::optional<Store::User> user(const HString& id) const;
     std::optional<Store::User> userByEmail(const HString& email) const;
