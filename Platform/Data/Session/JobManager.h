@@ -73,7 +73,8 @@ public:
     /// Changes members of the description and announces the change.
     void update(const std::function<void(const JSONRef&)>& change);
     IString displayName() const { return text("name"); }
-    /// Simulations, generative designs and comments have their own lists.
+    /// Whether the job has a row in the list of jobs. Simulations and generative designs have tabs of their
+    /// own beside this list, and comments are not shown there at all.
     bool isListed() const { return type_ != simulation && type_ != generativeDesign && type_ != comment; }
     /// Whether it is an ordinary save, which gets no row in the list unless there is a problem.
     bool onlineSave() const;
@@ -137,7 +138,7 @@ private:
     mutable std::mutex mutex_;
     std::vector<std::shared_ptr<Job>> jobs_;
     std::unordered_map<HString, std::shared_ptr<Job>> byId_;
-    /// The file that gets a line for each finished job. Empty while nobody is signed in.
+    /// The file with the results of finished jobs. Empty while nobody is signed in.
     std::filesystem::path history_;
 };
 
