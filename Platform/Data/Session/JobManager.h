@@ -9,7 +9,8 @@
 
 namespace Ks {
 
-/// A message about jobs, such as "jobManager.reload", for the job list and the notices about uploads.
+/// A message about jobs, such as "jobManager.reload", for the job list, the pages and the notices
+/// about uploads.
 class JavaScriptEvent : public Event {
 public:
     JavaScriptEvent(IString commandName, const JSONNode& arguments, bool onAnyThread = false)
@@ -92,8 +93,7 @@ public:
     /// Ends the job. Lists show the reason.
     void abort(const HString& reason);
 
-    /// Cancels the job; returns whether that was possible. When the user exits or signs out, the
-    /// program asks about running jobs only if they have this function.
+    /// Cancels the job; returns whether that was possible. Empty for a job that can't be cancelled.
     std::function<bool()> onCancel;
 
 private:
