@@ -42,7 +42,8 @@ void hideSurfaceNormals() {
 
 constexpr int visibleEdgesOnly = 2;
 
-// Style and projection belong to the active viewport. The options only store them for new viewports.
+// Style and projection belong to the active viewport, and the options store them for new viewports. Only
+// "Perspective with Ortho Faces" applies to all viewports, so its state is read from its option.
 
 DisplaySetting visualStyles(const char* id) {
     const auto read = [] {
