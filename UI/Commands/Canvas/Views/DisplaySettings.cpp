@@ -268,7 +268,7 @@ DISPLAY_SETTING(ToggleGridSnapCmdDef, {
     .choices = {{"GridSnappingOnCommand", "Grid Snap On", 1, "ViewGridNumbersOnCommand"},
                 {"GridSnappingOffCommand", "Grid Snap Off", 0, "ViewGridNumbersOffCommand"}}});
 
-// This setting has no choices, since it is the title of the menu with all others.
+// This setting has no choices, since it is only the title of the menu that contains most of the others.
 DISPLAY_SETTING(ViewDisplayCmdDef, {
     .id = "ViewDisplayCommand", .name = "Display Settings", .icon = Resources::ViewDisplay(),
     .state = {[] { return 0; }}});
