@@ -18,7 +18,8 @@ QVBoxLayout* addHeader(QDialog* dialog, const QString& title, int width,
                        const char* closeButtonName = "CloseButton");
 /// A header for a dialog without margins.
 QWidget* makeHeader(QDialog* dialog, const char* labelName, const char* closeButtonName);
-/// Adds rich text with line breaks. Names have to be escaped with Strings::sanitizeName.
+/// Adds rich text, which is wrapped at the end of a line. Names have to be escaped with
+/// Strings::sanitizeName.
 QLabel* addText(QVBoxLayout* column, const QString& text);
 /// Adds the last row, with buttons at its right end.
 QHBoxLayout* addButtonRow(QVBoxLayout* column);
