@@ -10,8 +10,8 @@ namespace Veltra {
 void leave();
 
 /// While this object exists, the program loses no work when the system ends it, as at the end of the user's
-/// session. Nobody can answer questions then, so unsaved work is stored in recovery copies. A second request
-/// ends the program at once.
+/// session. Nobody can answer questions then, so unsaved work is stored in recovery copies. If the program
+/// gets the same signal, such as SIGTERM, a second time, it ends at once.
 class Termination {
 public:
     Termination();

@@ -49,7 +49,8 @@ public:
 private:
     void timerEvent(QTimerEvent*) override { lives(); }
     bool eventFilter(QObject* object, QEvent* event) override {
-        // All parts of a window that need it are painted together, so one of them is enough.
+        // A paint event of any widget shows that the window is painted, since Qt paints all changed widgets
+        // together.
         const auto* part = event->type() == QEvent::Paint ? qobject_cast<QWidget*>(object) : nullptr;
         if (part && qobject_cast<QMainWindow*>(part->window()))
             lives();
@@ -123,7 +124,7 @@ Ks::TextCommandResult change(const Ks::TextCommandParameters&) {
     Ks::Document* const document = Ks::DocumentMgr::get()->currentDocument();
     if (!document)
         return {1, L"No design is open."};
-    // Changes the content, since the store keeps equal content only once and wouldn't write it again.
+    // Changes the content, since the service stores equal content only once and wouldn't write it again.
     document->setCustomFlag("Changed", std::to_string(QDateTime::currentMSecsSinceEpoch()));
     document->markDirty(false);
     return {};

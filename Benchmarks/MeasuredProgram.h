@@ -14,7 +14,7 @@ class State;
 inline constexpr char measuredProgramArgument[] = "beProgram";
 int beMeasuredProgram(int count, char** arguments);
 
-/// What a user notices, from a text command to its result in the window and in the store.
+/// What a user notices of a text command, until its result is visible or stored in the service.
 struct Measurement {
     double milliseconds = 0;
     /// The longest time in which the window couldn't paint, also while the picture was refined afterwards.
@@ -33,5 +33,6 @@ QString measured(const QString& line);
 /// Runs the lines in a new process and returns the measurements; none after a failure.
 std::vector<Measurement> runProgram(const QString& dataFolder, const QStringList& lines);
 
-/// In each round, runs the lines and compares the last measurement with the time of `bare`, the work alone.
+/// In each round, runs the lines and compares the last measurement with the time that `bare` returns. `bare`
+/// does only the least work for the same result, such as writing the same bytes.
 void compare(benchmark::State& state, const QStringList& lines, const std::function<double()>& bare);

@@ -15,7 +15,7 @@ namespace {
 void orbit(benchmark::State& state) {
     const int triangles = int(state.range(0));
     const auto root = makeRef<GroupNode>();
-    // Wavy rings, so that the pictures hold many small triangles and hidden ones behind them.
+    // Rings inside each other, so that the pictures contain many small triangles, and some hide others.
     const int steps = int(std::sqrt(triangles / 8.0));
     for (int i = 0; i < 4; ++i) {
         const auto node = makeRef<MeshNode>(Tests::SolidMaker().ring(30 - i * 6, 3, steps, steps).mesh());

@@ -99,7 +99,8 @@ BENCHMARK(pathTracing)
     ->Unit(benchmark::kMillisecond)
     ->UseManualTime();
 
-/// Limit: 100 ms from a camera move to the first ray-traced picture, also while a step is running.
+/// Limit: 100 ms from a camera move to the first ray-traced picture, also while other threads still refine
+/// the picture from before the move.
 void firstPhotoAfterAMove(benchmark::State& state) {
     const auto view = ringsOf(1000000);
     LivePhoto photo([] {});

@@ -41,7 +41,7 @@ Status import(const std::string& sources, const char* type) {
 }
 
 /// Queues as many files as the parameter says, and measures the first seconds of their import: files a
-/// second, the share of the user-interface thread, and the processor time for each file.
+/// second, how much of the time the user-interface thread is busy, and the processor time for each file.
 TextCommandResult importMany(const TextCommandParameters& parameters) {
     constexpr int untilCalm = 3000, start = 1000, milliseconds = 20'000;
     auto& store = *CloudFileStore::get();
@@ -108,16 +108,16 @@ const TextCommandFunction commands[] = {
     {"Benchmark", "ChangeMeanwhile", "Measure changes during an import of so many files.", "%d",
      changeMeanwhile}};
 
-/// What the window shows during the import, and the lines for it. The home tab begins with the recent files;
-/// the others show the folder into which the files are imported.
+/// What the window shows during the import, and the text commands that open it. The home tab begins with the
+/// recent files; the others show the folder into which the files are imported.
 const std::pair<const char*, QStringList> pages[] = {
     {"recent files", {}},
     {"home tab",
      {"Test.Page veltra-home-tab \"When I click '#Projects'; And I double-click 'My First Project'\""}},
     {"data panel", {"Test.Page data-panel \"When I double-click 'My First Project'\""}}};
 
-/// Limit: the same rate for any number of waiting files, and at most 20 % of the user-interface thread, also
-/// while a page shows the folder.
+/// Limit: the same rate for any number of waiting files, and the user-interface thread is busy for at most
+/// 20 % of the time, also while a page shows the folder.
 void importsWaiting(benchmark::State& state) {
     const auto& [page, lines] = pages[state.range(1)];
     state.SetLabel(page);

@@ -57,7 +57,7 @@ export class Collection {
             "div",
             {
                 className: "collection",
-                // For tests, which also read the items that aren't drawn.
+                // Tests use this to read the items that aren't drawn, and `onNewDay` below to redraw all lists.
                 collection: this,
                 tabIndex: 0,
                 "aria-label": options.label,

@@ -1,4 +1,4 @@
-// Texts for the small pages that use those of the data panel.
+// Gives small pages the translated texts of the data panel.
 
 import { call, on } from "./bridge.js";
 import { format } from "./texts.js";

@@ -17,7 +17,7 @@ function filler(values) {
 /** Replaces the placeholders "%1%", "%s" and "%d" by values. */
 export const format = (text, ...values) => filler(values)(text);
 
-/** The same for a text with markup. Only the tags <b>, <i> and <br> are used. Values are never read as markup. */
+/** Like `format`, for a text with markup. Only the tags <b>, <i> and <br> are used. Values are never read as markup. */
 export function rich(text, ...values) {
     const fill = filler(values);
     const whole = document.createDocumentFragment();

@@ -13,8 +13,8 @@ const ask = batched(async () => {
     wanted = new Map();
     const found = await ticket("get_thumbnails", { ids: [...asked.keys()] }).catch(() => ({}));
     for (const [id, { answer, resolve }] of asked) {
-        // A missing thumbnail isn't cached, since it may exist later. If it has changed since the request, it is loaded
-        // again, too.
+        // A missing thumbnail isn't cached, since it may exist later. A thumbnail that has changed since the request
+        // isn't cached either.
         if (known.get(id) === answer) found[id] ? known.set(id, found[id]) : known.delete(id);
         resolve(found[id] ?? "");
     }

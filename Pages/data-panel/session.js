@@ -12,12 +12,12 @@ export const app = {
     commands: [],
     /** Whether the application distinguishes parts and assemblies. */
     hasDesignKinds: false,
-    /** The lineages of designs that are open, cached, or busy, which a spinner shows. */
+    /** The lineages of designs that are open, cached, or busy. The list shows a spinner for each busy one. */
     open: new Set(),
     cached: new Set(),
+    busy: new Set(),
     /** The versions that stay on this computer for offline work. */
     kept: new Set(),
-    busy: new Set(),
     /** The lineage of the active design; empty if it isn't in a project. */
     currentLineage: "",
     /** Whether other designs can be inserted into the active one. Into a drawing or a part they can't. */

@@ -103,7 +103,7 @@ async function post(type, data) {
     error.textContent = (await send(type, data)).error ?? "";
 }
 
-// If the user skips the form, this is stored too, so that the form isn't shown again.
+// If a new user skips the form, an empty answer is stored, so that the form isn't shown again.
 const leave = () => (onlyIntent ? post("POST_CLOSE_DIALOG") : post("POST_PERSONALIZATION_DATA", {}));
 const chosen = input.intents.includes(input.existingIntentId) ? input.existingIntentId : input.intents[0];
 const title = onlyIntent ? locale.intentChangeTitle.replace("%name%", () => input.userName) : locale.formTitle;

@@ -189,8 +189,8 @@ function drawHeader() {
 }
 
 /**
- * In a panel, the footer is only shown together with the date picker, since the panel has its own button. The
- * application can also switch the footer off.
+ * A panel has its own button, except when the page has the date picker. So in a panel, the footer with its button is
+ * only shown together with the date picker. The application can also switch the footer off.
  */
 function drawFooter() {
     const [row] = list.selection;

@@ -97,7 +97,8 @@ const guarded = (work) => async (event) => {
         error.textContent = message;
     }
     controls.disabled = false;
-    // The last button isn't focused. Otherwise a user who presses Enter twice would move projects unintentionally.
+    // In the list of projects, this focuses the first check box and not Continue. Otherwise a user who presses Enter
+    // twice would move projects unintentionally.
     controls.querySelector("input, .main")?.focus();
 };
 

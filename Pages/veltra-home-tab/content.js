@@ -103,7 +103,10 @@ const follow = following(refresh, () => data.items?.length ?? 0);
 /** The files on their way into the open folder, until another one is opened. */
 let uploads;
 
-/** Small files come and go in milliseconds, while a long list takes longer to draw. */
+/**
+ * Shows the uploads, but not after each change: small files are uploaded in milliseconds, and drawing a long list takes
+ * longer.
+ */
 const showUploads = following(
     () => uploads && source?.folderId && data.columns && cover(place, listing.show({ uploads })),
     () => data.items?.length ?? 0,
@@ -276,7 +279,7 @@ export function contentPanel() {
     listen("hub", () => {
         // The dialog belongs to the former team. Its action would affect the new one.
         document.querySelector("dialog")?.close();
-        // The open folder is still there, but in the former team.
+        // The notice "gone" says that a folder is no longer available. But it still exists in the former team.
         dismiss("gone");
         source = undefined;
         destination ? selectPivot("Projects") : showPivot(pivot);

@@ -26,7 +26,7 @@ bool AddInMgr::loadAddIn(const fs::path& library, Status& status) {
         return true;
 
     // Resolves all symbols at once: if the module needs one that doesn't exist, loading fails here, and not
-    // later while somebody works.
+    // later while the user works.
     void* const handle = ::dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL);
     auto* const getAddIn = handle ? reinterpret_cast<IAddIn* (*)()>(::dlsym(handle, "GetIAddIn")) : nullptr;
     IAddIn* const addIn = getAddIn ? getAddIn() : nullptr;

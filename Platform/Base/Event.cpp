@@ -97,8 +97,8 @@ bool DelayedEventMgr::fireEvents(std::chrono::steady_clock::time_point until) {
         due = waiting_.size();
     }
     // Events are taken from the list one at a time. If a handler opens a dialog, the dialog's event loop then
-    // delivers the others in the right order. `wake` ensures that somebody delivers them, even if this
-    // function stops early.
+    // delivers the others in the right order. `wake` ensures that they are delivered even if this function
+    // stops early.
     if (due > 1)
         Application::get()->wake();
     for (; due > 0; --due) {

@@ -79,9 +79,8 @@ private:
 };
 
 /// An event source for sites of one class. Derive from it, add a static `get` and a fire operation for each
-/// handler: `void fireOpened(DocumentEvent& event) { fire(&DocumentEventSite::opened, event); }`. Handlers
-/// are called on the user-interface thread. If another thread fires an event, they get a copy later, unless
-/// `deliverOnAnyThread` was called.
+/// handler, as in `OptionEventSource`. Handlers are called on the user-interface thread. If another thread
+/// fires an event, they get a copy later, unless `deliverOnAnyThread` was called.
 template <class Site>
 class EventSource : public EventSourceBase {
 public:

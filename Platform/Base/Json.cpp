@@ -20,7 +20,7 @@ struct JSONRef::Value {
     std::int64_t integer = 0;
     double number = 0;
     HString text;
-    std::vector<std::shared_ptr<Value>> members;  // of arrays too
+    std::vector<std::shared_ptr<Value>> members;  // of an object, or the elements of an array
 
     /// The key of this value in its object; empty if the value isn't in an object.
     HString key;

@@ -55,8 +55,8 @@ public:
         /// "Dashboard", "ExchangeMaterial" or "Query".
         HString lookupKind;
         IString query;
-        /// A help topic. With a query too, the text of the query isn't used, but the topic is opened in the
-        /// help for "veltra", not for "VELTHLP".
+        /// A help topic. It is opened in the help for "VELTHLP" or, if `query` isn't empty, in the help for
+        /// "veltra". The text of `query` isn't used then.
         IString contextId;
         /// Selects the help of the beta version, if there is no query and no topic.
         bool betaHelp = false;

@@ -15,8 +15,8 @@ class SharedFiles {
 public:
     static SharedFiles* get();
 
-    /// Gives a file, or each file in a folder, its own blocks on the disk, soon and on another thread. Nobody
-    /// else may replace these files meanwhile.
+    /// Gives a file, or each file in a folder, its own blocks on the disk, soon and on another thread. Other
+    /// code must not replace these files meanwhile.
     void separate(const std::filesystem::path& fileOrFolder);
     /// Separates the waiting files now. Waiting folders are left to the next start, which checks them again.
     void finish();

@@ -27,7 +27,7 @@ public:
     bool isInsightsEnabled() const { return insightsEnabled_; }
     void enableInsight(bool value) { insightsEnabled_ = value; }
     void registerInsightCallback(InsightCallback callback) { callback_ = std::move(callback); }
-    /// Returns false if nobody has accepted the insights.
+    /// Passes insights to the callback. Returns false if insights are off or no callback accepts them.
     bool deliver(const HString& records) const;
 
     /// The file in which the service stores its data about a user.

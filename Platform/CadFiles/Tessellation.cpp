@@ -20,7 +20,7 @@ namespace {
 /// The readers convert every unit to millimetres; designs are stored in centimetres.
 constexpr double millimetre = 0.1;
 /// How far triangles may differ from the surface, relative to the size of the solid, and the largest angle
-/// between two of them.
+/// between neighbouring triangles.
 constexpr double deviation = 0.0004, bend = 0.25;
 
 std::array<float, 3> inFloats(const gp_XYZ& values) {

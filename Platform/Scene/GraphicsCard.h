@@ -22,7 +22,7 @@ struct GraphicsCard {
     int vendor = 0;
     std::uint64_t dedicatedMegabytes = 0, sharedMegabytes = 0;
     bool isIntegrated = false;
-    /// If they can't be read, the version is empty and the date isn't valid.
+    /// If the driver's data can't be read, the version is empty and the date isn't valid.
     IString driverVersion;
     QDate driverDate;
 

@@ -19,7 +19,7 @@ public:
 
     /// Whether clicks reach only what lies in front.
     Option<bool> selectClosestItemOnly{"SelectClosestItemOnly", true, this};
-    /// Whether the view moves to named views, in place of jumping there.
+    /// Whether Look At, named views and comments move the camera gradually, in place of jumping.
     Option<bool> orientixTransitionOption{"OrientixTransition", true, this};
 
     /// The style of new views, a value of `Lumo::Scene::EVisualStyle`.

@@ -67,7 +67,7 @@ public:
 
     /// Grows with every change at or below this node.
     std::uint64_t revision() const { return revision_; }
-    /// This scene for the ray tracer. `TracedScene::of` keeps it here, and builds it anew after a change.
+    /// The nodes in this group, as a scene for the ray tracer. `TracedScene::of` renews it after a change.
     std::shared_ptr<const Ks::Scene::TracedScene> traced;
 
 private:
@@ -136,8 +136,8 @@ public:
     bool isPoint() const { return points_.size() == 1; }
     Emphasis emphasis() const { return emphasis_; }
     void emphasize(Emphasis emphasis);
-    /// Above 0, the shape keeps its size on the screen: one unit is this many pixels, measured from its first
-    /// point.
+    /// Above 0, the shape keeps its size on the screen: it is scaled about its first point, until one unit is
+    /// this many pixels long.
     float pixelScale() const { return pixelScale_; }
     void pixelScale(float pixels);
     BBox bounds() const override;

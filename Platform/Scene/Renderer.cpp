@@ -10,7 +10,7 @@ namespace {
 /// After each four rounds, the samples of a pixel lie evenly around its middle.
 constexpr int roundsPerPicture = 4;
 constexpr int largestSide = 16384;
-/// After this time the window gets its turn.
+/// After this time `refine` returns, so that the window can react to the user.
 constexpr int millisecondsPerCall = 10;
 
 }  // namespace

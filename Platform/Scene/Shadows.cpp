@@ -46,7 +46,7 @@ struct Spot {
 struct Look {
     /// How much light an occluded sky and an occluded sun take away.
     float skyShade, sunShade;
-    /// How much light comes from near the normal. Above 1 no ray grazes the surface that it starts from.
+    /// The larger this is, the closer the rays are to the normal. Above 1, none of them grazes its surface.
     float steepness;
     float skyReach;
 };

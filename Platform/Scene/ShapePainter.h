@@ -66,7 +66,7 @@ private:
     /// The width in pixels of a line of width 1.
     float scale_;
     bool fills_ = true;
-    /// The rows that this object paints lines into: each thread has its own.
+    /// The rows that this object paints lines into. Each thread has a painter of its own for other rows.
     int top_ = 0, end_ = area_.height();
 };
 

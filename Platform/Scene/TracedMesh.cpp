@@ -49,7 +49,7 @@ public:
         const auto isLarge = [total](const auto& entry) {
             return entry.first->triangles.size() * 20 > total;
         };
-        // A large mesh uses all processors and reports its own progress.
+        // Builds large meshes one after the other, since each uses all processors and reports its progress.
         for (auto& entry : traced_) {
             if (!isLarge(entry))
                 continue;
@@ -111,8 +111,8 @@ RTCDevice rayDevice() {
 }
 
 /// Builds the search tree of a scene, outside of any parallel loop. Embree keeps a task group with each
-/// scene. Made inside a loop, it would refer to the loop's task group, and a later cancellation would access
-/// that after the loop's end.
+/// scene. A group that was made inside a loop would refer to the loop's own group, which a later cancellation
+/// would access after the loop's end.
 void commit(RTCScene scene) {
     tbb::task_arena(tbb::task_arena::attach()).execute([scene] { rtcCommitScene(scene); });
 }

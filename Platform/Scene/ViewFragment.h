@@ -39,8 +39,8 @@ private:
     StrongRef<ViewFragmentNode> node_;
 };
 
-/// One layer of a view: the model, the orientation cube, the orbit reticle. The first is the one named
-/// "Model".
+/// One layer of a view. The first layer is named "Model" and shows the design. Other layers lie over it, such
+/// as the orbit reticle.
 class ViewFragment : public RefCounted {
 public:
     static StrongRef<ViewFragment> make(const HString& name = "Model");

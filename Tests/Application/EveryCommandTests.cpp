@@ -68,7 +68,7 @@ const char* const alone[] = {
     "VeltraGuide.WaitVeltraGuide 1",
 };
 
-/// Makes all commands known to this process, since starting the program to list them takes long.
+/// Loads the add-in, so that this process can list all commands. To start the program for that takes long.
 void loadCommands() {
     EXPECT_TRUE(Ks::AddInMgr::get()->loadAddIns(Ks::PathInfo::coreAddInDirectory()).isOk());
 }

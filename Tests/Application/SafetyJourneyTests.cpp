@@ -130,7 +130,7 @@ TEST(SafetyJourney, files_of_other_programs_open_without_a_tab_and_say_what_they
     Ks::FileUtil::writeFile(
         half, Ks::FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Wedge.stl")->substr(0, 300));
     const QString open = "Document.Open " + QString::fromStdString(half);
-    // With "-" before it, the script continues with the incomplete design.
+    // The "-" lets the script continue after the first command has failed, with the incomplete design.
     const auto outcome = Tests::execute({"-" + open + " /NoUI", "Asset.List", open});
     EXPECT_EQ(outcome.status, 1);
     EXPECT_THAT(outcome.output, testing::AllOf(HasSubstr("The file ends too early"), HasSubstr("Hälfte")));

@@ -72,7 +72,7 @@ private:
         if (Ks::LocalService::get()->isOpen())
             EXPECT_TRUE(Ks::LocalService::get()->open().isOk());
     }
-    /// Ends the trouble that the test has made.
+    /// Ends the failures of network and services that the test has caused.
     static void mendService() {
         Ks::OS::NetworkMonitor::get()->status(Ks::OS::NetworkMonitor::connected);
         Ks::ServicesHealthStatus::condition({});

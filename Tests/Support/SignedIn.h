@@ -37,7 +37,7 @@ protected:
         const auto projects = service.projects(service.hubs().at(0).id);
         return *std::ranges::find_if_not(projects, &Ks::Store::Project::isSample);
     }
-    /// Creates an empty folder in this project.
+    /// Creates an empty folder in `ownProject`.
     Ks::HString ownFolder() const {
         Ks::Store::Folder own;
         const Ks::HString name = newFolder().filename().string();

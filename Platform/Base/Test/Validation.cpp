@@ -148,8 +148,8 @@ struct Files {
     fs::path result, baseline;
 };
 
-/// Makes a file name from the type and the instance. Both come from scripts. They are escaped, so that
-/// different names give different files, which are always in the folder.
+/// Makes a file name from the type of the validation and the name of the instance, which a script chooses.
+/// They are escaped, so that different names give different files, which are always in the folder.
 HString fileName(const HString& type, const HString& instance) {
     const auto escaped = [](const HString& text) {
         return QByteArray::fromStdString(text).toPercentEncoding(" ", ".").toStdString();

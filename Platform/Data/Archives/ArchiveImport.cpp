@@ -145,8 +145,8 @@ void ArchiveImport::makeFolder(const Path& source) {
 }
 
 Status ArchiveImport::unpack(const Path& archive) {
-    // An archive that grows more than this is refused, since it was made to fill the disk: no real design is
-    // compressed by such a factor.
+    // An archive whose unpacked files would need more room than this is refused. No real design is compressed
+    // by such a factor, so the archive was made to fill the disk.
     constexpr std::uint64_t largestFactor = 100, alwaysAllowed = 256 << 20;
     std::error_code error;
     const std::uint64_t size = fs::file_size(archive, error);
@@ -321,8 +321,8 @@ void ArchiveImport::repairLinks(const V3zNode& host, bool asFiles, FileOnDiskBat
     for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(host.localPath))) {
         const auto related = byRole.find(ToHString(link->name()));
         const V3zNode* target = related != byRole.end() ? related->second : nullptr;
-        // The archive's description doesn't list indirect links. If the archive contains the version that
-        // such a link names, the link is changed too.
+        // The archive's description may lack links of other types than `reference`. If the archive contains
+        // the version that such a link names, the link is changed too.
         if (related == byRole.end() && link->linkType() != LinkInfo::reference) {
             const auto found = std::ranges::find(map_.nodes, ToHString(link->versionUrn()),
                                                  [](const auto& entry) { return entry.second.about; });

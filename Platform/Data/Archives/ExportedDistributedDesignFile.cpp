@@ -87,7 +87,8 @@ public:
     }
 
 private:
-    /// Samples and translated files have a picture only in the service until they are saved again, so it is
+    /// If the file names folders of this computer or has no picture, the archive gets a corrected copy.
+    /// Samples and translated files have no picture until they are saved again, so the service's thumbnail is
     /// added.
     void makeReadyForOthers(V3zNode& node) {
         const TemporaryFile& copy = files_.emplace_back(node.contentType);
@@ -153,8 +154,8 @@ private:
         return node.id;
     }
 
-    /// Adds a stored design; returns 0 when that isn't possible. `moment` is the time of the earlier version
-    /// that refers to it, if there is one.
+    /// Adds a stored design; returns 0 when that isn't possible. If an earlier version refers to the design,
+    /// `moment` is when that version was saved, and the design gets its components from that time.
     int addStored(const HString& urn, Store::Time moment = 0) {
         const bool exact = Store::isVersionId(urn);
         const auto item = service().item(exact ? Store::lineageOfVersion(urn) : urn);

@@ -26,7 +26,7 @@ bool FileOnDiskBatchUpdater::updateDocumentPropertiesStream(const fs::path& file
         appLog(LogType::error, "V3ZImport:FAILED_TO_READ_DATA_FROM_PROPERTIES_STREAM " + file.string());
         return false;
     }
-    // A design that was saved after its last import has the list as a text.
+    // An import stores this list as a JSON array. When the design is saved later, the array becomes a text.
     const JSONRef former = properties["OldVersionUris"];
     JSONNode list = former.isString() ? JSONNode(former.asHString()) : JSONNode(former);
     if (!list.isArray())

@@ -37,7 +37,7 @@ public:
 
 /// What the cloud browser asks of the user interface. The functions are called on the user-interface thread,
 /// may show a modal dialog, and return when the user has decided. This base class is used when there is no
-/// user interface. It refuses everything that nobody has confirmed before.
+/// user interface. It answers every question with no, but allows deletions that are already confirmed.
 class AggregatorUIHelperInterface {
 public:
     using Files = std::vector<std::shared_ptr<File>>;
@@ -162,7 +162,7 @@ public:
     virtual void error(const HString& reason);
     virtual void error(const Status& status) { error(ToHString(status.toString())); }
 
-    /// A translator for `registerWorkflow`, which doesn't use it yet.
+    /// The translator that callers pass to `registerWorkflow`. It changes nothing and is never called.
     static HString translateArgs(const HString& args) { return args; }
 
 private:

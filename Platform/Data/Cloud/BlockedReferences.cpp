@@ -56,7 +56,7 @@ void hasRelationships(const HString& itemsJson, const RelationshipsAnswer& answe
         return {};
     };
     Browser::get()->later("relationships", look, [look, found, answer](const Status& status) {
-        // If the service doesn't answer, the last known data do.
+        // If the service doesn't answer, the last known data are used.
         if (status.isError()) {
             const LastKnownData known;
             look();

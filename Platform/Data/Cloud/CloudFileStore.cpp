@@ -188,7 +188,7 @@ Status CloudFileStore::Data::open() {
             text("CyclonNotAuthenticated", "No valid login session, try logging in again."), "SIGN_IN");
     const HString user = ToHString(userId);
     const Path files = PathInfo::cloudCacheDirectory() / user;
-    // Uploads are stored outside the cache, so that they survive when somebody deletes the cache.
+    // Uploads are stored outside the cache, so that they survive when the user deletes the cache.
     const Path uploads = PathInfo::uploadsDirectory() / user;
     for (const Path& folder : {files, uploads}) {
         std::error_code error;

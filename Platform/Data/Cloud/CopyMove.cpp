@@ -271,7 +271,7 @@ private:
         renameInstances(document, lineage);
         if (!document.findAsset(drawingAssetType) || former == next->contentUrn)
             return {};
-        // The drawing's link now names the newest version, so its views are drawn again from that.
+        // The drawing showed another version of the design than the copied one, so its views are drawn again.
         StoredDesign design;
         const Status status = design.load(next->contentUrn);
         if (status.isOk())

@@ -198,7 +198,8 @@ struct DesignStates::Data : LocalServiceEventSite,
         const auto& [state, isFresh, isFromService] = found->second;
         if (ICollaborationService::isConnected())
             return {state, !isFresh || !isFromService};
-        // Offline, only the user-interface thread reads the last known data. Others would see newer changes.
+        // Offline, an outdated state is renewed only on the user-interface thread. This thread reads the
+        // service's data as they were when the connection was lost; others would read later changes.
         return {state, !isFresh && isUIThread()};
     }
 
@@ -376,7 +377,7 @@ DesignState DesignStates::ofPlace(const HString& projectId, const HString& folde
     else if (isFolderGone)
         state.mayRestore = service().role(Store::restoredWith(*folder).parentId) >= Store::Role::editor;
     else
-        // A configuration is restored with its design, which is in the folder around this one.
+        // A configuration is restored together with its configured design, which is in the parent folder.
         state.mayRestore = (folder && state.has(DesignState::configuration) ? service().role(folder->parentId)
                                                                             : role) >= Store::Role::editor;
     return state;

@@ -68,8 +68,8 @@ public:
     /// The name of the icon that marks the design in trees and tabs; empty when it has none.
     HString icon() const;
 
-    /// Returns the name that users see for a design with this own name. A configuration is named after its
-    /// configured design too, as in "Rack (Wide)".
+    /// Returns the name that users see for the design, whose own name is `own`. For a configuration, it also
+    /// contains the name of the configured design, as in "Rack (Wide)".
     IString shownName(const IString& own) const;
 
     /// The name of the design for users; empty when the user may not see it.

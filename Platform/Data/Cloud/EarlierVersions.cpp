@@ -302,8 +302,8 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
         Utility::wouldLoseChanges(replaced.get()))
         status += latestHasChanges();
     // Changed components are saved together with the document. If one of them isn't the newest version, its
-    // save would hide newer changes. If the document shows the same components as before, this isn't checked,
-    // since the user has already been asked about them.
+    // save would hide newer changes. If `followComponents` has replaced no component, this isn't checked,
+    // since the user was already asked about newer versions before the save.
     for (const Document* saved :
          then.empty() ? std::vector<Document*>() : Utility::getSavableDocuments(&document, true)) {
         if (saved != &document && saved->isCloud() && !saved->isCloudTipVersion())

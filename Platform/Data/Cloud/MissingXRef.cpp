@@ -41,7 +41,8 @@ void MissingXRefMockHelper::clear() {
 }
 
 bool isInTrash(const Store::Item& item) {
-    // A configuration is shown also after it has left its table, but not without its design.
+    // Designs still show a configuration whose row was deleted, but not one whose configured design is in the
+    // trash.
     if (Store::isConfigurationFolder(item.folderId)) {
         const auto design = LocalService::get()->item(Store::designOfConfigurations(item.folderId));
         return design && design->trashed;

@@ -68,7 +68,7 @@ Status convertToConfiguredDesign(const Store::Item& item) {
 IString converterOf(const QueueItem& save) {
     const auto known = service().item(save.lineageUrn);
     // If the service doesn't know the item, the save may create it by converting another design, which
-    // "converts" names. Somebody else may have converted that design first.
+    // "converts" names. Another user may have converted that design first.
     const auto item = known ? known : service().item(save.arguments["converts"].asHString());
     if (!item || !Store::isConfigurationFolder(item->folderId) ||
         Store::isConfigurationFolder(save.parentFolderUrn))

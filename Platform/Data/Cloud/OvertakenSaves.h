@@ -20,8 +20,9 @@ IString converterOf(const QueueItem& save);
 /// Changes a save so that it creates a new design in the folder where the old one was, since a configuration
 /// can't be saved. All saves of the same design and user get the same new design, even after a restart.
 QueueItem asSeparateCopy(QueueItem save);
-/// Gives the copy its own identity and part number, and writes it to `file`. If that fails, the version keeps
-/// its content unchanged, so that the user's changes are not lost.
+/// Called for the upload of such a separate copy. Gives the design an identity and a part number of its own,
+/// and writes it to `file`. If that fails, the version keeps its content unchanged, so that the user's
+/// changes are not lost.
 void makeOwnDesign(Store::NewVersion& version, const std::filesystem::path& file);
 
 }  // namespace Ks::CloudService

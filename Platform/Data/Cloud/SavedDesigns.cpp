@@ -198,7 +198,7 @@ private:
     }
 
     /// A new design that never arrived can only be opened from its row in the job list, which is removed
-    /// after a day. Then it becomes a recovery copy.
+    /// after a day. Then the design becomes a recovery copy.
     void userAuthenticated(CloudFileStoreEvent&) override {
         std::set<HString> listed;
         for (const auto& job : JobManager::Manager::get()->jobs())

@@ -267,7 +267,7 @@ Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
 JSONNode usesOf(const std::vector<HString>& ids) {
     const auto isAmong = [&](const HString& id) {
         const auto item = service().item(id);
-        // A configuration is deleted together with its design.
+        // A configuration is deleted together with its configured design.
         bool found = item && (std::ranges::count(ids, id) > 0 ||
                               std::ranges::count(ids, Store::designOfConfigurations(item->folderId)) > 0);
         for (auto folder = item ? service().folder(item->folderId) : std::nullopt; folder && !found;

@@ -545,9 +545,9 @@ void UploadQueue::run(bool imports) {
             --busy_;
             changed_.notify_all();
         });
-        // Imports are usually not shown as running here, since most end before anybody could see it; `import`
-        // does this for those that take longer. But if the list says that an import waits for a colleague,
-        // this has to change now.
+        // The job list shows a save as running from now on. Most imports end before the user could see this,
+        // so `import` updates the list only after a moment. But if the list says that an import waits for
+        // another user, it is updated now.
         if (!imports || entry->job->description().exists("waitReason"))
             note(*entry->job, [](const JSONRef& job) {
                 job["status"] = "uploading";

@@ -147,7 +147,7 @@ void Service::lookForNews(const HString& documentUrn) {
     if (const std::lock_guard lock(staleMutex_); !stale_.insert(documentUrn).second)
         return;
     const HString userId = service().currentUserId();
-    // A shared pointer, so that the mark is also removed when the pool drops the task.
+    // Removes the design from `stale_` when the task begins, or when the thread pool drops the task.
     std::shared_ptr<void> mark(nullptr, [this, documentUrn](void*) {
         const std::lock_guard lock(staleMutex_);
         stale_.erase(documentUrn);

@@ -103,7 +103,8 @@ Record read(const fs::path& copy) {
 }
 
 /// The folder with the copies of the current user. While he signs in, the options still name the folder for
-/// work without a user, which the next user could read too.
+/// work without a user. The next user could read copies there too, so the user's own folder inside it is
+/// used.
 fs::path recoveryFolderOfUser() {
     const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
     IString user;
@@ -262,7 +263,8 @@ void AutoSaveController::saveChanged() {
             continue;
         if (document->needsAutoSave())
             backUp(document);
-        // The copy of a component is only found through a copy of its design, so the design is copied too.
+        // A component's copy is recovered together with the copy of the design that shows it, so that design
+        // is copied too.
         if (Document* const top = topLevelOf(document); !isCopyUpToDate(top))
             backUp(top);
     }

@@ -173,7 +173,8 @@ private:
 /// Stores a file of unsaved work as a recovery copy of the design in `info`. Can be called on any thread.
 Status keepForRecovery(const std::filesystem::path& file, AutoSavedFileInfo info);
 
-/// While this object exists, no recovery copies are written at intervals. Those that other code requests are.
+/// While this object exists, no recovery copies are written at intervals, but only when other code requests
+/// it.
 class AutoSaveDisabler {
 public:
     AutoSaveDisabler() { ++AutoSaveController::get()->disabled_; }

@@ -365,7 +365,8 @@ bool DesignFile::write(Document& document, const IString& path, Status& status) 
             text("SavingDesign", "Saving ") + document.displayName(),
             [&](Progress&) { saved = save(*package, status, document.isCloud()); },
             [&] {
-                // The other processors are left for writing the file, computing checksums and flushing.
+                // Two thirds of the processors draw the previews. The others write the file and compute
+                // hashes.
                 const auto processors =
                     int(tbb::global_control::active_value(tbb::global_control::max_allowed_parallelism));
                 tbb::task_arena(std::max(1, processors * 2 / 3)).execute([&] {

@@ -14,7 +14,7 @@ static std::vector<IString> marksOf(const Document& document) {
     const LocalService& service = *LocalService::get();
     const auto project = service.project(ToHString(document.projectId()));
     auto folder = service.folder(ToHString(document.parentFolderUrn()));
-    // Configurations are in a hidden folder beside their design.
+    // Configurations are in a hidden folder beside their configured design.
     if (folder && Store::isConfigurationFolder(folder->id))
         folder = service.folder(folder->parentId);
     std::vector<IString> marks;

@@ -304,7 +304,8 @@ static void noteShownVersions(const Document& holder) {
     }
 }
 
-/// Refuses a design whose components lie in a temporary folder, which is deleted when the program ends.
+/// Refuses a design with components that were unpacked from an archive, since the next start of the program
+/// deletes their files.
 static bool keepsItsComponents(Document* document, Status& status) {
     const auto components = Utility::getTopologicallySortedChildren(document);
     if (std::ranges::none_of(components, [](const Document* component) {

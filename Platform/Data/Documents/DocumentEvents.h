@@ -37,7 +37,7 @@ private:
 
 class DocumentSaveAsEvent : public DocumentEvent {
 public:
-    /// The type is 0 before the dialog opens, and 1 when the extension was chosen.
+    /// The type is 0 before the dialog Save As opens, and 1 after the user has confirmed it.
     DocumentSaveAsEvent(Document* document, int type) : DocumentEvent(document, plain), type(type) {}
     int type;
     Attribute<IString> saveAsFileExt;

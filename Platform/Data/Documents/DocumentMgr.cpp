@@ -255,7 +255,8 @@ void DocumentMgr::keepForReference(Document* closed) {
         add(closed);
         return;
     }
-    Status ignored;  // if it can't be opened, the component is missing, as when its assembly is opened again
+    // If the file can't be opened, `stored` is null, and the other designs show the component as missing.
+    Status ignored;
     Document* const stored = open(closed->path(), true, closed->isNoGraphics(), ignored);
     if (stored && stored->isNoUI())
         stored->openedForReference(true);

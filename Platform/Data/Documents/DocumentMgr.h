@@ -70,7 +70,8 @@ public:
     void remap(const IString& oldPath, const IString& newPath);
     /// Reads a design without opening it. If its copy in the cache is damaged, it is downloaded again.
     static StrongRef<Document> loadOrFetchAgain(const IString& path, bool toBeShown, Status& status);
-    /// The beginning of the `contextFolderName` in the recovery copies of a design and its components.
+    /// The id in the design's lineage. The recovery copies of a design and of its components share a
+    /// `contextFolderName`, which begins with this id.
     IString getContextFolderName(const Document* document) const;
     std::vector<Asset*> getAssetsInMemory() const;
 

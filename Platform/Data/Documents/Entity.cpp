@@ -77,7 +77,7 @@ const Property& Entity::property(std::string_view key) const {
 void Entity::set(std::string_view key, Property value) {
     if (asset_)
         asset_->assign(this, HString(key), std::move(value));
-    else if (id_ == 0)  // a deleted object doesn't change, since undo may restore it
+    else if (id_ == 0)  // new; a deleted object has an id and doesn't change, since undo may restore it
         store(key, std::move(value));
 }
 

@@ -78,7 +78,8 @@ Indices firstAtSamePlace(const std::vector<Point>& corners) {
     const auto slotOf = [&](const Point& point) {
         std::uint64_t hash = seed;
         for (const float value : point) {
-            hash = (hash ^ std::bit_cast<std::uint32_t>(value + 0.0F)) * 0x9E3779B97F4A7C15;  // -0 is 0
+            // Adding 0 turns -0 into 0, so that both get the same hash.
+            hash = (hash ^ std::bit_cast<std::uint32_t>(value + 0.0F)) * 0x9E3779B97F4A7C15;
             hash ^= hash >> 29;
         }
         return Index((hash >> 32) * table.size() >> 32);

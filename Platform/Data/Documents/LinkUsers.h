@@ -13,7 +13,7 @@ class ComponentInstance;
 /// The objects of a document that show another document or take geometry from it.
 namespace LinkUsers {
 
-/// The properties in which they store the name of their link.
+/// The properties in which these objects store the name of their link.
 inline constexpr const char* properties[] = {"link", "derivedFrom"};
 
 /// Keeps the link of a removed component that has unsaved changes, so that saving this design still saves

@@ -195,7 +195,8 @@ static fs::path fileOf(const LinkInfo& link) {
     return {};
 }
 
-/// Whether a file lies in the design's folder or in one below it, or was stored by the program itself.
+/// Whether the design may show the file without asking the user. This holds for files in the design's folder
+/// or below it, for files in the cache, for all files of a recovery copy, and within an unpacked archive.
 static bool belongsTo(const fs::path& design, const fs::path& file) {
     std::error_code ignored;
     return FileUtil::isBelow(fs::canonical(file, ignored),
@@ -294,7 +295,7 @@ static IString fileToOpen(const std::shared_ptr<LinkInfo>& link, OpenDocuments& 
         bool(MissingXRefUtil::MissingXRefMockHelper::find(ToHString(link->lineageId())));
     IString path;
     if (!looksMissing && EarlierVersions::isPinned(*link)) {
-        Status gap;  // the link says that it is missing
+        Status gap;  // not needed, since a link without a document gets the status `missing`
         link->resolveToDocument(EarlierVersions::openForReference(ToHString(link->versionUrn()), gap));
     } else if (looksMissing || !(open.leadTo(*link) || LinkResolverMgr::get()->fullPath(link, path))) {
         link->status(LinkInfo::missing);
@@ -345,8 +346,9 @@ void LinkMgr::resolve(Status& status) {
             !series.isCancelled() && isToBeOpened(*link) ? fileToOpen(link, open) : IString();
         if (path.empty())
             continue;
+        // If the user refuses to show the file, no design of this series is opened any more.
         if (!mayShow(path))
-            LongWork::run({}, [](Progress& progress) { progress.cancel(); });  // and with it the whole series
+            LongWork::run({}, [](Progress& progress) { progress.cancel(); });
         files.emplace_back(link, path);
         if (files.size() == atOnce)
             openForReference(std::exchange(files, {}), *document_, open, series, status);

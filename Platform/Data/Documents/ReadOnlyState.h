@@ -18,7 +18,8 @@ private:
 class DRSEventSite : public EventSite {
 public:
     virtual void readOnlyStateChanged(DRSEvent&) {}
-    /// Somebody else has saved the design, so the open version is no longer the latest one.
+    /// A colleague has saved the design, or the user has uploaded a newer file for it, so the open version is
+    /// no longer the latest one.
     virtual void newerVersionSaved(DRSEvent&) {}
 };
 

@@ -121,7 +121,7 @@ std::shared_ptr<const Mesh> revolved(const std::vector<std::array<double, 2>>& o
             builder.face(L"Face " + std::to_wstring(i + 1));
         const auto last = std::exchange(rings, {});
         // A flat end on the axis has one point, so that its surface is smooth there. A tip has one for each
-        // side.
+        // segment.
         const bool blunt = std::abs(direction.y) < smoothTurn * std::abs(direction.x);
         const auto point = [&](std::size_t end, double away, double z, double angle) {
             return away == 0 && blunt && !rings.empty()

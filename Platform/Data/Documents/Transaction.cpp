@@ -219,7 +219,7 @@ void TransactionMgr::apply(const Transaction& transaction, bool forward) {
     // complete, since the user can continue while a component is fetched.
     if (Status ignored; anyLink)
         document_->linkMgr()->resolve(ignored);
-    // The window shows the changed design, since the user may be looking at another one of this document.
+    // The window shows the changed asset, since the user may be looking at another asset of this document.
     if (transaction.committed_ && !assets.empty()) {
         Asset* const active = document_->activeAsset();
         AssetEvent event(assets.contains(active) ? active : *assets.begin(), Event::after);
@@ -241,7 +241,7 @@ void TransactionMgr::announce(const std::vector<Transaction::Edit>& edits) {
         return;
     for (Asset* asset : assetsOf(edits)) {
         EntitiesChangedEvent event(asset);
-        std::map<Entity*, bool> seen;  // whether it came or went
+        std::map<Entity*, bool> seen;  // whether it was added or removed
         for (const auto& edit : edits) {
             if (edit.asset() == asset)
                 seen[edit.entity.get()] |= edit.key.empty();

@@ -19,7 +19,7 @@ struct Triangles {
 /// left out. Returns null when nothing remains or the thread's progress is cancelled.
 std::shared_ptr<const Mesh> joinTriangles(Triangles solid);
 
-/// Adds a body for each solid to the root of the design. Returns false when there is none.
+/// Adds a body for each solid to the root of the design. Returns false when no body was added.
 bool addBodies(std::vector<Triangles> solids, Asset* into);
 
 /// The box around the points. Points that are not numbers are left out.

@@ -110,8 +110,8 @@ Status DesignVersion::takeFiles(const HString& folderId) {
     version_.folderId = folderId;
     Status status = service().takeFiles(version_);
     for (NewVersion& member : members_) {
-        // Checks whether the user may save in the design's folder, since the folder of the configurations may
-        // not exist yet.
+        // `takeFiles` checks whether the user may save in the folder. For this check it gets the design's
+        // folder, since the folder of the configurations may not exist yet.
         const QScopedValueRollback place(member.folderId, folderId);
         if (status.isOk())
             status = service().takeFiles(member);

@@ -17,8 +17,8 @@ using namespace Store;
 
 namespace {
 
-/// The id that the user had in an earlier run, before there were accounts: the folder with his uploads has it
-/// as its name. If there is none, returns a new id.
+/// The id that the user had in an earlier run, for the case that no account tells it: the folder with his
+/// uploads has this id as its name. If there is no such folder, returns a new id.
 HString formerUserId() {
     const auto users = folderEntries(PathInfo::uploadsDirectory());
     return users.size() == 1 ? users.front().filename().string() : newId();

@@ -52,7 +52,7 @@ public:
     std::vector<Store::User> users() const;
     Status saveUser(const Store::User& user);
 
-    // ---- hubs and members. A place is a hub or a project.
+    // ---- hubs and members. Members belong to a place, which is a hub or a project.
     std::vector<Store::Hub> hubs() const;
     std::optional<Store::Hub> hub(const HString& id) const;
     Status createHub(const HString& name, const HString& edition, Store::Hub& created);

@@ -171,7 +171,7 @@ struct LocalService::Data {
     struct Answers {
         enum Mode { good, slow, failing, nonsense, absent } mode = good;
         int milliseconds = 0;
-        HString operation;  // that this concerns; empty for all
+        HString operation;  // the only one that is slow or fails; empty for all
         int code = 503;     // the HTTP code of failed calls
 
         bool concern(std::string_view asked) const {

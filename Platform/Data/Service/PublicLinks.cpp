@@ -126,7 +126,8 @@ void sendFile(Response& response, const Item& item) {
         });
 }
 
-/// The servers for visitors.
+/// The servers for visitors: one for each port in the addresses of links. There are several if new links
+/// needed another port because a different program used the first one.
 class Site {
 public:
     static Site& get() {

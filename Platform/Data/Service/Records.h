@@ -53,7 +53,11 @@ struct Project {
     HString name;
     HString ownerId;
     HString rootFolderId;
-    HString kind = "controlled";  // or "open", "legacy", "demo", "library", "sample", which is read-only
+    /// The usual kind is "controlled": administrators choose the members. Everybody in the team can join an
+    /// "open" project. A "sample" can only be read. A "library" isn't offered for saving. A "demo" is for
+    /// trying out the program. "legacy" and "secret" projects differ from "controlled" ones only in what
+    /// pages and dialogs show.
+    HString kind = "controlled";
     bool archived = false;
     Time created = 0;
     Time modified = 0;

@@ -5,8 +5,8 @@
 namespace Ks {
 
 /// The HTTP server of the local service, for web pages and requests on this machine only. It answers clients
-/// with the key of this run: the program's own requests, which have it as their authorization, and browsers
-/// that were opened with a signed address. Pages of other origins are refused.
+/// that have the key of this run: the program's own requests, which send it as their authorization,
+/// and browsers that were opened with a signed address. Pages of other origins are refused.
 class ServiceServer {
 public:
     static ServiceServer* get();

@@ -27,8 +27,8 @@ Status restore(const HString& id) {
             status = service.archiveProject(project->id, false);
         for (; status.isOk() && folder && folder->trashed; folder = service.folder(folderId))
             status = service.trashFolder(restoredWith(*folder).id, false);
-        // A file that was deleted with its folder was restored with it. For an unknown id, this call returns
-        // the error.
+        // A file that was deleted with its folder has been restored with it above. For an unknown id,
+        // `trashItem` returns the error.
         const auto file = service.item(id);
         if (status.isOk() && (file ? file->trashed : !folder && !project))
             status = service.trashItem(id, false);

@@ -10,7 +10,7 @@ Status deleteVersion(const HString& versionId, bool force) {
         const auto item = change.need<Item>(version.itemId);
         change.allow(item.folderId, Role::editor);
         change.allowWork(item.id);
-        // Files in the trash count too, since they can be restored.
+        // References from files in the trash count too, since these files can be restored.
         const bool isUsed =
             change.db
                 .value<int>("SELECT 1 FROM refs WHERE toItem = ? AND toVersion = ?", item.id, version.number)

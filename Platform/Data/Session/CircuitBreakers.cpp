@@ -71,8 +71,8 @@ void CircuitBreakerMonitor::startPollingService(const UniqueString* stateStoreId
         if (!LocalService::get()->answersAtOnce(stateStoreId->name()))
             return;
         auto* const store = CircuitBreakerStateStoreMgr::get()->getStateStore(stateStoreId);
-        // If two breakers open at once, `resetCircuitBreaker` closes both without an event. Then the
-        // event is fired here, since the program waits for it to go online again.
+        // If a second breaker opens while the program is offline because of the first, `resetCircuitBreaker`
+        // closes both without an event. The program waits for this event to go online, so it is fired here.
         store->state() == CircuitBreakerStateStore::open ? store->record(true) : changed(stateStoreId, false);
     };
     polling_ =

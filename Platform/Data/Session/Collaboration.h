@@ -64,7 +64,7 @@ public:
     bool canBeReserved(const Document* document) const;
     static bool isVerboseLoggingEnabled();
 
-    /// Whether somebody is signed in and works online.
+    /// Whether the user is signed in and works online.
     static bool isConnected();
     // Offline, the next two functions do nothing. When the program goes online, Presence.cpp tells the
     // service about all open designs.

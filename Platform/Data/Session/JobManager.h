@@ -57,7 +57,7 @@ public:
         comment = 13
     };
     struct Step {
-        /// 1 and 2 mean that the service is working on it.
+        /// 1 and 2 mean that the service is working on this step.
         int state = 0;
     };
 
@@ -91,8 +91,8 @@ public:
     /// Ends the job. Lists show the reason.
     void abort(const HString& reason);
 
-    /// Cancels the job; returns whether that was possible. Also needed for the warning that the job would end
-    /// with the program.
+    /// Cancels the job; returns whether that was possible. When the user exits or signs out, the
+    /// program asks about running jobs only if they have this function.
     std::function<bool()> onCancel;
 
 private:

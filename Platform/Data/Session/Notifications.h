@@ -17,7 +17,7 @@ struct NotificationInfo {
 
     int type = primary;
     int presentation = flyout;
-    /// A notice replaces the one with the same id. With an empty id it gets a new one.
+    /// A notice replaces the one with the same id. If the id is empty, the notice gets a new id.
     IString id;
     /// Heading and message are rich text. Names and texts of other people have to be escaped with
     /// Strings::sanitizeName.

@@ -236,7 +236,8 @@ private:
         known_.erase(closed.sessionWideID());
         if (!closed.isCloud())
             return;
-        // Hundreds of unchanged components may close together with their assembly.
+        // Hundreds of unchanged components may close together with their assembly. One update is enough for
+        // all.
         closed.openedForReference() && !closed.isDirty() ? updateLater() : update();
     }
     void onDocumentChange(DocumentChangeEvent& event) override {
@@ -314,7 +315,8 @@ private:
     }
 
     /// Updates the state of the open designs. If the service `answers`, asks it first who uses them, and then
-    /// tells it which ones this user has open. Its changes come back as events, which start another round.
+    /// tells it which ones this user has open. When this changes the service's data, events start another
+    /// round.
     void exchange(bool answers) {
         again_ = true;
         if (std::exchange(running_, true))

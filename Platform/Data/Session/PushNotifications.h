@@ -85,7 +85,7 @@ public:
     void destroySubscriber(const HString& channelId);
     bool isSubscribed(const HString& subject) const;
 
-    /// While stopped, as offline, nothing is delivered.
+    /// After `stopThreads`, for example while the program is offline, no events are delivered.
     void startThreads() { delivering_ = true; }
     void stopThreads() { delivering_ = false; }
     /// Ends all subscriptions of the user.

@@ -72,8 +72,8 @@ void VeltraDMJobService::queryJobs(std::function<void()> done, bool quietly) {
     CloudBrowser::Browser::get()->laterOnline(
         "jobs", [] { return Status(); },
         [done = std::move(done), quietly](const Status& status) {
-            // Reads the transfers here, and not on the browser's thread: `serviceChanged` updates only jobs
-            // that are in the list already, so it would miss a change between reading and listing.
+            // Reads the transfers here, and not on the cloud browser's thread: `serviceChanged` updates only
+            // jobs that are in the list already, so it would miss a change between reading and listing.
             for (const Store::Job& job : status.isOk() ? Store::transfers() : std::vector<Store::Job>()) {
                 if (job.state == "IN_PROGRESS" || job.modified > Store::now() - day)
                     list(job, quietly);

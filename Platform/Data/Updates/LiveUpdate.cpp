@@ -131,7 +131,7 @@ fs::path LiveUpdateBase::packageFile() const {
     return packageFolder() / release_["version"].asHString() / release_["package"].asHString();
 }
 
-// ---- the service's thread
+// ---- the thread of the update service
 
 void LiveUpdateBase::run(std::function<Status()> work, std::function<void(const Status&)> done) {
     stopping_ = aborted_ = false;

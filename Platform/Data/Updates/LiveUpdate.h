@@ -14,26 +14,26 @@ struct FileDownload;
 /// Shows the work of the update service to the user.
 class IUpdateNotifier {
 public:
-    /// Called on the service's thread.
+    /// Called on the thread of the update service.
     virtual void notifyProgress(double fraction) = 0;
     /// Called when the download has ended or failed.
     virtual void notifyDone() = 0;
     /// Returns the login for the proxy, as `{"username":"…","password":"…"}`. With `prompt`, the user is
-    /// asked for it first. Called on the service's thread, which waits for his answer.
+    /// asked for it first. Called on the thread of the update service, which waits for his answer.
     virtual IString notifyCredentials(const IString& reason, bool prompt) = 0;
 
 protected:
     ~IUpdateNotifier() = default;
 };
 
-/// Finds updates and downloads them. It never installs or runs what it has downloaded.
+/// The update service: finds updates and downloads them. It never installs or runs what it has downloaded.
 ///
 /// The setting "updateSource" names a folder or an address that holds `update.json`:
 ///     {"version": "2.1.0", "package": "veltra-2.1.0.tar.gz", "sha256": "…",
 ///      "minimumVersion": "1.4", "minimumSystem": "5.10", "withdrawn": "1.5.0"}
 /// The package is in the same place. The last line is optional. Program versions older than "minimumVersion"
 /// and the "withdrawn" one can't be used any more, nor can systems with a kernel older than "minimumSystem".
-/// Must be used on the user-interface thread; files are fetched on a thread of the service's own.
+/// Must be used on the user-interface thread; it fetches files on a thread of its own.
 class LiveUpdateBase : private LiveUpdateEventSite {
 public:
     static LiveUpdateBase* get();
@@ -44,8 +44,8 @@ public:
     /// login, since the work waits for his answer.
     void stop();
 
-    /// Looks for an update, unless the service is busy. With `userAsked`, the user is also told when there is
-    /// none.
+    /// Looks for an update, unless a check or a download is running. With `userAsked`, the user is also told
+    /// when there is none.
     void updateIfAvailable(bool userAsked = false);
     /// Downloads the update that was found.
     void download();
@@ -63,8 +63,8 @@ public:
     bool isWorking() const { return worker_.joinable(); }
     enum class Stage { none, available, downloading, downloaded, failed };
     Stage stage() const { return stage_; }
-    /// Whether the update has a higher major version than this program. False if its package was there
-    /// already when the last check found it.
+    /// Whether the update has a higher major version than this program. False if its package had been
+    /// downloaded before the last check.
     bool majorUpdate() const { return major_; }
     IString version() const { return release_["version"].asIString(); }
     double progress() const { return progress_; }
@@ -73,7 +73,7 @@ public:
     /// The folder for downloaded packages.
     static std::filesystem::path packageFolder();
 
-    /// The client ids of the service's notices. A click on the first asks for a restart, a click on the
+    /// The client ids of the notices about updates. A click on the first asks for a restart, a click on the
     /// second for the log.
     static constexpr const wchar_t* restartNotice = L"35337C58-027C-4D91-8D36-3F0E6D18E702";
     static constexpr const wchar_t* failureNotice = L"CF88B8E1-E56F-440E-869A-D722475BFA2F";

@@ -188,7 +188,8 @@ HString BatchRenderManager::Data::add(Job job, const HString& json, Status& stat
     return jobs.back().id;
 }
 
-/// Starts a thread for a lane that has jobs and no thread yet.
+/// Starts the thread of a lane, which is the queue of the local jobs or of the service's jobs. Does nothing
+/// if the thread is running or no job waits.
 void BatchRenderManager::Data::wake(Lane& lane) {
     if (lane.isBusy || !next(lane))
         return;

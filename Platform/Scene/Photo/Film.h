@@ -26,7 +26,7 @@ struct Film {
         Vec normal;
         float shade = 0;
     };
-    /// How many pixels around a pixel are used to reduce its noise.
+    /// To reduce its noise, a pixel is mixed with others that are at most this many pixels away.
     static constexpr int reach = 16;
 
     /// Makes the picture, with an alpha channel if its background is transparent. `noiseReduction` is from 0

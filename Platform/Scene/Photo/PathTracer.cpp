@@ -199,7 +199,7 @@ Vec Walker::lightFrom(Hit hit, Vec direction, int bounces, Sampler& sampler) {
             if (!(likelihood > 0))
                 break;
             passed = passed * response.passed * (1 / likelihood);
-            // The smooth normal may send a ray into the solid. It is mirrored, or its light would be lost.
+            // The smooth normal may send the ray into the solid, where its light would be lost.
             if (direction.dot(hit.flat) < 0)
                 direction = mirrored(direction, hit.flat);
         }
@@ -256,8 +256,8 @@ void Walker::addSample(int x, int y, int sample, Film::Pixel& pixel) {
         pixel.shade += hit.appearance->color.dot({0.6f, 0.3f, 0.1f}) + float(hit.appearance->kind);
     } else {
         const Vec kept = hit.appearance ? shadowAt(hit, sampler) : Vec(1, 1, 1);
-        // A transparent picture is blended with others in sRGB. There a shadow needs only about half of the
-        // opacity that it has in linear light.
+        // Programs blend a transparent picture with others in sRGB colours, where a shadow needs only about
+        // half of the opacity that it has in linear light.
         if (shot_.transparentBackground)
             covered = 0.55f * (1 - std::min(brightnessOf(kept), 2.0f));
         else

@@ -80,7 +80,7 @@ TEST_F(DesignScene, MarksStayThroughEdits) {
                 found.push_back(solid->emphasis(0));
         };
         collect(*adapter->scene());
-        return found;  // of the plate, the left knob and the right knob
+        return found;  // the emphases of the plate, the left knob and the right knob
     };
     using enum Emphasis;
     adapter->emphasize(selected, {ObjectPath(left)});

@@ -6,7 +6,7 @@
 
 namespace Ku {
 
-/// Writes the distances from the origin beside the major lines of the grid.
+/// Writes the distances from the origin along both axes of the grid.
 void paintGridNumbers(QPainter& painter, GraphicsCanvas& canvas);
 
 /// Puts short lines on the visible faces, in the direction of their normals.

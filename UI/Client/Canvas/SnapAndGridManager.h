@@ -27,7 +27,7 @@ public:
     double angleSnapIncrement() const;
     void angleSnapIncrement(double angle);
 
-    // These two work in centimetres and radians.
+    // `snapDistance` and `snapAngle` work in centimetres and radians.
     /// The distance that an object moves when it is dragged by `distance` from `start` on its axis. The grid
     /// has priority over the increments.
     double snapDistance(double start, double distance, const GraphicsView& view) const;

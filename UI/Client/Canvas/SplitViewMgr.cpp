@@ -86,7 +86,7 @@ void SplitViewMgr::arrange(const Ks::IString& id) {
         return;
     for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases())
         canvas->view(nullptr);
-    // No canvas is active meanwhile, since only then does the shell give a view to all of them.
+    // The shell gives views to all canvases only while none of them is active.
     const QPointer<GraphicsCanvas> previous = std::exchange(active_, nullptr);
     arrangement_->updateArrangement(id);
     if (const auto canvases = GraphicsCanvas::allCanvases();

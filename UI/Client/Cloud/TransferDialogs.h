@@ -18,7 +18,7 @@ namespace Ku {
 class TransferDialog : public QTFrameWindow {
     Q_OBJECT
 public:
-    /// Shows the dialog over its dimmed window and waits. Returns false if the user wants to stay.
+    /// Dims the window behind the dialog and waits for the answer. Returns false if the user wants to stay.
     bool ask();
 
 protected:

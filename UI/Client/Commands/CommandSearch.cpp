@@ -27,7 +27,7 @@ SearchItemEventSource* SearchItemEventSource::get() {
 
 namespace {
 
-/// The commands of the toolbars, and those that subscribers have added.
+/// The commands of the toolbars, and those that sites add to the event.
 std::vector<Info*> searchItems() {
     SearchItemEvent event;
     const auto context = CommandContext::activeContext(CommandContext::menu);

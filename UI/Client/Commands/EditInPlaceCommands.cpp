@@ -23,8 +23,8 @@ bool isEditing(const CommandContext& context) {
     return context.asset() && EIPMgr::get()->isEditInPlaceSessionActive(context.asset()->document());
 }
 
-/// Two commands of the context menus in the canvas and the browser: one starts editing in place, the other
-/// ends it.
+/// A command in the context menus of the canvas and the browser. There are two: one starts editing in place,
+/// the other ends it.
 class EditInPlaceCmdDef : public FunctionCommandDefinition {
 public:
     using FunctionCommandDefinition::FunctionCommandDefinition;

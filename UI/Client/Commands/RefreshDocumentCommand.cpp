@@ -112,7 +112,8 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     if (std::ranges::any_of(Ks::DocumentMgr::get()->documentsByLineage(lineage), hasTab) ||
         document->url().empty() || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return;
-    // The user has cancelled, for example while the components were loaded, and keeps the former version.
+    // The newest version wasn't opened, for example because the user has cancelled while its components were
+    // loaded. So the former version is opened again.
     opening.addArgument(CommandContext::pathArgumentName(), document->url());
     open->executeCommand(opening);
 }

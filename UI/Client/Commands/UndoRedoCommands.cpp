@@ -113,7 +113,7 @@ protected:
         }
     }
 
-    /// The command whose steps are undone continues.
+    /// If the running command changes the design in steps, it continues while its steps are undone.
     ECommandType onCommandType() const override {
         return stepwiseChanges(assetSession()) ? undisturbing : ordinary;
     }

@@ -6,8 +6,8 @@ namespace Ku {
 
 class AssetSession;
 
-/// A message about a design that stays until it is cleared or the design is closed. It is shown as a notice.
-/// A null session means the application itself.
+/// Messages about a design. Each is shown as a notice, and kept until `clearAllAlerts` is called or the
+/// design is closed, even if its notice disappears before. A null session means the application itself.
 class AlertMessage {
 public:
     static void pushAlert(AssetSession* session, const Ks::Status& status);

@@ -24,7 +24,8 @@ public:
 
     /// Runs a dialog until it is closed, by a person or by the script, and returns its result.
     int run(QDialog& dialog);
-    /// Runs a dialog that isn't modal, but disables its window. Closing the window ends the dialog too.
+    /// Runs a dialog that isn't modal, but disables its parent window. Closing the parent ends the dialog
+    /// too.
     int runOverWindow(QDialog& dialog);
     /// The dialog that the user has to answer first: the modal window in front, or else the dialog of
     /// `runOverWindow`.

@@ -17,8 +17,9 @@ namespace Ku::MissingXRefDIUtil {
 /// If designs are missing, offers to request access to them, or else to restore those that are in the trash
 /// or in archived projects. Does nothing while offline.
 void showMissingXRefDialogs(const Ks::Document* document);
-/// Shows a notice that says why projects can't provide these designs, including those in the trash that are
-/// still shown. If there are none any more, removes the notice.
+/// Shows a notice that names the missing components of the design, and says why their projects can't provide
+/// them. Components in the trash are named too, even if they are still shown. Removes the notice if there are
+/// no such components.
 void showWarningForMissingXRefs(const Ks::Document* document);
 /// Restores these designs from the trash or from archived projects. Then looks again for everything that is
 /// missing in the open design, even if `lineages` is empty.

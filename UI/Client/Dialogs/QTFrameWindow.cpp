@@ -18,8 +18,8 @@ namespace Ku {
 
 QTFrameWindow::QTFrameWindow(QWidget* parent) : QDialog(parent, Qt::Dialog | Qt::FramelessWindowHint) {
     setMouseTracking(true);
-    // Some window managers tell the dialog's window, but not the widget, that it is in the corner of the
-    // screen. Menus and further dialogs would open there, and the dialog would jump there when its size
+    // Some window managers wrongly tell the dialog's window, but not the widget, that it is in the corner of
+    // the screen. Menus and further dialogs would open there, and the dialog would jump there when its size
     // changes.
     connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](QWindow* window) {
         if (window && window == windowHandle())

@@ -80,8 +80,9 @@ public:
     /// Makes toolbars and menus read the state of the command again.
     void invalidate();
     void updateInputControl(const CommandContext& context);
-    /// Null if the definition has registered its control, or has an ordinary button.
-    /// `CmdDefUIUtility::inputControl` also returns these.
+    /// The control that `onInputControl` returns. Null if the definition has registered its control in
+    /// `CmdDefUIUtility`, or has an ordinary button. `CmdDefUIUtility::inputControl` returns the control in
+    /// all these cases.
     InputControl* ownInputControl();
     void addToContextMenu(const CommandContext& context, std::vector<CommandDefinition*>& menu) {
         if (onAddToContextMenu(&context) && isAvailable(context))

@@ -484,7 +484,7 @@ public:
     std::vector<CommandInputBase*> allInputs() const;
     CommandInputBase* find(const Ks::IString& infoKey) const;
     bool valid() const;
-    /// The listener is called after each change of an input, until its owner is removed.
+    /// The listener is called after each change of an input, until `removeListener` is called with its owner.
     using Listener = std::function<void(CommandInputBase*)>;
     void addListener(const void* owner, Listener listener) { listeners_[owner] = std::move(listener); }
     void removeListener(const void* owner) { listeners_.erase(owner); }

@@ -41,7 +41,7 @@ void inputChanged(const CommandInputEvent& event);
 
 /// The paths of objects, with blanks between them.
 Ks::IString textOf(const std::vector<Ks::StrongRef<Ks::Selection>>& selections);
-/// Selects the objects of such a text. Returns false when one of them doesn't exist.
+/// Selects the objects in a text that `textOf` has made. Returns false when one of them doesn't exist.
 bool select(AssetSession* session, const Ks::IString& text);
 
 }  // namespace CommandTranscript

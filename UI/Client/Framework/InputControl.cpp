@@ -3,8 +3,7 @@
 namespace Ku {
 
 namespace {
-/// The controls of all definitions: those that their owners have registered, and ordinary buttons that were
-/// made here.
+/// The controls that were registered with `setInputControlForCmdDefUI`.
 std::map<CommandDefinition*, InputControl*>& registered() {
     static auto* controls = new std::map<CommandDefinition*, InputControl*>;
     return *controls;

@@ -90,7 +90,7 @@ private:
 
     Layout* const layout_;
     QVBoxLayout* centre_ = nullptr;
-    /// Empty widgets in place of contents that could not be made yet.
+    /// The start pages that are shown in place of contents that could not be made yet.
     std::map<Area*, QWidget*> standIns_;
     /// The sizes of open panels in a window of 1440 x 900.
     std::map<const Area*, QSizeF> sizes_;

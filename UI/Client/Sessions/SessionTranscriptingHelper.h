@@ -22,8 +22,8 @@ public:
     static void addUuidMapping(const Uuid& recorded, const Uuid& current);
     static Uuid findNewUuid(const Uuid& recorded);
     static Uuid findOldUuid(const Uuid& current);
-    /// The identifier for the next design that the program makes by itself, which no line records. These are
-    /// numbered, so a recording and its replay use the same ones.
+    /// The identifier for the next design that the program makes by itself, which no line records. Such
+    /// identifiers are numbered, so a recording and its replay use the same ones.
     static Uuid defaultDocumentUuid();
 };
 

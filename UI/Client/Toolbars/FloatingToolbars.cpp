@@ -44,7 +44,8 @@ void show(Toolbar* toolbar, QPoint position, int window) {
         frame->setParent(main);
     frame->adjustSize();
     frame->move(frame->parentWidget()->mapFromGlobal(position));
-    // Only raised when it appears. Later it may have to stay below a modal dialog's shade.
+    // Only raised when it appears. Later it may have to stay below the `Shade` that darkens the window during
+    // a modal dialog.
     if (!frame->isVisible())
         frame->raise();
     frame->show();

@@ -40,7 +40,7 @@ public:
     bool addItemOnDynamicControls(const Ks::HString& group, CommandInputBase* input, const Ks::IString& label,
                                   int width);
     void clearAllDynamicControls();
-    /// Null while the display is hidden.
+    /// Null before `showHUD` and after `hideHUD`.
     QWidget* widget() const { return frame_; }
 
 private:

@@ -114,8 +114,8 @@ private:
     int revision_ = 0;
 };
 
-/// All toolbars by their ids. These always exist: "QAT" and "QATRight" beside the tabs, and "NavToolbar"
-/// below the canvas. The id of a command toolbar is that of its workspace, such as "VeltraSolidEnvironment".
+/// All toolbars by their ids. Each window has "QAT" and "QATRight" beside its tabs, and "NavToolbar" below
+/// the canvas. The id of a command toolbar is that of its workspace, such as "VeltraSolidEnvironment".
 class ToolbarManager {
 public:
     static ToolbarManager* get();

@@ -26,8 +26,8 @@ namespace Commands {
 
 namespace {
 
-/// The order in which the members are made, and in which menus list the commands of a group. They are
-/// destroyed in the opposite order. A new member only needs its name here.
+/// The order in which the members are made. They are destroyed in the opposite order. A new member only needs
+/// its name here.
 constexpr std::string_view order[] = {
     "CloudBrowserQuestions",
     "DefaultShellFactory",

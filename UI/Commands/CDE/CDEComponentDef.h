@@ -37,8 +37,8 @@ public:
     const Config& featureConfig() const { return featureConfig_; }
     void setCommonConfig(const Ks::HString& key, const Ks::HString& value) { commonConfig_[key] = value; }
     void setFeatureConfig(const Ks::HString& key, const Ks::HString& value) { featureConfig_[key] = value; }
-    /// Changes an existing value, or a setting by the name that `toJson` writes. Returns false when there is
-    /// none, or when a text is no number. Then the setting gets the number 1.
+    /// Changes an existing value, or a setting by the name that `toJson` writes. Returns false if the key is
+    /// unknown, or if a numeric setting gets a text that isn't a number. Such a setting becomes 1.
     bool setConfig(const Ks::HString& key, const Value& value);
 
     /// Sets all values to their defaults. Only the first call has an effect.

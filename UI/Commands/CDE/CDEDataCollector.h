@@ -47,8 +47,8 @@ public:
     void registerPage(const Ks::IString& target, std::function<CDEWebController*()> activate) {
         pages_[target] = std::move(activate);
     }
-    /// `target` is "veltra-home-tab", "veltra-side-panel" or "veltra-content-panel". Empty when there is no
-    /// answer.
+    /// `target` is "veltra-home-tab", "veltra-side-panel" or "veltra-content-panel". Returns an empty text
+    /// if the page doesn't answer.
     Ks::HString sendEventAppHomeAndGetResult(const Ks::IString& target, const Ks::HString& event,
                                              const Ks::HString& json);
 

@@ -312,7 +312,7 @@ std::pair<JSAutomationStatus, Ks::IString> CDEWebController::runJSAutomation(con
     return {JSAutomationStatus::failed, L"Automation failed because of time out."};
 }
 
-// ---- other modes
+// ---- the modes for tests
 
 CDEModeGuard::CDEModeGuard(CDEWebController* controller, CDEMode mode)
     : definition_(controller->cdeDef()),

@@ -16,7 +16,8 @@ public:
     static KTestWebLifeCycleController* get();
 
     /// Sends the request up to six times, until the answer has "isPassed" true or a "retryStep" that is not
-    /// true. Returns the last answer; for a page that the test has closed, the one that it sent beforehand.
+    /// true. Returns the last answer. If the request closes the page before the page can answer, returns the
+    /// answer that the page has sent in advance for this case.
     Ks::HString sendEventToBrowserAndGetResult(SingleTabBrowser* browser, const Ks::HString& arguments,
                                                const Ks::HString& event);
     /// Handles a message of a page about a request: the answer, or a "Pulse" that says that it is still

@@ -39,7 +39,7 @@ public:
 
     void setEscIsEnabled(bool value) { escapeCloses_ = value; }
     void updateTitle(const Ks::IString& title);
-    /// The position of a drop-down, from the corner of the main window.
+    /// The position of a drop-down, from the top left corner of the main window.
     void positionOffsets(const Ks::Point2& offsets) { offsets_ = offsets; }
     void updatePosAndSize();
 

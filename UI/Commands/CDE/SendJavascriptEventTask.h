@@ -19,7 +19,7 @@ public:
     SendJavascriptEventTask(JavaScriptObject* target, const Ks::IString& name, const Ks::IString& arguments)
         : SendJavascriptEventTask(target, Ks::ToHString(name), Ks::ToHString(arguments)) {}
 
-    /// Queues an "AGG_EVENT" with this event, unless the target is null. Can be called on any thread.
+    /// Queues an "AGG_EVENT" that carries this event, unless the target is null. Can be called on any thread.
     static void sendJSAggEvent(JavaScriptObject* target, const Ks::HString& event,
                                const Ks::HString& payload);
     static void sendJSAggEvent(Target target, const Ks::HString& event, const Ks::HString& payload);

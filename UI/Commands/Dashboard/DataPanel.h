@@ -47,8 +47,8 @@ struct CurrentFolder {
 };
 CurrentFolder currentFolder();
 Ks::HString getCurrentFolderUrn();
-/// The web address of the current folder, with which the browser is signed in as this user; empty without a
-/// hub. Never log or store it.
+/// The web address of the current folder; empty without a hub. Whoever opens this address is signed in as
+/// the user, so never log or store it.
 Ks::IString getCurrentFolderSignedURL();
 
 /// The address of a page that is installed with the panel's page. `file` is relative to the folder of the

@@ -96,7 +96,7 @@ void openDetails(const CommandContext& context) {
 
 // ---- any address
 
-/// Uses the default browser if Chrome isn't installed or nobody watches this run.
+/// Opens the address in Chrome, or in the default browser if Chrome isn't installed or the run is automated.
 bool startChrome(const QUrl& url) {
     const QString address = url.toString(QUrl::FullyEncoded);
     for (const char* name : {"google-chrome", "chromium", "chromium-browser"}) {

@@ -39,7 +39,7 @@ void PageWindowController::showModal() {
         return;
     WorkspaceMgr::get()->showOverlay(true);
     DialogScript::get()->runOverWindow(*viewer_);
-    // The dialog is still visible if the main window was closed instead.
+    // `runOverWindow` also returns when the program is closing. The dialog is still visible then.
     if (isDialogVisible())
         hideDialog();
     WorkspaceMgr::get()->showOverlay(false);

@@ -23,8 +23,8 @@ public:
     /// as "screen shot", are written as one there.
     explicit ManualIndex(const QString& synonyms);
 
-    /// `subject` has the words for the whole page and its section, and `heading` those for this answer, which
-    /// count most.
+    /// `subject` has the words for the answer's page and section. `heading` has the words for the answer
+    /// itself, which count most.
     void add(Answer answer, const QString& subject, const QString& heading);
     /// Returns the best answers, the best one first.
     std::vector<Answer> find(const QString& question, std::size_t limit) const;

@@ -47,8 +47,8 @@ void HomeTabBaseController::launch() {
     const bool startsWithDocument =
         !isTab || FirstLaunchMgr::ensureStartupDocument(forcingManager_->isHomeTabForced());
     static bool isFirstLaunch = true;
-    // Analytics gets a report about the first launch. With a single page, it only gets one if a document is
-    // opened, too.
+    // Tells analytics about the first launch in this run of the program. A home tab that is a single page in
+    // its own tab only reports it if a design is shown in front.
     if (std::exchange(isFirstLaunch, false) && (startsWithDocument || pages().size() > 1))
         side.sendAnalyticsEvent("AppHomePanel_StartUp");
     side.sendAnalyticsEvent(form_);

@@ -41,7 +41,7 @@ void HomeTabForcingManager::handleFeatureFlagsDownloaded() {
     if (Ks::FlagsManager::get()->text("user.phr.migrated") == "true") {
         shouldForceHomeTabToUser(UserType::PersonalHubMigratedUser);
         // At the sign-in, the user was taken for a new one, who always gets the home tab. But he has only
-        // migrated from a personal hub, and such users don't get it before the rollout.
+        // migrated from a personal hub, and such users don't get it until their rollout flag is on.
         if (homeTabForced_ && defaultOptionsUpdated_ && !isRolledOut(UserType::PersonalHubMigratedUser)) {
             setPreference(false);
             homeTabForced_ = false;

@@ -265,7 +265,8 @@ void HomeTabFileNews::documentFullyOpened(Ks::DocumentEvent& event) {
     const Ks::Document* document = event.document();
     if (!document)
         return;
-    // A copy in a project still carries the lineage of its original, so the cache is asked first.
+    // For a design in a project, the record of its cached file always has the present folder, even if the
+    // design was moved.
     if (const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path())))
         return sendDocumentEventToCDEApp(file->parentFolderUrn, file->lineageUrn);
     sendDocumentEventToCDEApp(Ks::ToHString(document->parentFolderUrn()),

@@ -32,7 +32,8 @@ public:
     /// Releases the browser and clears all data of the user.
     void close();
 
-    /// Two home tabs use the same name for their script objects, so each answers only its own page.
+    /// The home tab and the data panel can show the same page at the same time, with the same name for its
+    /// script object. So each controller only answers its own page.
     bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
                 JavaScriptObject* page) override {
         return (!page || page == jsObject()) && CDEWebController::handle(message, arguments, answer, page);

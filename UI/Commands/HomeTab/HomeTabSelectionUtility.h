@@ -24,8 +24,8 @@ public:
     /// Whether the home tab is available: its feature flag is on, and it supports all hubs of the user.
     /// Online, this is false until the hubs are loaded.
     static bool isHomeTabEnabled();
-    /// Stores whether the home tab is available as the start-up screen. If it is, the user's preference
-    /// decides.
+    /// Stores whether this user can have the home tab as the start-up screen. If not, the user's preference
+    /// for it has no effect.
     static void updateStartupExperience();
     static UDAHomeTabLaunchError getCurrentUDAHomeTabLaunchError();
     /// The unsupported hub, as "Name (id)".

@@ -32,7 +32,7 @@ void QTCheckBox::leaveEvent(QEvent* event) {
     QCheckBox::leaveEvent(event);
 }
 
-/// The tooltip is hidden too, since the dialog may have been closed with the keyboard.
+/// Also hides the tooltip, which would otherwise stay when the user closes the dialog with the keyboard.
 void QTCheckBox::hideEvent(QHideEvent* event) {
     ToolTip::get()->hide();
     QCheckBox::hideEvent(event);

@@ -32,7 +32,8 @@ public:
     void nextPage() { setCurrentPage(current_ + 1); }
     void previousPage() { setCurrentPage(current_ - 1); }
 
-    // These do nothing unless `page` is the current page. The header's close button has the state of Cancel.
+    // These functions do nothing unless `page` is the current page. If they enable, disable, show or hide
+    // Cancel, they do the same with the close button in the header.
     void setButtonEnabled(WizardButtons button, bool enabled, const QTWizardPage* page);
     void setButtonText(WizardButtons button, const QString& text, const QTWizardPage* page);
     void setButtonVisible(WizardButtons button, bool visible, const QTWizardPage* page);

@@ -725,7 +725,7 @@ TEST_F(CloudFiles, TheComponentsOfAnAssemblyAreDownloadedSeveralAtOnce) {
     const auto start = std::chrono::steady_clock::now();
     auto content = CloudFileStore::cloudError;
     EXPECT_FALSE(store->downloadLatest(lineage, content).empty());
-    // One after the other, they would take almost 4 seconds.
+    // One after the other, the downloads would take almost 4 seconds.
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2500));
     service.answers("good");
     for (const auto& part : assembly.references)
@@ -1012,7 +1012,7 @@ TEST_F(CloudFiles, RandomDamageToTheirRecordsLosesNoContent) {
         const auto isKept = [&](const fs::path& file) { return Ks::FileUtil::readTextFile(file) == content; };
         EXPECT_TRUE(isKept(data / "service/contents" / queued.content.substr(0, 2) / queued.content) ||
                     isKept(data / "Rescued" / (queued.id + ".v3d")) || isKept(queued.uploadPath));
-        // If the record names another version, the cached file becomes a recovery copy.
+        // If the damaged `item.json` names another version, the cached file becomes a recovery copy.
         EXPECT_TRUE(isKept(path) ||
                     std::ranges::any_of(Ks::AutoSaveController::get()->getAllRecoverFiles(),
                                         [&](const auto& copy) { return isKept(copy.autoSavedFile); }));

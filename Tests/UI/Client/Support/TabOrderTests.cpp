@@ -5,14 +5,15 @@
 
 #include <gtest/gtest.h>
 
-/// Qt searches this list for ever if it is damaged, as when a panel is closed.
+/// Qt has a list of the window's widgets in the order of the Tab key, and searches it when a panel is closed.
+/// In a damaged list, the search never ends.
 TEST(TabOrder, StaysWholeWhenAPanelPassesTheFocusOn) {
     QWidget window, panel(&window), page;
     QLineEdit field;
     QVBoxLayout panelLayout(&panel), pageLayout(&page);
     panelLayout.addWidget(&page);
     panelLayout.addWidget(&field);
-    // The page's own widget comes last, as in a web view.
+    // The widget inside the page is made last, as in a web view.
     QLineEdit inside;
     pageLayout.addWidget(&inside);
     panel.setFocusProxy(&inside);

@@ -251,7 +251,7 @@ TEST_F(WorkingTogether, a_design_opens_offline_for_editing_whatever_others_have_
     run(L"Service.Cable out");
     online(false);
     colleague(L"save");
-    // As after a restart, when nothing remembers the design.
+    // Reads the design's data from the service again, as the program does after a restart.
     Ks::CloudBrowser::Browser::get()->getFileById(hinge, true);
     run(L"Dashboard.OpenAttachmentCmd " + first);
     ASSERT_TRUE(current());

@@ -439,7 +439,7 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     EXPECT_EQ(insertedBodies(open(first)), 5);
     run("Service.Cable in");
 
-    // The same when the assembly is a component itself.
+    // An earlier version also shows its own components when the assembly is a component itself.
     const Document* const rig = design("Rig", {open(frame)});
     choose(1);
     EXPECT_EQ(insertedBodies(inserted(rig)->linkInfo()->toDocument()), 5);
@@ -1199,7 +1199,7 @@ TEST_F(Versions, AnEarlierVersionDoesNotBecomeTheLatestInsideItsOwnComponent) {
     open(urn(6));
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("LATEST_CIRCLE"));
     EXPECT_EQ(tip(), 7);
-    // Earlier versions without that component can still become the latest.
+    // Earlier versions that don't contain the frame can still become the latest.
     open(urn(2));
     click({L"save"});
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());

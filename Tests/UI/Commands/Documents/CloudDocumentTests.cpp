@@ -174,7 +174,7 @@ TEST_F(CloudDocuments, that_were_deleted_meanwhile_come_back_when_the_user_wants
     EXPECT_FALSE(service.item(Ks::ToHString(lineage))->trashed);
     EXPECT_EQ(versions(lineage).size(), 2u);
 
-    // The same if a colleague deletes the design while the save dialog is open.
+    // If a colleague deletes the design while the save dialog is open, the save must not restore it unasked.
     change(L"Bolt");
     QTimer colleague;
     QObject::connect(&colleague, &QTimer::timeout, [&] {

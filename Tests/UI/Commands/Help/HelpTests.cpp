@@ -416,7 +416,7 @@ TEST(Manual, leads_to_the_section_that_answers) {
     EXPECT_LE(unanswered.size(), std::size(questions) / 20) << testing::PrintToString(unanswered);
 }
 
-/// Each answer is named by words at its beginning, or by the title above it.
+/// The second text of each pair identifies the answer: words at its beginning, or the title above it.
 void expectAnswers(std::span<const std::pair<const char*, const char*>> questions) {
     const Manual manual;
     std::vector<std::string> unanswered;

@@ -203,7 +203,7 @@ TEST_P(HomeForms, RecentsAreNarrowedSortedAndSearched) {
     }
     page->expect(names, "Part 9|Part 10");
 
-    // The view of the list, the searches and the folder are still there after the page was reloaded.
+    // After a reload, the page still has the chosen view of the list, the user's searches and the folder.
     page->value("window.old = true");
     chooseFromTeamMenu("Reload");
     page->expect("!window.old && Boolean(find('[role=grid] .item'))");
@@ -589,7 +589,7 @@ TEST_P(HomeForms, AnotherTeamShowsAtOnceAndNothingOfTheFirst) {
     page->expect(names + " + all('dialog').length", "My First Project|Workshop0");
     EXPECT_EQ(service.hub(other.id)->name, "Zeta Works");
 
-    // The folder that was open before is in the former team. It isn't gone.
+    // The open folder belongs to the former team. The page must not report it as deleted after the switch.
     enterOwnProject();
     Ku::CloudSessionManager::get()->setHubAndSendEvent(
         CloudBrowser::Browser::get()->getTenantByHubId(other.id), {});

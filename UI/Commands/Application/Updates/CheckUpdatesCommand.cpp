@@ -39,8 +39,8 @@ void restartAfter(const Ks::HString& handler) {
     Utility::UI::exitApplication();
 }
 
-/// Sends a notice, unless there is already one of this kind or the application is offline. Returns whether it
-/// was sent.
+/// Sends a notice, unless there is already one with this `clientId` or the application is offline. Returns
+/// whether it was sent.
 bool notifyOnce(const IString& clientId, const IString& title, const IString& message, int kind) {
     auto* const center = Ks::OldNotificationCenter::get();
     std::vector<Ks::Notification*> earlier;

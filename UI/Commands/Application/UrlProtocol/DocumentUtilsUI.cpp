@@ -339,7 +339,8 @@ void editFileFromUrl(const IString& url) {
     }
 }
 
-/// Opens links from the program's command line.
+/// Opens links and files from the program's command line, and links for which the user has switched to
+/// another team.
 struct EditFileFromUrlCmdDef : SimpleCommand {
     EditFileFromUrlCmdDef()
         : SimpleCommand({.id = "EditFileFromUrlCommand",

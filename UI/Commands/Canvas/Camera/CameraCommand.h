@@ -85,8 +85,8 @@ protected:
     /// The name of the program whose mouse navigation the user has chosen, for usage reports.
     static Ks::IString getMouseModeStr();
 
-    /// Returns the scene under the mouse if a camera can move it. Returns nothing outside the views, and for
-    /// layers with a fixed place on the screen.
+    /// Returns the scene under the mouse. Returns nothing outside the views, and for layers with a fixed
+    /// place on the screen, which camera commands can't move.
     static std::optional<SceneEvaluator> sceneUnder(const MouseEvent& event);
     // Mark the beginning and end of a drag. `endDrag` may be called twice for the same drag.
     void startDrag();

@@ -30,8 +30,8 @@ protected:
     bool onAddToContextMenu(const CommandContext* menu) const override { return isOverNothing(*menu); }
 };
 
-/// The button for Free Orbit and Constrained Orbit. A click always runs the first one in its list, which is
-/// the one that was in use when the list was made.
+/// The button for Free Orbit and Constrained Orbit. A click always runs the first command in its list. That
+/// is the command that the user had used last when the program created the list.
 class OrbitCmdDef : public FreeOrbitCmdDef, public IListControlHandler {
 public:
     OrbitCmdDef() : FreeOrbitCmdDef(info(), false) {}

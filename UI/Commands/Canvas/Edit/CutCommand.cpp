@@ -48,8 +48,8 @@ void cut(const CommandContext& context, Ks::Status& status) {
                                           "Cut/Restructure operation is not supported on Derived entities."));
     if (anyCut || anyDerived)
         return;
-    // A user sees that nothing was cut, but a script has to be told.
     CommandTranscript::drop();
+    // A user sees that nothing was cut, but a script has to be told.
     if (context.commandAccessPoint() == CommandContext::programCode)
         status.addError(localizedString("CutNothing", "Nothing is selected that can be cut."));
 }

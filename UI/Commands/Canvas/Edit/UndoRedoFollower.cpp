@@ -20,8 +20,8 @@ constexpr Conversion conversions[] = {
     {L"DMConvertToSheetMetalCmd", assembly, part},
 };
 
-/// If Redo was called in a design that isn't the document's active one, shows the active one. After undo and
-/// redo, and when another design is shown, the toolbar gets the items for this kind of design.
+/// Shows the toolbar items for the active design's kind. Updates them when the user undoes or redoes a
+/// conversion, and when another design becomes active.
 class UndoRedoFollower : public UndoRedoEventSite, public SessionEventSite {
 public:
     UndoRedoFollower() {

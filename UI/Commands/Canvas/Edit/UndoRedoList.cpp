@@ -108,7 +108,7 @@ private:
                                           command ? command->icon() : Resources::TextCommand(),
                                           ToolTipInfo(text));
         };
-        // The second step of a group adds the heading for both.
+        // If two steps in a row have the same group, the second one inserts the group's heading above both.
         const auto belongs = [&](std::size_t fromEnd) {
             return entries.size() >= fromEnd && entries[entries.size() - fromEnd].group == group;
         };

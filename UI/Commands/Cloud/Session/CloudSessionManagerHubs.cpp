@@ -229,7 +229,7 @@ bool CloudSessionManager::classify(HubCheck& check) {
     check.isListed = body(Ks::JSONNode(check.json)).isObject();
     if (!check.isListed) {
         // The answer contains no list of hubs. It may be an error message of the service, or the sign-in page
-        // of a network, for example. If the user has worked here before, the cached data are used.
+        // of a network, for example. If a hub is known from earlier sessions, the cached data are used.
         check.hasPersonalSite = cache->hasAPersonalSite();
         check.hasTeamHub = cache->hasTeamHub();
         if (knowsHub && check.status == eConfigurationPending)

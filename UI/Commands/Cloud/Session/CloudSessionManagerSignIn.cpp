@@ -199,7 +199,7 @@ bool CloudSessionManager::whenAuthenticated_postCheck(bool& signedIn, HubStatus 
 bool CloudSessionManager::showLoginDialog() const {
     if (Ks::OS::NetworkMonitor::get()->getStatus() == Ks::OS::NetworkMonitor::disconnected)
         return false;
-    // The sign-in can begin, and will use this name and password instead of the page.
+    // A script has given a name and a password, which the sign-in uses instead of the page.
     if (Ks::AutologinData::get()->canAutologin())
         return true;
     return BaseAuth::globalInstance()->canShowLoginPage() &&

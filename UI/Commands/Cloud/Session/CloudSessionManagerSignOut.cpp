@@ -170,7 +170,7 @@ void CloudSessionManager::closeAllDocuments() const {
         return;
     // The user can work in the window during the uploads, so he must be asked about changed designs again.
     OperationContext::endOperation(OperationContext::eUserLoggedOutElsewhere, L"All designs are closed");
-    // Uploads that take longer than this wait continue at the next sign-in.
+    // Waits for the uploads, but not for long. Unfinished uploads continue at the next sign-in.
     auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::HString token;
     BaseAuth::globalInstance()->getAccessToken(token);

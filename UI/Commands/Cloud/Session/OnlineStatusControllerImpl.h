@@ -74,8 +74,8 @@ private:
     // ---- going offline
     ResultInfo whenOfflineAlready(const ReasonInfo& reason);
     ResultInfo canGoOffline(const ResultInfo& cause) const;
-    /// Whether the current team has no projects here, so that the user can't work offline. If so, warns the
-    /// user.
+    /// Whether this computer knows no projects of the current team, so that the user can't work offline. If
+    /// so, warns the user.
     static bool warnWithoutProjects(const ResultInfo& cause);
 
     // ---- status icon and usage reports

@@ -256,7 +256,8 @@ bool closingIsFine(bool isHubLost) {
         return false;
     for (const Ks::Document* drawing : hubDocuments(true))
         givenUp.add(drawing);
-    // Asks again, since designs can change during these questions, and drawings can be finished.
+    // Asks again, since designs can change during these questions. Drawings whose automation has ended
+    // meanwhile can have unsaved changes, too.
     return confirmChanges();
 }
 

@@ -78,7 +78,8 @@ HString imageAnswer(const HString& id, const HString& urn, const HString& file) 
 CommentedDesign CommentedDesign::active() {
     CommentedDesign design;
     Ks::Status notInProject;
-    // Without a tab, a script may be working on a design that isn't shown.
+    // Uses the design in the active tab. If there is no tab, a script may be working on a design that isn't
+    // shown.
     if (const DocumentSession* const shown = SessionMgr::get()->activeDocumentSession()) {
         design.document = shown->document();
         design.file = Utilities::getDocucmentUrn(design.document, design.urn, design.version, notInProject);

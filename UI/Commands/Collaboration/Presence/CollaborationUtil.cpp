@@ -17,7 +17,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Returns the asset that several people can work on: a design or, with this flag, also a drawing.
+/// Returns the asset that several people can work on: a design or, if the flag below is on, a drawing.
 Ks::Asset* sharedAsset(const Ks::Document& document) {
     Ks::Asset* const design = document.findAsset(Ks::veltraAssetType);
     const bool withDrawings = Ks::FlagsManager::get()->isOn("ecad-ndm-p1");

@@ -212,7 +212,7 @@ private:
         Ks::NotificationStore::get()->createNotification(notice);
     }
 
-    /// The session-wide ids of open designs of which somebody has saved a newer version.
+    /// The session-wide ids of open designs of which a colleague has saved a newer version.
     std::set<std::uint32_t> overtaken_;
     /// Only compared, since the document may have been closed.
     const void* inPlace_ = nullptr;

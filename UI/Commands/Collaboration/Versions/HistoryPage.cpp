@@ -165,7 +165,7 @@ Ks::IString HistoryPage::historyType() {
 
 void HistoryPage::attach(const Ks::HString& lineageUrn) {
     cdeDef(currentDefinition());
-    // Scripts that wait for the page from now on wait until it shows this design.
+    // From now on, a script that waits for the page waits until the page shows this design.
     CDEDataCollector::get()->setCDEDataLoadStatus(cdeDef()->cdeId(), false);
     const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineageUrn);
     const bool isReadOnly = file && (file->isReadOnly() || file->isSample());

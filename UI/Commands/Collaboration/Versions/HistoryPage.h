@@ -29,7 +29,7 @@ class HistoryPage : public CDEWebController,
                     private Ks::LocalServiceEventSite,
                     private Ks::OnlineStatusEventSite {
 public:
-    /// "history-v2" in hubs that have opted in, else "history".
+    /// "history-v2" in Brightwater hubs, else "history".
     static CDEComponentDef* currentDefinition();
     /// Returns the last operation that failed in the page, and clears it.
     Ks::IString getHistoryError() { return std::exchange(historyError_, {}); }

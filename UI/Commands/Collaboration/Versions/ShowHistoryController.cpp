@@ -340,8 +340,8 @@ void ShowHistoryController::fileUploaded(Ks::CloudFileStoreEvent& event) {
 }
 
 void ShowHistoryController::onTimelineUpdated(MilestoneEvent& event) {
-    // The page marks the entry that the tab shows. If this version has just become a milestone, that is
-    // another row now.
+    // The page marks the entry for the version in the tab. If this version has just become a milestone, its
+    // entry is another row now.
     if (event.lineageUri() == shownLineage())
         onInputDataChange();
 }

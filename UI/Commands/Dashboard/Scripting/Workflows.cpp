@@ -190,7 +190,8 @@ Result checkAutoSaveFile(const Parameters& parameters) {
     return success;
 }
 
-/// A way to go offline, with the messages for leaving and for coming back.
+/// A text command that takes the program offline and online again, with the messages about its success or
+/// failure.
 struct OfflineMode {
     const wchar_t *command, *left, *notLeft, *back, *notBack;
 

@@ -34,8 +34,8 @@ bool supportsDefaultDocument() {
     return Ks::Services::ApplicationEditionService::get()->defaultDocument();
 }
 
-/// Whether the user has no design open. Designs that are only open as references, or for another design,
-/// don't count.
+/// Whether the user has no design open. Designs that are only open as components of others, or that were
+/// edited in place inside an assembly, don't count.
 bool isZeroDocState() {
     auto* const documents = Ks::DocumentMgr::get();
     for (int i = 0; i < documents->documents(); ++i) {

@@ -240,8 +240,9 @@ bool download(AttachmentOpening& opening, bool offline) {
     return true;
 }
 
-/// Returns the document that shows this design if it is open for editing from another file. The caller shows
-/// that document instead of opening a second copy.
+/// Returns the document in which the user can already edit this design, or null. Its file in the cache may be
+/// another one than `file`, such as that of another version. The caller shows that document instead of
+/// opening a second copy.
 Ks::Document* openForEditing(const Ks::CloudService::CloudFile& file) {
     for (Ks::Document* document :
          Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(file.lineageUrn))) {
@@ -385,8 +386,8 @@ void describeVersion(Ks::Document* document) {
         Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));
 }
 
-/// Replaces components that are already open for other designs in an older version by their newest versions.
-/// Done later, so that the user doesn't have to wait for it.
+/// Some components may already be open in an older version, because other open designs show them. Replaces
+/// them by their newest versions, but later, so that the user doesn't have to wait for it.
 void renewComponentsLater(Ks::Document* document) {
     Ks::Application::get()->tasks()->add(
         [design = Ks::PassiveRef<Ks::Document>(document)] {

@@ -198,7 +198,7 @@ public:
 
     void fileOpen(Ks::AddInFileEvent& event) override {
         for (const Ks::HString& file : event.fileNames())
-            // Delayed, since that dialog is still open.
+            // Delayed, since the dialog in which the user has chosen the file is still open.
             Ks::Application::get()->tasks()->add([path = Ks::ToIString(file)] { open(path); },
                                                  "Open a chosen file");
     }

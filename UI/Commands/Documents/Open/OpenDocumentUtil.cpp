@@ -289,7 +289,7 @@ void noteProperties(const OpenDocumentParams& params) {
     auto& tracker = Ks::Analytics::getWorkflowTracker(Ks::Analytics::WorkflowKind::open);
     if (!missingLinks(*params.document).empty())
         tracker.setProperty(params.lineageUrn, "Warning", L"UnresolvedComponentWarning");
-    // A design that contains the ids of its former versions comes from an archive, which is reported.
+    // A design that came from an archive contains the ids of its former versions. The report mentions that.
     if (!params.document->getCustomFlag("OldVersionUris").empty())
         tracker.setProperty(params.lineageUrn, "OldVersionUris", L"Found");
 }

@@ -14,8 +14,9 @@ public:
     bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) override;
 
     /// Makes the opened copies of components replace their original files. Call this only after `design` was
-    /// opened: if that fails, the components are closed again and their copies are kept. Their changes belong
-    /// to `design`, and are discarded when it is closed without saving.
+    /// opened. If `design` can't be opened, the components are closed again and their copies are kept. The
+    /// recovered changes of the components belong to `design`, and are discarded when it is closed without
+    /// saving.
     void takeAllOver(Document* design) const;
 
 private:

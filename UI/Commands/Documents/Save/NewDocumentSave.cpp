@@ -47,8 +47,9 @@ Ks::IString proposedName(const Ks::Document* document) {
     return root && root->name() != L"(Unsaved)" ? root->name() : document->displayName();
 }
 
-/// Returns the folder where the dialog starts: for a drawing, the one of its design; for a design with
-/// components, its own. Empty if that design isn't in a project.
+/// Returns the folder where the dialog starts. For a drawing, this is the folder of the design that it shows.
+/// For a design that links to other designs, it is the folder where the design is now. Empty if that folder
+/// isn't in a project, or if the design has no such links.
 Ks::IString relatedLocation(const Ks::Document* document) {
     const bool isDrawing = document->activeAsset()->assetTypeIdentifier() == Ks::drawingAssetType;
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {

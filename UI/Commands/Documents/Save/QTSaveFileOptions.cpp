@@ -352,8 +352,8 @@ void QTSaveFileOptions::on_folderSelection_selectionChanged(const QItemSelection
     const QTableWidgetItem* item = selectedItem();
     if (!item || isFolder(item->row()))
         return;
-    // When the folder changes, the list is filled again and the same file is selected. This must not replace
-    // a name that the user has entered since.
+    // When the content of the open folder changes, the list is filled again and the same file is selected
+    // again. This must not replace a name that the user has entered meanwhile.
     const QString id = getIdFromTableRow(item->row());
     if (std::exchange(m_fileOfName, id) != id)
         m_editName->setText(m_folderTable->item(item->row(), 0)->text());

@@ -124,7 +124,8 @@ void reportExport(const SaveQuestion& question) {
     Ks::Analytics::trackEvent(report);
 }
 
-/// Adds the file type to a place that a script has given. Returns whether the place can be used.
+/// Adds the file type to a place that a script has given. Returns `confirmed`, or `notPossible` if the place
+/// can't be used.
 int completeScriptedTarget(SaveQuestion& question) {
     SaveFileDialogCloud& cloud = question.cloud;
     if (!cloud.accepted || !cloud.chosen)

@@ -33,7 +33,8 @@ bool isConfigurationPending(Ks::Document* document);
 /// configured designs get milestones only when the user creates one.
 bool takesMilestone(const Ks::Document* document);
 
-/// Asks where to save a design that gets a new place, and creates the item there.
+/// The parameters of `querySaveNewDocument`, which asks where to save a design that gets a new place, and
+/// creates the item there.
 struct NewDocumentSave {
     Ks::Document* document;
     Ks::IString& fileName;

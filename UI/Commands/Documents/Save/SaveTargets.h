@@ -6,7 +6,7 @@ namespace Ku {
 
 enum class SaveDialogSubdialogIntent {
     notOffered = 0,
-    /// The user chooses it with a check box.
+    /// The user decides with a check box whether to save to this place.
     optional = 1,
     always = 2
 };
@@ -33,7 +33,7 @@ struct SaveFileDialogLocal : SaveTarget {
     explicit SaveFileDialogLocal(SaveDialogSubdialogIntent intent) : SaveTarget(intent) {}
     explicit SaveFileDialogLocal(bool offered = false)
         : SaveTarget(offered ? SaveDialogSubdialogIntent::optional : SaveDialogSubdialogIntent::notOffered) {}
-    /// Whether to save a file there.
+    /// Whether to write the file.
     bool enabled() const { return isChosen() && !path.empty(); }
 
     Ks::IString path;

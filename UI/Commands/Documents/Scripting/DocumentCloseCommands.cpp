@@ -18,8 +18,8 @@ using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 using Text = Ks::TextCommandFunction;
 
-/// Whether the document can be closed without the command, which may ask the user something. This is true for
-/// documents without a tab, unless they are locked.
+/// Whether the document can be closed without `CloseDocumentCommand`, which may ask the user something. This
+/// is true for documents without a tab, unless they are locked.
 bool closesDirectly(const Ks::Document* document) {
     return document->isNoUI() && !document->isUnlockNeeded();
 }

@@ -28,7 +28,7 @@ namespace {
 constexpr int arrowSize = 10;
 }
 
-// This is a child widget and not a separate window, so it needs no translucency and doesn't take the focus.
+// The bubble is a child widget of the main window, since a separate window would take the focus.
 GuideFirstCloseNotification::GuideFirstCloseNotification(QWidget* parent) : QWidget(parent) {
     setObjectName("GuideFirstCloseNotification");
     setStyleSheet(QTStyleSheetMgr::compile(Resources::guideFirstCloseNotificationStyle()->asHString(),

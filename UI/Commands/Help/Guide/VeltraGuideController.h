@@ -82,8 +82,8 @@ public:
     void saveJsEvent(const Ks::HString& name, const Ks::HString& payload);
 
     // ---- insights
-    /// Receives records from the service. Returns 0 if they contained tips, 1 if they contained only ids, and
-    /// -1 if they can't be read.
+    /// Receives tips for the user from the service. Returns 0 if the text contains tips, 1 if it contains
+    /// only ids of tips, and -1 if it can't be read.
     static int insightCallbackFuntion(const char* text);
     void updateInsights(const Ks::HString& payload, const Ks::JSONRef& ids, bool areNew);
     void resetInsights();

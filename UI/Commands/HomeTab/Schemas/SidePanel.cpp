@@ -116,7 +116,7 @@ Ks::HString getNewDocumentTypes() {
 
 Ks::HString getHubPIMProperties() {
     Ks::JSONNode json;
-    // All parts of the service use the same id for a hub.
+    // The page expects an id of the hub for each part of the service, but all parts use the same one.
     if (const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant()) {
         json["vceId"] = hub->hubId();
         json["pimRepoUrn"] = hub->urn();

@@ -157,7 +157,7 @@ void describeWork(JobRow& row, const Ks::JSONNode& job, int type, bool isOnline)
                        : int(std::clamp(job["progress"].asDouble(), 0.0, 100.0));
     if (const Ks::IString step = job["steplocal"].asIString(); !step.empty())
         row.details = sanitizeName(step + L" " + row.name);
-    // Jobs with an attachment are in the upload queue, which pauses while the application is offline.
+    // The description of an upload contains "attachment". Uploads pause while the application is offline.
     const bool waitsForCloud = job["newDesignFromLocalWithCloud"].asInt() == 1 || job.exists("fileExport") ||
                                job.exists("attachment");
     if (!isOnline && waitsForCloud)

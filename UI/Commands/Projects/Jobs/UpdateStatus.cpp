@@ -66,8 +66,8 @@ public:
             if (secondClickEnd_.hasExpired())
                 openFile(LiveUpdateBase::packageFolder());
         });
-        // Called first, since it creates the update service, which must handle each event before this widget
-        // does.
+        // `follow` creates the update service, which then subscribes to the events before this widget does.
+        // So the service handles each event first, and the widget shows the new state.
         follow();
         Ks::LiveUpdateEventSource::get()->subscribe(this);
     }

@@ -218,8 +218,8 @@ private:
     Notices waiting_;
     std::set<Ks::HString> told_;
     std::chrono::steady_clock::time_point due_;
-    /// Belongs to the task that will show the notices. So it also expires when the task is removed before it
-    /// has shown them.
+    /// Expired unless a task is waiting to show the notices. The task owns the object, so this is also
+    /// correct if the task is removed.
     std::weak_ptr<bool> task_;
 };
 

@@ -131,8 +131,7 @@ Ks::Status AggregatorUIHelper::executeBUComputeOnOAL(Ks::Asset* asset) {
         return Ks::StatusCode::makeError(type == Ks::drawingAssetType
                                              ? L"OpenAsLatestNotSupportedFor2DDrawing"
                                              : L"OpenAsLatestSupportedForDesignOnly");
-    // The reference keeps the session alive, since the user can close the design while its references are
-    // searched.
+    // Keeps the session alive, since the user can close the design while the commands below are running.
     const Ks::StrongRef<AssetSession> session = SessionMgr::assetSession(asset);
     if (!session) {
         KS_BUG("Failed to get asset session.");

@@ -119,8 +119,9 @@ Ks::Status openLocally(const Ks::IString& path) {
     return CommandDefinitionMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
 }
 
-/// Whether other designs wait for their upload to lost projects, as after a backup was put back. The user
-/// will be asked about each of them. Deleted projects don't count, since their folders still exist.
+/// Whether other designs are waiting for their upload to a project that the service no longer knows, for
+/// example because a backup of the service was put back. The user will be asked about each of them. Deleted
+/// projects don't count, since the service keeps their folders.
 bool othersLackTheirProject(const Ks::IString& path) {
     const auto waiting = Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles();
     return std::ranges::any_of(waiting, [&](const auto& save) {

@@ -77,7 +77,8 @@ constexpr std::pair<const char*, const char*> tooltips[] = {
     {"_MultipleDrawings", "<b>Include Drawings</b><p>Copy %1% drawings related to the selected design.</p>"},
     {"_MultipleDrawings_historicCopy",
      "<b>Include Drawings</b><p>Copy %1% drawings that reference the selected design version.</p>"},
-    // For designs with drawings that are out of date. One of the last two texts is appended to these.
+    // The next four texts are for designs with drawings that are out of date. One of the last two texts in
+    // this table is appended to them.
     {"_OneDrawingWithOOD_Base", "<b>Include Drawings</b><p>Copy 1 drawing related to the selected design."},
     {"_OneDrawingWithOOD_Base_historicCopy",
      "<b>Include Drawings</b><p>Copy 1 drawing that references the selected design version."},

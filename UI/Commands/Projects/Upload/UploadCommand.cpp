@@ -265,8 +265,8 @@ void UploadCmd::dispatch() {
     // Job Status opens after the last file. If it were already open, the progress window could appear while
     // the user closes it with Escape, and that key would cancel the upload of the other files.
     const Ks::JobManager::DontShowDialog noJobList(true);
-    // Shows one progress for all files, but not in a replay: that waits for each file, and needs events for
-    // this, which are delayed during long work.
+    // Shows one progress for all files, but not in a replay. A replay waits until each file is uploaded.
+    // Events tell it when that is the case, and long work would delay them.
     std::optional<Ks::LongWork::InSteps> series;
     if (!isReplaying())
         series.emplace(localizedString("UploadFileOptionsTitle", "Upload"));

@@ -16,9 +16,9 @@ class QTPathControl;
 class UploadDestination : public QFrame, private Ks::OnlineStatusEventSite {
     Q_OBJECT
 public:
-    /// The folder to start with: an id, or a JSON list of ids from the project's root folder down, to which
-    /// `projectGroupId` adds the project. If there is neither an id nor a list, the data panel's current
-    /// folder is used.
+    /// The folder to start with: either `folderId`, or `folderHierarchy`, a JSON list of the ids from the
+    /// project's root folder down to the folder. `projectGroupId` is the project of this list. Without an id
+    /// or a list, the data panel's current folder is used.
     struct Start {
         Ks::HString folderId, folderHierarchy, projectGroupId;
     };

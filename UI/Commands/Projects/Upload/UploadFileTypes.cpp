@@ -60,6 +60,7 @@ constexpr wchar_t designType[] = L"application/vnd.varnholt.veltra";
 constexpr wchar_t toolPathType[] = L"application/vnd.varnholt.vcam";
 
 /// The lists of file types in the dialog: for a new upload, or for a new version of an item of some kind.
+/// `everyDesign` marks the entry that also gets all formats that the application reads itself.
 enum List { newUpload = 1, design = 2, schematic = 4, board = 8, library = 16, everyDesign = 32 };
 
 /// The entries of the file dialog in their order. Formats that the application reads but that are missing

@@ -93,8 +93,8 @@ Ks::IString withImageEnding(const Ks::IString& path) {
     return path + L".png";
 }
 
-/// Records the destination, so that a replay doesn't ask the user for it. If it is a local path, the dialog
-/// records it.
+/// Records the chosen place in a project, so that a replay doesn't ask the user for it. A path on this
+/// computer is recorded by the save dialog itself.
 void record(const SaveFileDialogCloud& place) {
     CommandTranscript::addArgument(CyclonNewItemCmdDef::itemName(), place.name);
     CommandTranscript::addArgument(CyclonNewItemCmdDef::parentFolder(), Ks::ToIString(place.folder->id()));

@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// Fired when Capture Image has created a picture for a page. This needs the arguments "GetImageDataOnly" and
-/// "SendBase64Image".
+/// Fired when Capture Image has created a picture for a page. For this, the command must be run with the
+/// arguments "GetImageDataOnly" and "SendBase64Image".
 class SnapshotEvent : public Ks::Event {
 public:
     static constexpr char pageEvent[] = "captureThumbnail";

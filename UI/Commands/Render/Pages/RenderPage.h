@@ -30,7 +30,8 @@ protected:
     using Payload = const Ks::JSONRef&;
     struct Kind {
         const char *identifier, *file;
-        /// Titles of the messages that show the page's errors and events while `VxVerboseMode` is on.
+        /// Titles of the messages that show the page's errors and events after the text command
+        /// `Render.VxVerboseMode /on`.
         Ks::IString errorTitle, eventTitle;
     };
 

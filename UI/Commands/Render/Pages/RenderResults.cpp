@@ -130,7 +130,7 @@ void NimboThumbnailPreviewer::pageEvent(const Ks::HString& event, Payload messag
     else if (event == "navigate" && isClosing())
         return;  // opening the dialog again would destroy the page during its own call
     else if (event == "navigate" && !gallery_.browser())
-        show(message);  // the gallery is closed when the user leaves the render workspace
+        show(message);  // the gallery usually does this, but is only open in the render workspace
     else if (event == "navigate")
         gallery_.send("boardcast", message.stringify());
     else if (event != "sharetoveltra")

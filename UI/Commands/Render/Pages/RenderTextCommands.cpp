@@ -39,7 +39,7 @@ const Switch renderUnsaved{"RenderUnsaved", "Allow Local Render Of Unsaved Files
                            L"Allow Local Render Of Unsaved Files: ", false};
 const Switch verboseMode{"VxVerboseMode", "VX component verbose mode", L"VX component verbose mode: ", false};
 
-/// The switches must not outlast the add-in: tests load it again.
+/// Resets the switches whenever the add-in is loaded, since tests load it several times in one process.
 struct RenderSwitches {
     RenderSwitches() {
         for (const Switch* each : {&legacyMaterials, &renderUnsaved, &verboseMode})

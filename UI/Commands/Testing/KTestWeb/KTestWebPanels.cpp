@@ -103,7 +103,7 @@ IString runStep(SingleTabBrowser* browser, const JSONNode& request, Ks::Status& 
                 ? L"Failed, '" + answer["error"].asIString() + L"'."
                 : L"Failed, ERROR: Failed without error message, might be some uncaught exception in panel.");
     }
-    // Only failed steps are logged as errors, since the health status shows the errors in the log.
+    // Only failed steps are logged as errors, since `HealthStatusValidator` reports all errors in the log.
     Ks::appLog(status.isOk() ? Ks::LogType::information : Ks::LogType::error,
                L"KTestWeb Diagnostic Info: " + info);
     return info;
@@ -202,7 +202,7 @@ struct KTestWebValidatorDef : ValidationDef {
 
 const std::list<KTestWebValidatorDef> validations(std::begin(panels), std::end(panels));
 
-/// Opens the data panel. For this a design must be open.
+/// Opens the data panel. It is only shown beside a design, so a new design is created if none is open.
 void openDataPanel() {
     Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.AtLeastOne");
     executeCommandById(L"DashboardModeOpenCommand");

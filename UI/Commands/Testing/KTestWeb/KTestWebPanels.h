@@ -7,8 +7,8 @@ namespace Ku {
 class SingleTabBrowser;
 
 /// Returns the browsers of the panels that tests control; null while a panel has no browser. Depending on a
-/// flag, the home tab is a single page (`homeTab`) or has two panels (`contentPanel` and `sidePanel`). These
-/// are also activated when their browser is requested.
+/// flag, the home tab is a single page (`homeTab`) or has two panels (`contentPanel` and `sidePanel`).
+/// `contentPanel` and `sidePanel` also activate their panel.
 namespace KTestWebPanels {
 SingleTabBrowser* dataPanel();
 SingleTabBrowser* extensionManager();

@@ -12,7 +12,8 @@ namespace Ku::Commands {
 
 namespace {
 
-// Kept between the runs: Add suggests a new user, and Remove the one that was added last.
+// Kept between the runs of the command: its option Add suggests a new user, and Remove suggests the user that
+// was added last.
 std::uint16_t userCounter = 1;
 Ks::IString lastUserId;
 

@@ -503,7 +503,7 @@ ValidationDef define(const HString& kind, char letter, const HString& descriptio
         if (status.isOk())
             CloudBrowserValidator(name, Ks::ToHString(parameters[0]), settings).validate(status);
     };
-    // No other check is needed, since reading the request reports its errors.
+    // `acceptAll` doesn't check the parameters, since `readSettings` reports their errors.
     return {name,
             "CloudWorkflow",
             description,

@@ -26,7 +26,8 @@ public:
     bool documentIsReadOnly() const override;
 
     void onActivate() override;
-    /// Always false, since closing the design removes the tab.
+    /// Always returns false, so that the tab bar keeps the tab. Closing the design removes it, unless the
+    /// user cancels.
     bool onCloseRequested() override;
     void onToolTipRequested(const QRect& tab, bool show) override;
 

@@ -403,7 +403,7 @@ TEST_F(Editing, TheRightButtonSelectsAndEscapeDeselects) {
             (Ku::MouseEventSource::get()->*fire)(event);
         }
     };
-    // In some navigation modes this button also turns the view.
+    // In some navigation modes the right button also turns the view.
     auto& habits = Ku::UIBaseOptionGroup::get()->mouseNavigationMode;
     for (const auto mode : {Ku::UIBaseOptionGroup::buildlet, Ku::UIBaseOptionGroup::veltra}) {
         habits(mode);
@@ -482,7 +482,8 @@ TEST_F(Editing, RepeatIsCalledAfterTheLastCommand) {
     Tests::run(L"Commands.Start FitCommand");
     camera().zoom(0.2);
     const double width = camera().extentsWidth();
-    // The mouse is over the canvas but not over the design. The component browser can float at this place.
+    // The mouse is over the canvas but not over the design. The component browser can float at this place, so
+    // its menu is tested here too.
     camera().dolly({100, 0, 0});
     QCursor::setPos(canvas->mapToGlobal(canvas->rect().center()));
     auto context = Ku::CommandContext::activeContext(Ku::CommandContext::contextMenu);

@@ -219,7 +219,7 @@ TEST_F(AssemblyWithComponent, HasItsLastKnownStateOffline) {
     colleague("role editor");
     online(false);
     EXPECT_FALSE(DesignStates::get()->of(lineage).has(DesignState::onlyReadable));
-    // An export asks on its own thread.
+    // An export asks for the state on a thread of its own.
     colleague("trash");
     LongWork::run({}, [&](Progress&) { EXPECT_FALSE(DesignStates::get()->ask(lineage).isInTrash()); });
     EXPECT_FALSE(DesignStates::get()->of(lineage).isInTrash());

@@ -475,7 +475,7 @@ TEST_F(AssetShells, close_a_panel_in_its_own_window_like_any_other) {
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
     frame->show();
     Tests::run(L"Commands.Start DefineGridCmd");
-    // As Alt+F4 does.
+    // Gives the panel its own window and closes that, as Alt+F4 does.
     const auto close = [&](const char* name) {
         auto* const panel = qobject_cast<Ku::PanelWindow*>(area(name)->widget());
         panel->setFloating(true);
@@ -525,7 +525,7 @@ TEST_F(AssetShells, give_a_wide_dialog_its_width_again_after_a_reset) {
 }
 
 TEST_F(AssetShells, keep_the_heights_of_panels_when_a_dialog_has_come_and_gone) {
-    // The dividers are narrower in the program's own style.
+    // Uses the program's own style, in which the dividers between panels are narrower.
     Ku::Theme::get()->apply();
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));

@@ -280,7 +280,8 @@ void TeamPickerWebController::endWithTeam(const HString& hubId) {
 
 void TeamPickerWebController::closeAndNotifyHubReady() {
     close();
-    // During the sign-in, the session manager fires the event. If a personal hub was ready, none is needed.
+    // During the sign-in, when the page fills the main window, the session manager fires `hubReady`. A user
+    // with a personal hub that isn't read-only had a ready hub before, so no event is needed.
     if (const auto personal = Browser::get()->getPersonalHub();
         fillParent || (personal && !personal->isReadOnly()))
         return;
