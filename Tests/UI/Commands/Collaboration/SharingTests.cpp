@@ -155,6 +155,20 @@ TEST_F(Sharing, AnAssemblyComesWithItsComponentsAsTheyWereSaved) {
     ArchiveImport archive;
     ASSERT_TRUE(archive.unpack(file).isOk());
     EXPECT_EQ(archive.designs().size(), 2u);
+
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    ASSERT_TRUE(service.trashItem(lineage).isOk());
+    EXPECT_THAT(visit(url + "/download").getData(),
+                HasSubstr("<b>Bracket &lt;b&gt;</b>: It is in the trash. Ask an administrator"));
+}
+
+TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {
+    const HString url =
+        ask("createPublicLink", bracket, R"({"passwordProtected": true, "password": "sesame"})")["url"]
+            .asHString();
+    run("Store.Colleague convert \"Bracket <b>\"");
+    EXPECT_EQ(visit(url).getCode(), 401);
+    EXPECT_THAT(visit(url, "sesame").getData(), HasSubstr("<h1>Bracket &lt;b&gt;<"));
 }
 
 TEST_F(Sharing, WhoMayNotShareIsToldSo) {
