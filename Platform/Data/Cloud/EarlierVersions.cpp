@@ -181,12 +181,17 @@ std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followCom
         if (showsCopy(*link))
             then.emplace_back(link, link->toDocument());
     }
-    const bool isWanted = LongWork::run(text("FetchingComponents", "Downloading components"), [&](Progress&) {
-        for (const auto& [link, shown] : then)
-            fetchWorkingCopy(ToHString(link->lineageId()));
-    });
-    if (!isWanted)
+    const bool isWanted =
+        LongWork::run(text("FetchingComponents", "Downloading components"), [&](const Progress& progress) {
+            for (const auto& [link, shown] : then) {
+                if (!progress.isCancelled())
+                    fetchWorkingCopy(ToHString(link->lineageId()));
+            }
+        });
+    if (!isWanted) {
         status += LongWork::cancelled();
+        return {};
+    }
     for (const auto& [link, shown] : then)
         link->resolveToDocument(nullptr);
     Status gaps;
@@ -207,10 +212,13 @@ Status prepareWorkingCopy(Document& document, const CloudFile& earlier, const Cl
     }
     // If the working copy contains a save that exists nowhere else, that save is kept for recovery.
     if (status.isOk() && toPath(document.path()) != working.localPath &&
-        !CloudFileStore::get()->isLineageQueued(working.lineageUrn))
-        LongWork::run(text("ReplacingLatest", "Preparing the latest version"), [&](Progress&) {
-            status += CloudService::keepUnsent(working, CloudService::replacedByNewer());
-        });
+        !CloudFileStore::get()->isLineageQueued(working.lineageUrn)) {
+        const bool isWanted = LongWork::run(
+            text("ReplacingLatest", "Preparing the latest version"),
+            [&](Progress&) { status += CloudService::keepUnsent(working, CloudService::replacedByNewer()); });
+        if (!isWanted && status.isOk())
+            status += LongWork::cancelled();
+    }
     return status;
 }
 
@@ -466,6 +474,10 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
             continue;
         anyNews = true;
         openForReference(item->tipVersionId(), outcome);
+        if (LongWork::wasCancelled(outcome)) {
+            status += outcome;
+            break;
+        }
         if (outcome.isError())
             status.addError(name + L": " + outcome.toString());
     }

@@ -71,7 +71,8 @@ std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn, S
 Document* openForReference(const HString& versionUrn, Status& status);
 /// Replaces open components by their newest versions, if other users have saved them since. All open designs
 /// with these components show the new versions. Components whose lineages are in `except` stay, and so do
-/// those that the user is changing, with an error. Returns whether there were newer versions.
+/// those that the user is changing, with an error. If the user cancels, the remaining ones stay too. Returns
+/// whether there were newer versions.
 bool renewComponents(Document& design, Status& status, std::set<IString> except = {});
 /// Creates a link with which a design can show another version of a component, but doesn't add it. Returns
 /// null, with an error, if that isn't possible, and without one if the user has meanwhile closed the design.

@@ -388,7 +388,8 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
 }
 
 /// Downloads the newest versions of the components, except those for which the user has chosen a version.
-/// Returns whether any component had a newer version.
+/// Returns whether any component had a newer version. If the user cancels, the remaining components
+/// stay as they are.
 bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     bool anyNews = false;
     std::vector<std::shared_ptr<Ks::LinkInfo>> newest;
@@ -407,6 +408,10 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
         if (const auto next =
                 item ? Ks::EarlierVersions::linkTo(document, *link, item->tipVersionId(), found) : nullptr)
             newest.push_back(next);
+        if (Ks::LongWork::wasCancelled(found)) {
+            status += found;
+            break;
+        }
         if (found.isError())
             status.addError(component + L": " + found.toString());
     }
@@ -419,6 +424,8 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
             document.linkMgr()->addLink(link);
     }
     step.commit();
+    if (Ks::LongWork::wasCancelled(status))
+        return anyNews;
     // Not a part of the step, since the content of the components doesn't belong to this design's history.
     return Ks::EarlierVersions::renewComponents(document, status, own) || anyNews;
 }
@@ -465,7 +472,7 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     if (!anyNews && context.commandAccessPoint() == CommandContext::click)
         MessageManager::get()->addMessage(
             Message::make(whyNothingIsNewer(*kept), L"references_uptodate", MessageBox::informationIcon));
-    if (!asset->document()->isReadOnly())
+    if (!asset->document()->isReadOnly() && !Ks::LongWork::wasCancelled(status))
         status += Ks::LinkedDesigns::update(*asset->document());
 }
 

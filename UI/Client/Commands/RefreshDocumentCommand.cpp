@@ -1,3 +1,4 @@
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -41,7 +42,7 @@ void reloadWhatIsAvailable(const Ks::Document& document, CommandDefinition& open
     opening.addArgument(CommandContext::pathArgumentName(), document.lineageUrl());
     opening.addArgument("operation", hasLinks ? L"ReloadAll" : L"Reload");
     const Ks::Status opened = open.executeCommand(opening);
-    if (hasLinks && !opened.matchingError("CancelOperation"))
+    if (hasLinks && !opened.matchingError("CancelOperation") && !Ks::LongWork::wasCancelled(opened))
         CommandDefinitionMgr::get()->executeCommand(
             L"XRefsBUComputeCmd", CommandContext::activeContext(CommandContext::programCode));
     status += opened;

@@ -513,6 +513,56 @@ TEST_F(Versions, UpdateReferencesReachesTheComponentsOfComponents) {
     EXPECT_EQ(shownVersion(inner), urn(7));
 }
 
+TEST_F(Versions, UpdateReferencesEndsWhenTheUserCancels) {
+    struct User : LinkResolverBase {
+        bool onGetFullPath(const std::shared_ptr<LinkInfo>&, IString&) override {
+            if (++updates == 2)
+                LongWork::run(L"Reading", [](Progress& progress) { progress.cancel(); });
+            return false;
+        }
+        int updates = 0;
+    };
+    for (const HString holder : {"Rack", "Rig"}) {
+        SCOPED_TRACE(holder);
+        std::vector<HString> frames;
+        for (const char* side : {" Left", " Middle", " Right"})
+            frames.push_back(ToHString(design(holder + side)->lineageId()));
+        const auto frame = [&](std::size_t number) {
+            return documents->documentsByLineage(ToIString(frames[number])).at(0);
+        };
+        const auto upToDate = [&] {
+            return frame(0)->isCloudTipVersion() + frame(1)->isCloudTipVersion() +
+                   frame(2)->isCloudTipVersion();
+        };
+        Document* assembly = design(holder, {frame(0), frame(1), frame(2)});
+        if (holder == "Rig")
+            assembly = design("Rig with Rig", {assembly});
+        // The newest version of each frame has a component that has to be opened too.
+        std::vector<HString> newest;
+        for (const HString& each : frames)
+            newest.push_back(ToHString(design("New " + each, {design("Pin " + each)})->url()));
+        const HString opened = ToHString(assembly->lineageId());
+        closeAll();
+        open(opened);
+        // The program itself looks for newer components after an opening.
+        bool isSettled = false;
+        Application::get()->tasks()->add([&] { isSettled = true; }, "After the opening");
+        waitUntil([&] { return isSettled; });
+        for (std::size_t i = 0; i < frames.size(); ++i) {
+            run("Store.Colleague save \"" + service.item(frames[i])->name + '"');
+            std::filesystem::copy_file(service.content(newest[i]),
+                                       service.content(Store::versionId(frames[i], 2)),
+                                       std::filesystem::copy_options::overwrite_existing);
+        }
+        waitUntil([&] { return upToDate() == 0; });
+        User user;
+        LinkResolverMgr::get()->setHighestPriorityLinkResolver(&user);
+        EXPECT_TRUE(LongWork::wasCancelled(start(L"XRefsBUComputeCmd")));
+        EXPECT_EQ(user.updates, 2) << "nothing may be opened after the cancellation";
+        EXPECT_EQ(upToDate(), 1) << "what was updated before stays";
+    }
+}
+
 TEST_F(Versions, AComponentThatIsChangedWhileItsNewestVersionComesStaysOpen) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();

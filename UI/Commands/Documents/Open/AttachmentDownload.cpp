@@ -209,7 +209,12 @@ eDownloadStatus AttachmentOpening::retryLatestNotYetAvailable(const Ks::Relation
         return eDownloadStatus::refused;
     Ks::RelationshipGraphParams previous = params;
     previous.previousVersion = true;
-    graph = Ks::RelationshipGraphMgr::get()->create(Ks::ToHString(uri), previous).first;
+    const auto [created, response] = Ks::RelationshipGraphMgr::get()->create(Ks::ToHString(uri), previous);
+    graph = created;
+    if (response.status.reported() && Ks::LongWork::wasCancelled(response.status)) {
+        status += response.status;
+        return eDownloadStatus::refused;
+    }
     if (graph && graph->getRootNode()->getDownloadError() == eDownloadStatus::rootFileOnDisk)
         return eDownloadStatus::rootFileOnDisk;
     graph.reset();
