@@ -87,18 +87,23 @@ Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>&
     const Ks::StrongRef<Ks::Document> kept = const_cast<Ks::Document*>(document);
     Ks::Status status;
     if (!lineages.empty())
-        Ks::LongWork::run(text("RestoringReferences", "Restoring designs"), [&](Ks::Progress&) {
-            for (const Ks::HString& lineage : lineages) {
-                const Ks::Status answer = Ks::LocalService::get()->answer("restore");
-                status += answer.isOk() ? Ks::Store::restore(lineage) : answer;
-            }
-        });
+        Ks::LongWork::run(text("RestoringReferences", "Restoring designs"),
+                          [&](const Ks::Progress& progress) {
+                              for (const Ks::HString& lineage : lineages) {
+                                  const Ks::Status answer = Ks::LocalService::get()->answer("restore");
+                                  if (progress.isCancelled()) {
+                                      status += Ks::LongWork::cancelled();
+                                      return;
+                                  }
+                                  status += answer.isOk() ? Ks::Store::restore(lineage) : answer;
+                              }
+                          });
     findReferences(document);
     return status;
 }
 
 static void restoreAndTell(const Ks::Document* document, const std::vector<Ks::HString>& lineages) {
-    if (const Ks::Status status = restore(document, lineages); status.isError())
+    if (const Ks::Status status = restore(document, lineages); status.isError() && !status.reported())
         MessageBox::warning(Ks::Strings::sanitizeName(status.toString()));
 }
 

@@ -1,5 +1,6 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
@@ -243,7 +244,8 @@ void SaveDocumentCmd::report(const Ks::Document& document, bool saved, const Ks:
     const auto text = [&](const char* key, const char* english) {
         return (boost::wformat(localizedString(key, english)) % document.displayName()).str();
     };
-    if (!saved || outcome.isError())
+    // A save that the user has cancelled hasn't failed.
+    if ((!saved || outcome.isError()) && !Ks::LongWork::wasCancelled(outcome))
         status.addError(
             commandContext().runAPIMode() && outcome.isOk()
                 ? localizedString("SaveDocumentCmd_ErrorSaveCanceled", "Save operation was canceled.")

@@ -89,7 +89,8 @@ void requestAccess(const Ks::HString& fileId) {
 /// Restores the design of a drawing, and then opens the drawing.
 void restoreSource(const Ks::HString& design, const Ks::IString& drawing) {
     if (const Ks::Status status = MissingXRefDIUtil::restore(nullptr, {design}); status.isError()) {
-        MessageBox::warning(sanitizeName(status.toString()));
+        if (!status.reported())
+            MessageBox::warning(sanitizeName(status.toString()));
         return;
     }
     Ks::Application::get()->tasks()->add(

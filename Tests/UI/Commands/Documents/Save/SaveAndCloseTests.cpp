@@ -12,6 +12,7 @@
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Commands/Documents/Save/DocumentUtility.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
+#include "UI/Commands/Support/CommandRun.h"
 
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QPushButton>
@@ -89,6 +90,9 @@ TEST_F(UnsavedChanges, WhoseSaveIsCancelledKeepTheDesignOpenWithoutAQuestion) {
     EXPECT_EQ(close({L"Save", L"Close"}), OpCode::keepOpen);
     EXPECT_TRUE(document->isDirty());
     Ku::ScriptedAnswers::get()->clear();
+    const Ku::Commands::CommandRun save(L"SaveDocumentCommand",
+                                        Ku::CommandContext::activeContext(Ku::CommandContext::menu));
+    EXPECT_EQ(save.status().toString(), Ks::LongWork::cancelled().toString()) << "nothing has failed";
 }
 
 TEST_F(UnsavedChanges, AreSavedWithoutAQuestionWhenTheUserWantsThat) {
