@@ -167,6 +167,19 @@ private:
         }
     }
 
+    /// Finds a row by its key. Rows in closed branches aren't found.
+    QModelIndex row(const QString& key, const QModelIndex& parent = {}) const {
+        for (int i = 0; i < model_.rowCount(parent); ++i) {
+            const QModelIndex index = model_.index(i, 0, parent);
+            if (model_.key(index) == key)
+                return index;
+            if (const QModelIndex inside = isExpanded(index) ? row(key, index) : QModelIndex();
+                inside.isValid())
+                return inside;
+        }
+        return {};
+    }
+
     int levelsBelow(const QModelIndex& parent) const {
         int levels = 0;
         for (int row = 0; row < model_.rowCount(parent); ++row) {
@@ -199,14 +212,19 @@ private:
         const QLineEdit* const field = nameField();
         const QString typed = field ? field->text() : QString();
         const bool isTyping = field;
-        const Ks::ObjectPath current =
-            currentIndex().isValid() ? model_.path(currentIndex()) : Ks::ObjectPath();
+        QModelIndex current = currentIndex();
+        // A closed branch becomes the current row in place of the one inside it, and stays closed.
+        for (QModelIndex above = current.parent(); above.isValid(); above = above.parent()) {
+            if (!isExpanded(above))
+                current = above;
+        }
+        const QString currentKey = model_.key(current);
         QStringList selected;
         for (const QModelIndex& index : selectionModel()->selectedIndexes())
             selected << model_.key(index);
         model_.refresh();
         reopen(open);
-        const QModelIndex index = model_.index(current);
+        const QModelIndex index = row(currentKey);
         selectionModel()->setCurrentIndex(index, QItemSelectionModel::NoUpdate);
         verticalScrollBar()->setValue(place);
         takeSelection(selected);
@@ -229,7 +247,8 @@ private:
             Qt::QueuedConnection);
     }
 
-    /// Takes over the selection of the design, and scrolls to objects that were not selected before.
+    /// Takes over the selection of the design, and scrolls to its objects, except for those with keys in
+    /// `former`.
     void takeSelection(const QStringList& former = {}) {
         if (!session_ || following_)
             return;

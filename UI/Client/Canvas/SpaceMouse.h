@@ -4,7 +4,8 @@
 
 namespace Ku {
 
-/// The buttons of a 3D mouse, in the order of their numbers.
+/// The buttons of a 3D mouse, in the order of their numbers. FRT is the view from the front, right and top;
+/// BLT from the back, left and top.
 enum class SpaceMouseButton {
     leftButton,
     rightButton,

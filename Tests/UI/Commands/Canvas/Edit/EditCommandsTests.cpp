@@ -121,6 +121,22 @@ TEST_F(Editing, TheSpaceBarHidesALineOfTheBrowserAndShowsItAgain) {
         // The tree is filled again, and must keep its current row.
         Ks::waitFor([] { return false; }, 10);
     }
+
+    tree->setCurrentIndex(tree->indexBelow(tree->model()->index(0, 0)));
+    const QString folder = tree->currentIndex().data().toString();
+    ASSERT_FALSE(tree->currentIndex().flags().testFlag(Qt::ItemIsSelectable)) << "a folder comes first";
+    QTest::keyClick(tree, Qt::Key_Space);
+    Ks::waitFor([] { return false; }, 10);
+    EXPECT_EQ(tree->currentIndex().data().toString(), folder);
+
+    const QModelIndex closed = tree->currentIndex();
+    tree->expand(closed);
+    tree->setCurrentIndex(tree->model()->index(0, 0, closed));
+    tree->collapse(closed);
+    design->document->documentName(L"Handles");
+    Ks::waitFor([] { return false; }, 10);
+    EXPECT_EQ(tree->currentIndex().data().toString(), folder);
+    EXPECT_FALSE(tree->isExpanded(tree->currentIndex()));
 }
 
 TEST_F(Editing, TheFilterLeavesOutKindsOfObjects) {
