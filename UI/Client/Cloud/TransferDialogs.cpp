@@ -120,10 +120,11 @@ UploadJobListDialog::UploadJobListDialog(const std::vector<Ks::IString>& names, 
     entries(names);
 }
 
-QTCancelConfirmMenu::QTCancelConfirmMenu(const char* name, QWidget* parent) : TransferDialog(name, parent) {
+QTCancelConfirmMenu::QTCancelConfirmMenu(const char* name, QWidget* parent, int knownType)
+    : TransferDialog(name, parent) {
     std::vector<Ks::IString> names;
     for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
-        if (!endsWithTheSession(*job))
+        if (job->type() == knownType || !endsWithTheSession(*job))
             continue;
         jobs_.push_back(job);
         names.push_back(job->displayName());
@@ -137,7 +138,8 @@ void QTCancelConfirmMenu::accept() {
     QDialog::accept();
 }
 
-QTShutdownMenu::QTShutdownMenu(QWidget* parent) : QTCancelConfirmMenu("QTShutdownMenu", parent) {
+QTShutdownMenu::QTShutdownMenu(QWidget* parent)
+    : QTCancelConfirmMenu("QTShutdownMenu", parent, Ks::JobManager::Job::drawingAutomation) {
     texts(
         clientString("WorkRunning", "Work in progress"),
         clientString("WorkRunning_Shutdown", "This work is not finished, and is cancelled if you quit now."),

@@ -61,7 +61,8 @@ public:
     void accept() override;
 
 protected:
-    QTCancelConfirmMenu(const char* name, QWidget* parent);
+    /// Leaves out jobs of the type `knownType`, about which the user was already asked.
+    QTCancelConfirmMenu(const char* name, QWidget* parent, int knownType = -1);
 
 private:
     std::vector<std::shared_ptr<Ks::JobManager::Job>> jobs_;

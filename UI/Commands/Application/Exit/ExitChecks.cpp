@@ -104,10 +104,10 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
     const Ks::AutoSaveDisabler noAutoSave;
     CommandTranscript::hold();
     givenUp = {};
-    // Nothing is closed and no rendering is stopped before the last answer, so that a cancelled exit loses
-    // nothing. Only translations and imports of archives are cancelled at once, since the question about
-    // uploads would name them. Documents can change during the other questions, so the user is asked about
-    // changes repeatedly. Scripts come last, since they end their work when they hear of the exit.
+    // Nothing is closed and no rendering is stopped before the last answer, so that a cancelled exit loses no
+    // design. Other jobs are cancelled as soon as the user agrees, so that no later question names them
+    // again. Documents can change during the other questions, so the user is asked about changes repeatedly.
+    // Scripts come last, since they end their work when they hear of the exit.
     for (const auto step :
          {&confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation, &confirmChanges,
           &confirmUploads, &confirmChanges, &confirmScripts, &confirmChanges, &closeDocuments}) {

@@ -290,6 +290,15 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
     EXPECT_TRUE(documents->isValid(drawing));
 }
 
+TEST_F(LinkedDesignsTest, TheExitAsksOnceAboutAnUnfinishedDrawing) {
+    design("Block");
+    run("KuCommands.AutomatedDrawingCmd");
+    const StrongRef<Document> drawing = shown();
+    Ku::ScriptedAnswers::get()->add(L"Quit Anyway");
+    EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
+    EXPECT_FALSE(drawing->isOpen());
+}
+
 TEST_F(LinkedDesignsTest, ADesignThatChangesBeforeTheTeamIsSwitchedIsNotLost) {
     struct ChangeDesign : Ku::MessageBoxEventSite {
         explicit ChangeDesign(Document* design) : design(design) {
