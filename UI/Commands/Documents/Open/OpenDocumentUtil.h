@@ -13,7 +13,7 @@ class CommandContext;
 class CommandDefinition;
 }  // namespace Ku
 
-/// Functions that all commands use to open designs.
+/// Functions with which commands open designs for the user.
 namespace OpenDocumentUtil {
 
 struct OpenDocumentParams {

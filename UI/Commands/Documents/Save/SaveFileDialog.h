@@ -93,7 +93,7 @@ public:
 
     static int saveDialog(SaveQuestion& question);
     static int getFileNameAndProject(CloudPlace& place);
-    /// Tells the user that there is no project to save to at the moment.
+    /// Tells the user that nothing can be saved now, because the chosen folder isn't available.
     static void showErrorMessage();
 
     SaveFileDialog() = delete;

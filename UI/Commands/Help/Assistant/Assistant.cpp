@@ -128,7 +128,7 @@ private:
         });
     }
 
-    /// Runs a tool. Returns an error message, or an empty text after success.
+    /// Runs a tool. Returns an error message; empty after success, and when the user cancels.
     static QString runTool(const QString& tool) {
         const AssetSession* const session = SessionMgr::get()->activeAssetSession();
         const auto canvases = GraphicsCanvas::allCanvases();
