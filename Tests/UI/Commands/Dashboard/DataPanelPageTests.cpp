@@ -346,6 +346,24 @@ TEST_F(DataPanelPage, SaysWhatCannotBeHadOfflineOrFromAFailingService) {
         "true");
 }
 
+TEST_F(DataPanelPage, SaysWhereADesignOfAnotherTeamIs) {
+    showProject();
+    Store::Hub team;
+    Store::Project parts;
+    ASSERT_TRUE(service.createHub("Workshop", "business", team).isOk());
+    ASSERT_TRUE(service.createProject(team.id, "Parts", parts).isOk());
+    ASSERT_TRUE(service.moveItem(bracket, parts.rootFolderId).isOk());
+    DataPanel::showInLocation(ToIString(bracket), L"Bracket");
+    page->see(".notice", "Bracket: It is in the team Workshop.");
+    open(bracket);
+    EXPECT_THAT(NotificationStore::get()->getNotifications(),
+                testing::Contains(testing::Field(&NotificationInfo::message,
+                                                 testing::HasSubstr(L"located in another team"))));
+    ASSERT_TRUE(service.trashItem(bracket).isOk());
+    DataPanel::showInLocation(ToIString(bracket), L"Bracket");
+    page->see(".notice", "Bracket: It is in the trash.");
+}
+
 TEST_F(DataPanelPage, HearsOfNothingWhileOffline) {
     showProject();
     page->see(".item", "V1");
