@@ -51,7 +51,8 @@ std::filesystem::path pictureOf(const HString& id) {
     std::filesystem::path picture = service().thumbnail(id);
     if (picture.empty())
         picture = store.thumbnail(id);
-    // Draws a missing thumbnail, but not for configurations, which get theirs from the configured design.
+    // Draws a missing thumbnail. Configured designs and their configurations get theirs only when they are
+    // saved.
     if (picture.empty() && item->extension == "v3d" && item->subType.empty())
         CloudService::drawMissing(id);
     return picture;

@@ -44,7 +44,7 @@ struct Hub {
 struct Member {
     HString userId;
     Role role = Role::none;
-    HString status = "ACTIVE";  // or "INVITED", "PENDING"
+    HString status = "ACTIVE";  // with any other status, the member has no rights
 };
 
 struct Project {

@@ -29,7 +29,8 @@ protected:
     Sharing() { MessageBoxEventSource::get()->subscribe(this); }
     ~Sharing() override { ServiceServer::get()->stop(); }
 
-    /// The workflow's answer, or {"error_reason"}. Not valid if the workflow doesn't start.
+    /// The workflow's answer. It is an object with "error_reason" after a failure, and not valid if the
+    /// workflow doesn't start.
     static JSONNode ask(const HString& workflow, const Document* design, const HString& settings = {},
                         HString url = {}) {
         const HString version = Store::versionId(ToHString(design->lineageId()), 1);
