@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Dashboard/PanelSession.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
@@ -355,6 +356,9 @@ TEST_F(DataPanelPage, SaysWhereADesignOfAnotherTeamIs) {
     ASSERT_TRUE(service.moveItem(bracket, parts.rootFolderId).isOk());
     DataPanel::showInLocation(ToIString(bracket), L"Bracket");
     page->see(".notice", "Bracket: It is in the team Workshop.");
+    const JSONNode row;
+    CloudBrowser::Rows().file(row, *service.item(bracket));
+    EXPECT_EQ(row["location"].asHString(), "Workshop > Parts");
     open(bracket);
     EXPECT_THAT(NotificationStore::get()->getNotifications(),
                 testing::Contains(testing::Field(&NotificationInfo::message,
