@@ -86,9 +86,10 @@ function followApplication() {
         await run("CyclonOpenAttachmentCommand", { fileUri, extUrn: lineageUrn, ...(time && { timestamp: time }) });
         call("showInLocation", { id: lineageUrn });
     });
-    on("showGoToLocationError", ({ name }) =>
-        notify(text("Cannot access %s. It may have been moved or deleted.", name || text("item")), { level: "error" }),
-    );
+    on("showGoToLocationError", ({ name, reason }) => {
+        const unknown = text("Cannot access %s. It may have been moved or deleted.", name || text("item"));
+        notify(reason && name ? `${name}: ${reason}` : reason || unknown, { level: "error" });
+    });
 }
 
 /**

@@ -258,7 +258,15 @@ const HString& Rows::location(const HString& folderId) {
         const auto folder = LocalService::get()->folder(folderId);
         if (!folder)
             return HString();
-        return folder->parentId.empty() ? folder->name : location(folder->parentId) + " > " + folder->name;
+        if (!folder->parentId.empty())
+            return location(folder->parentId) + " > " + folder->name;
+        // A project of another team is named after the team too, since the user doesn't find it in this one.
+        const auto project = LocalService::get()->project(folder->projectId);
+        const HString current = Browser::get()->currentHubId();
+        const bool isElsewhere =
+            project && !project->isSample() && !current.empty() && project->hubId != current;
+        const auto team = isElsewhere ? LocalService::get()->hub(project->hubId) : std::nullopt;
+        return (team ? team->name + " > " : "") + folder->name;
     });
 }
 

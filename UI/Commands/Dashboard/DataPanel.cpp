@@ -3,6 +3,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/DetailsPage.h"
@@ -10,6 +11,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
+#include "UI/Commands/Support/Localized.h"
 
 #include <QtWidgets/QWidget>
 
@@ -70,12 +72,21 @@ void showInLocation(const IString& lineageUrn, const IString& name) {
         !design.empty())
         file = Browser::get()->getFileById(design, true);
     const auto project = file ? file->group() : nullptr;
-    if (project && !file->record()->trashed && project->hubId() == Browser::get()->currentHubId() &&
-        file->permission(Ks::CloudBrowser::Actions::READ_ACTION))
+    const bool isVisible =
+        project && !file->record()->trashed && file->permission(Ks::CloudBrowser::Actions::READ_ACTION);
+    if (isVisible && project->hubId() == Browser::get()->currentHubId())
         return openAndSend("showInLocation", placeOf(*file).stringify());
     JSONNode error;
+    const auto state = Ks::DesignStates::get()->ask(Ks::ToHString(lineageUrn));
+    const auto team = isVisible ? project->tenant() : nullptr;
+    if (state.isMissing() && state.main() > Ks::DesignState::deleted)
+        error["reason"] = state.reason();
+    else if (team)
+        error["reason"] =
+            localizedString("ShownInOtherTeam", "It is in the team %1%. Switch to that team to see it.",
+                            Ks::ToIString(team->name()));
     error["lineageUrn"] = lineageUrn;
-    error["name"] = name;
+    error["name"] = name.empty() ? state.name : name;
     error["error_reason"] = "FILE_NOT_FOUND";
     openAndSend("showGoToLocationError", error.stringify());
 }

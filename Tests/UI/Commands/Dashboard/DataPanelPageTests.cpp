@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Dashboard/PanelSession.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
@@ -344,6 +345,27 @@ TEST_F(DataPanelPage, SaysWhatCannotBeHadOfflineOrFromAFailingService) {
         "String(find('.notice').getBoundingClientRect().bottom <= "
         "find('#status').getBoundingClientRect().top)",
         "true");
+}
+
+TEST_F(DataPanelPage, SaysWhereADesignOfAnotherTeamIs) {
+    showProject();
+    Store::Hub team;
+    Store::Project parts;
+    ASSERT_TRUE(service.createHub("Workshop", "business", team).isOk());
+    ASSERT_TRUE(service.createProject(team.id, "Parts", parts).isOk());
+    ASSERT_TRUE(service.moveItem(bracket, parts.rootFolderId).isOk());
+    DataPanel::showInLocation(ToIString(bracket), L"Bracket");
+    page->see(".notice", "Bracket: It is in the team Workshop.");
+    const JSONNode row;
+    CloudBrowser::Rows().file(row, *service.item(bracket));
+    EXPECT_EQ(row["location"].asHString(), "Workshop > Parts");
+    open(bracket);
+    EXPECT_THAT(NotificationStore::get()->getNotifications(),
+                testing::Contains(testing::Field(&NotificationInfo::message,
+                                                 testing::HasSubstr(L"located in another team"))));
+    ASSERT_TRUE(service.trashItem(bracket).isOk());
+    DataPanel::showInLocation(ToIString(bracket), L"Bracket");
+    page->see(".notice", "Bracket: It is in the trash.");
 }
 
 TEST_F(DataPanelPage, HearsOfNothingWhileOffline) {

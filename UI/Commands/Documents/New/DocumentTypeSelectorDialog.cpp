@@ -13,6 +13,8 @@
 #include "UI/Commands/FirstLaunch/FirstLaunch.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtWidgets/QApplication>
+
 namespace Ku {
 
 namespace {
@@ -87,6 +89,12 @@ void DocumentTypeSelectorDialog::showModeless(const Infos& infos, std::function<
         QObject::connect(dialog, &QTDocumentTypeSelectorDialog::dialogShown, dialog, &QDialog::accept,
                          Qt::QueuedConnection);
     dialog->show();
+}
+
+bool DocumentTypeSelectorDialog::isOpen() {
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
+        return window->isVisible() && qobject_cast<const QTDocumentTypeSelectorDialog*>(window);
+    });
 }
 
 }  // namespace Ku

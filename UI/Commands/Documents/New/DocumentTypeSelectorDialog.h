@@ -15,6 +15,8 @@ public:
     /// Shows the dialog without blocking the user's work. `chosen` is called later from the task queue, or
     /// not at all if the user chooses nothing.
     static void showModeless(const Infos& infos, std::function<void(int)> chosen);
+    /// Whether the user is being asked now.
+    static bool isOpen();
 };
 
 }  // namespace Ku

@@ -40,6 +40,8 @@
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QVBoxLayout>
 
+#include <ranges>
+
 namespace Ku::Commands {
 
 using Ks::eDownloadStatus;
@@ -411,6 +413,23 @@ void detach(Ks::Document* document) {
     document->markDirty(true);
 }
 
+/// Adds the warning to the status, and shows it to the user with the first designs that it names.
+void warn(Ks::Status& status, const Ks::StatusCode& warning) {
+    constexpr std::size_t most = 8;
+    const auto& designs = warning.getChildStatusCodes();
+    Ks::IString text = warning.message();
+    for (const Ks::StatusCode& design : designs | std::views::take(most)) {
+        text += L"\n" + design.message();
+        for (const Ks::StatusCode& place : design.getChildStatusCodes())
+            text += L": " + place.message();
+    }
+    if (designs.size() > most)
+        text += L"\n\u2026";
+    notify(L"designInOtherTeam", Ks::NotificationInfo::warning, Ks::NotificationInfo::unstickyToast, {},
+           Ks::ToIString(Ks::toQString(text).replace("\n", "<br>").toStdString()));
+    status.add(warning);
+}
+
 /// Warns the user if the design or its components belong to another team, since he may not be able to save
 /// them.
 void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks::Status& status) {
@@ -418,13 +437,14 @@ void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks:
     // For an automated service, this is an error, so that it doesn't go on with a design that it can't save.
     const bool isService = Ks::VASUtil::isVASContext() && context && context->runAPIMode();
     if (isInOtherTeam(document)) {
-        status.addWarning(
-            drawing ? localizedString("CTDwgToastMsg",
-                                      "Drawing is located in another team.\nYou may not be able to save "
-                                      "changes you make to this drawing.")
-                    : localizedString("CTDesignToastMsg",
-                                      "Design is located in another team.\nYou may not be able to save "
-                                      "changes you make to this design."));
+        warn(status,
+             Ks::StatusCode::makeWarning(
+                 drawing ? localizedString("CTDwgToastMsg",
+                                           "Drawing is located in another team.\nYou may not be able to save "
+                                           "changes you make to this drawing.")
+                         : localizedString("CTDesignToastMsg",
+                                           "Design is located in another team.\nYou may not be able to save "
+                                           "changes you make to this design.")));
         if (isService)
             status.addError(localizedString(
                 "CTVASError",
@@ -453,7 +473,7 @@ void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks:
     if (isService)
         warning.addChild(Ks::StatusCode::makeError(localizedString(
             "CTXVASError", "DataFile contains external references located in another team.")));
-    status.add(std::move(warning));
+    warn(status, warning);
 }
 
 void makeThumbnail(const Ks::Document& document) {

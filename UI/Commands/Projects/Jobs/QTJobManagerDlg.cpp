@@ -1,5 +1,6 @@
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
@@ -9,6 +10,7 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/Documents/New/DocumentTypeSelectorDialog.h"
 #include "UI/Commands/Projects/Jobs/JobActions.h"
 #include "UI/Commands/Projects/Jobs/JobEvents.h"
 #include "UI/Commands/Projects/Jobs/JobTree.h"
@@ -19,6 +21,7 @@
 
 #include <QtCore/QScopedValueRollback>
 #include <QtGui/QHideEvent>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QButtonGroup>
 #include <QtWidgets/QHBoxLayout>
 #include <QtWidgets/QLabel>
@@ -212,6 +215,22 @@ void QTJobManagerDlg::showModalOrNonmodal(bool modal, eTab tab) {
     activateWindow();
 }
 
+void QTJobManagerDlg::showForNews(const Job& job) {
+    if (isVisible() || Ks::JobManager::DontShowDialog::value())
+        return;
+    const auto show = [dialog = QPointer(this), id = job.persistentId()] {
+        // The list is empty after a sign-out.
+        const auto news = dialog && !dialog->isVisible() ? Manager::get()->getJob(id) : nullptr;
+        if (news && (QApplication::activeModalWidget() || DocumentTypeSelectorDialog::isOpen()))
+            return false;
+        if (news)
+            dialog->showNonModal(tabOf(*news));
+        return true;
+    };
+    if (!show())
+        Ks::Application::get()->tasks()->add(Ks::LambdaTask::make(show, "Job Status"));
+}
+
 void QTJobManagerDlg::waitForModal() {
     if (!isVisible() || !isModal() || modalLoop_.isRunning())
         return;
@@ -310,8 +329,8 @@ void QTJobManagerDlg::handleModifiedJob(const Ks::JSONNode& json) {
     const bool isNew = !filled_ || !table->row(rowId);
     if (filled_)
         table->put(JobRow::of(*job, online_), rowId);
-    if (isNew && !json.exists("suppressUI") && !isVisible())
-        showNonModal(tabOf(*job));
+    if (isNew && !json.exists("suppressUI"))
+        showForNews(*job);
 }
 
 /// Updates the rows when the connection changes. Shows the window if that pauses or continues imports or

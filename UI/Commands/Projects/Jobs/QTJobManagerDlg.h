@@ -68,6 +68,9 @@ private:
     void setTab(eTab tab);
 
     void showModalOrNonmodal(bool modal, eTab tab);
+    /// Shows the window because of a change of this job. Waits until the user has answered an open question,
+    /// which the window would cover.
+    void showForNews(const Ks::JobManager::Job& job);
     void queryTransfers();
     void reject() override { closeUI(); }
     void hideEvent(QHideEvent* event) override;

@@ -9,6 +9,7 @@
 #include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Commands/Cloud/Session/OptionsUpload.h"
+#include "UI/Commands/Documents/New/QTDocumentTypeSelectorDialog.h"
 #include "UI/Commands/Projects/Jobs/JobTree.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 
@@ -201,6 +202,22 @@ TEST_F(JobStatus, OpensForNewJobsAndFollowsThem) {
     EXPECT_THAT(rows(), ElementsAre("New: Cancelled", "Old: Complete"));
     Manager::get()->logOut();
     EXPECT_FALSE(dialog.isVisible());
+}
+
+TEST_F(JobStatus, OpensOnlyAfterTheUserHasAnsweredAQuestion) {
+    Ku::QTDocumentTypeSelectorDialog question("What do you want to design?", {}, nullptr);
+    for (const bool isModal : {false, true}) {
+        question.setModal(isModal);
+        question.show();
+        const auto id = "import " + std::to_string(isModal);
+        addJob(id.c_str(), R"({"name":"Import","status":"uploading"})");
+        Ks::waitFor([] { return false; }, 50);
+        EXPECT_FALSE(dialog.isVisible());
+        question.hide();
+        waitUntil([&] { return dialog.isVisible(); });
+        EXPECT_TRUE(dialog.isVisible());
+        dialog.closeUI();
+    }
 }
 
 TEST_F(JobStatus, TwentyUploadsEndInTheirTrueStatesDespiteTroubleAndARestart) {
