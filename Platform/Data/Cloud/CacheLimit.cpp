@@ -90,6 +90,8 @@ std::vector<HString> surplus(std::uintmax_t bytes) {
     std::uintmax_t total = 0;
     std::error_code gone;
     for (CloudFile& file : files) {
+        if (Progress::current().isCancelled())
+            return {};
         const std::uintmax_t size = fs::file_size(file.localPath, gone);
         if (gone)
             continue;
@@ -127,7 +129,9 @@ void limitCache(std::uintmax_t bytes) {
 void removeCopies() {
     const LongWork::InSteps steps(
         StringTable::getLocalizedString("KsData", "RemovingCopies", "Removing the copies on this computer"));
-    for (const HString& lineage : surplus(0)) {
+    std::vector<HString> lineages;
+    LongWork::run({}, [&lineages](Progress&) { lineages = surplus(0); });
+    for (const HString& lineage : lineages) {
         steps.goOn();
         if (steps.isCancelled())
             return;

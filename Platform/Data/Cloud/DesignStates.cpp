@@ -418,14 +418,26 @@ DesignState DesignStates::of(const LinkInfo& link) {
     return state;
 }
 
+/// The link of an instance to another design, which it shows or takes geometry from.
+static std::shared_ptr<LinkInfo> linkOf(const Comp::ComponentInstance& instance) {
+    return instance.isXDocumentRef() ? instance.linkInfo()
+                                     : instance.asset()->document()->linkMgr()->linkInfo(
+                                           ToIString(instance.get<HString>("derivedFrom")));
+}
+
 DesignState DesignStates::of(const Comp::ComponentInstance& instance) {
-    const Document& holder = *instance.asset()->document();
     if (instance.isRootComponentInstance())
-        return of(holder);
-    const auto link = instance.isXDocumentRef()
-                          ? instance.linkInfo()
-                          : holder.linkMgr()->linkInfo(ToIString(instance.get<HString>("derivedFrom")));
+        return of(*instance.asset()->document());
+    const auto link = linkOf(instance);
     return link ? of(*link) : DesignState();
+}
+
+HString DesignStates::lineageOf(const Comp::ComponentInstance& instance) {
+    if (instance.isRootComponentInstance())
+        return ToHString(instance.asset()->document()->lineageId());
+    const auto link = linkOf(instance);
+    const Document* const component = link ? link->toDocument() : nullptr;
+    return ToHString(component ? component->lineageId() : link ? link->lineageId() : IString());
 }
 
 bool DesignStates::isReservedByOther(const HString& lineageUrn, IString& holder) {

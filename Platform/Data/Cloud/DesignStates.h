@@ -103,6 +103,8 @@ public:
     DesignState of(const LinkInfo& link);
     /// The state of the design that an instance shows. A component that isn't linked has no conditions.
     DesignState of(const Comp::ComponentInstance& instance);
+    /// The lineage of that design.
+    static HString lineageOf(const Comp::ComponentInstance& instance);
     /// Like `of`, but waits for the service. For callers that are about to refuse an action.
     DesignState ask(const HString& lineageUrn);
     /// Returns the conditions that apply to all designs in a folder.

@@ -12,6 +12,7 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/MeshPreparer.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -41,10 +42,12 @@ void showInLists(const HString& versionUrn) {
     CloudBrowser::AggregatorEventSource::get()->fireAggregatorEvent(event);
 }
 
-/// Stores the thumbnail that `write` puts into a file.
-void keep(const HString& versionUrn, const std::function<bool(const std::filesystem::path&)>& write) {
-    const TemporaryFile picture(".png");
-    if (write(picture.path()) && LocalService::get()->setThumbnail(versionUrn, picture.path()).isOk())
+bool draw(const Document& design, const TemporaryFile& picture) {
+    return design.assets() > 0 && design.asset(0)->adapter()->saveThumbnail(ToIString(picture.path()), false);
+}
+
+void keep(const HString& versionUrn, const TemporaryFile& picture) {
+    if (LocalService::get()->setThumbnail(versionUrn, picture.path()).isOk())
         showInLists(versionUrn);
 }
 
@@ -87,9 +90,8 @@ private:
 }  // namespace
 
 void drawVersion(const Document& design, const HString& versionUrn) {
-    keep(versionUrn, [&design](const std::filesystem::path& picture) {
-        return design.assets() > 0 && design.asset(0)->adapter()->saveThumbnail(ToIString(picture), false);
-    });
+    if (const TemporaryFile picture(".png"); draw(design, picture))
+        keep(versionUrn, picture);
 }
 
 void drawMissing(const HString& versionUrn) {
@@ -100,24 +102,35 @@ void drawMissing(const HString& versionUrn) {
         if (!known.insert(versionUrn).second)
             return;
     }
-    const auto draw = [versionUrn] {
+    const auto read = [versionUrn] {
+        const auto picture = std::make_shared<const TemporaryFile>(".png");
         const IString file = ToIString(LocalService::get()->content(versionUrn));
         // A saved design contains its picture. It can't be drawn here, since its components aren't read.
-        if (const HString saved = DesignFile::readPreview(file); !saved.empty())
-            return keep(versionUrn, [&saved](const std::filesystem::path& picture) {
-                return FileUtil::writeFile(picture, saved).isOk();
-            });
+        if (const HString saved = DesignFile::readPreview(file); !saved.empty()) {
+            if (FileUtil::writeFile(picture->path(), saved).isOk())
+                keep(versionUrn, *picture);
+            return;
+        }
         Status status;
         const auto design = DesignFile::read(file, status);
-        if (design)
-            Application::get()->tasks()->add([design, versionUrn] { drawVersion(*design, versionUrn); },
-                                             "Missing picture");
+        if (!design)
+            return;
+        MeshPreparer::prepareAll(*design);
+        // Only drawing needs the user-interface thread. It draws one picture at a time and answers the user
+        // in between.
+        Application::get()->idleTasks()->add(
+            [versionUrn, picture, design] {
+                if (draw(*design, *picture))
+                    ThreadPool::sharedThreadPool()->push(
+                        [versionUrn, picture] { keep(versionUrn, *picture); });
+            },
+            "Missing picture");
     };
     // A task, since the pictures of imports that have just arrived are drawn by tasks that run before it.
     Application::get()->tasks()->add(
-        [versionUrn, draw] {
+        [versionUrn, read] {
             if (LocalService::get()->thumbnail(versionUrn).empty())
-                ThreadPool::sharedThreadPool()->push(draw);
+                ThreadPool::sharedThreadPool()->push(read);
         },
         "Search for a missing picture");
 }

@@ -71,18 +71,26 @@ HString pathTo(const Folder& folder) {
     return (parent ? pathTo(*parent) + " › " : "") + link(folder.name, folder.projectId, folder.id);
 }
 
-/// A form without an address sends its request to the page itself.
-HString restoreButton(const HString& id) {
-    return "<form method=\"post\"><button name=\"restore\" value=\"" + escaped(id) + "\">" + word("Restore") +
-           "</button></form>";
+/// The heading of a section. Its id is the English title.
+HString heading(const char* title) {
+    return "<h2 id=\"" + HString(title) + "\">" + word(title) + "</h2>";
+}
+
+/// Sends its request to the page itself. The browser then shows the page at `above`, the id of the heading or
+/// button above this one, so that the user can go on there.
+HString restoreButton(const HString& id, HString& above) {
+    const HString own = escaped(id), target = std::exchange(above, own);
+    return "<form method=\"post\" id=\"" + own + "\" action=\"#" + target +
+           "\"><button name=\"restore\" value=\"" + own + "\">" + word("Restore") + "</button></form>";
 }
 
 /// The deleted files and folders that the user can restore.
 HString trashOf(const HString& projectId) {
-    HString rows;
-    const auto add = [&rows](const auto& each, const HString& placeId, const HString& name) {
+    const char* const title = "Trash";
+    HString rows, above = title;
+    const auto add = [&](const auto& each, const HString& placeId, const HString& name) {
         if (service().role(placeId) >= Role::editor)
-            rows += row({escaped(name), when(each.modified), restoreButton(each.id)});
+            rows += row({escaped(name), when(each.modified), restoreButton(each.id, above)});
     };
     for (const Folder& each : service().trashedFolders(projectId))
         add(each, each.parentId, each.name + "/");
@@ -90,15 +98,16 @@ HString trashOf(const HString& projectId) {
         rows.empty() ? HString() : element("p", word("Is a file missing here? Restore its folder first."));
     for (const Item& each : service().trashedItems(projectId))
         add(each, each.folderId, each.name);
-    return rows.empty() ? rows : element("h2", word("Trash")) + hint + element("table", rows);
+    return rows.empty() ? rows : heading(title) + hint + element("table", rows);
 }
 
 HString archivedBeside(const HString& projectId) {
     const auto project = service().project(projectId);
-    HString rows;
+    const char* const title = "Archived projects";
+    HString rows, above = title;
     for (const Project& each : archivedProjects(project ? project->hubId : HString()))
-        rows += row({escaped(each.name), when(each.modified), restoreButton(each.id)});
-    return rows.empty() ? rows : element("h2", word("Archived projects")) + element("table", rows);
+        rows += row({escaped(each.name), when(each.modified), restoreButton(each.id, above)});
+    return rows.empty() ? rows : heading(title) + element("table", rows);
 }
 
 HString contentsOf(const Folder& folder) {
@@ -116,18 +125,19 @@ HString contentsOf(const Folder& folder) {
 
 /// Lists those of the files that the user may see.
 HString related(const char* title, const std::set<HString>& ids) {
-    HString list;
+    HString list, above = title;
     for (const HString& id : ids) {
         const auto item = service().item(id);
         const DesignState state = DesignStates::get()->ask(id);
         if (!item || state.name.empty())
             continue;
         const HString name = ToHString(state.name);
-        list += element("li", !state.isInTrash() ? link(name, item->projectId, item->folderId, id)
-                                                 : escaped(name) + " (" + word("in the trash") + ")" +
-                                                       (state.mayRestore ? restoreButton(id) : HString()));
+        list +=
+            element("li", !state.isInTrash() ? link(name, item->projectId, item->folderId, id)
+                                             : escaped(name) + " (" + word("in the trash") + ")" +
+                                                   (state.mayRestore ? restoreButton(id, above) : HString()));
     }
-    return list.empty() ? list : element("h2", word(title)) + element("ul", list);
+    return list.empty() ? list : heading(title) + element("ul", list);
 }
 
 HString detailsOf(const Item& item) {
@@ -143,7 +153,7 @@ HString detailsOf(const Item& item) {
         uses.insert(each.toItemId);
     for (const Reference& each : service().usedBy(item.id))
         usedIn.insert(lineageOfVersion(each.fromVersionId));
-    return html + element("h2", word("History")) + element("table", rows) + related("Uses", uses) +
+    return html + heading("History") + element("table", rows) + related("Uses", uses) +
            related("Used In", usedIn);
 }
 
@@ -153,7 +163,7 @@ HString page(const HString& name, const Folder& folder, const HString& body) {
            element("style",
                    "body{font:14px/1.5 sans-serif;max-width:56em;margin:2em auto;padding:0 1em}"
                    "table{width:100%;border-collapse:collapse}img{max-width:256px}button{font:inherit}"
-                   "form{display:inline;margin-left:1em}"
+                   "form{display:inline;margin-left:1em}h2,form{scroll-margin-top:40vh}"
                    "th,td{padding:6px 8px;text-align:left;border-bottom:1px solid GrayText}") +
            element("nav", pathTo(folder)) + element("h1", escaped(name)) + body;
 }

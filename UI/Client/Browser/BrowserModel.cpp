@@ -169,10 +169,12 @@ struct BrowserModel::Node {
         return !isHidden && (!parent || parent->isShown());
     }
     const Ks::Entity* named() const { return folder ? nullptr : Ks::RenameRequest::named(path.leaf()); }
+    const ComponentInstance* instance() const {
+        return folder ? nullptr : Ks::query<ComponentInstance>(path.leaf());
+    }
     /// The state of the design that the row shows.
     Ks::DesignState state() const {
-        const auto* const instance = folder ? nullptr : Ks::query<ComponentInstance>(path.leaf());
-        return instance ? Ks::DesignStates::get()->of(*instance) : Ks::DesignState();
+        return instance() ? Ks::DesignStates::get()->of(*instance()) : Ks::DesignState();
     }
     QString editableName() const { return named() ? Ks::toQString(named()->name()) : QString(); }
     QString text() const {
@@ -230,6 +232,11 @@ QModelIndex BrowserModel::index(const ObjectPath& path) const {
         at = next != children.end() ? next->get() : nullptr;
     }
     return at ? createIndex(at->row, 0, at) : QModelIndex();
+}
+
+Ks::HString BrowserModel::lineage(const QModelIndex& index) const {
+    const ComponentInstance* const instance = node(index)->instance();
+    return instance ? Ks::DesignStates::lineageOf(*instance) : Ks::HString();
 }
 
 QString BrowserModel::key(const QModelIndex& index) const {

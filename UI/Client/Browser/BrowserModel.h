@@ -27,6 +27,8 @@ public:
     /// The object in a row; an empty path for folders.
     Ks::ObjectPath path(const QModelIndex& index) const;
     QModelIndex index(const Ks::ObjectPath& path) const;
+    /// The lineage of the design whose state a row shows; empty for the other rows.
+    Ks::HString lineage(const QModelIndex& index) const;
     /// A key that stays the same for an object when the tree is read again.
     QString key(const QModelIndex& index) const;
     /// Shows or hides the object in a row, or everything in a folder.

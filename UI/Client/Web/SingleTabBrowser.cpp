@@ -11,6 +11,7 @@
 #include <QtCore/QFileInfo>
 #include <QtCore/QTimer>
 #include <QtGui/QKeyEvent>
+#include <QtQuickWidgets/QQuickWidget>
 #include <QtWebChannel/QWebChannel>
 #include <QtWebEngineCore/QWebEngineDownloadRequest>
 #include <QtWebEngineCore/QWebEngineFullScreenRequest>
@@ -58,6 +59,18 @@ public:
     using QWebEngineView::QWebEngineView;
 
 private:
+    /// While something moves in a page, the web engine has often drawn its next picture when the page is
+    /// hidden. A hidden widget doesn't take that picture, and the web engine would offer it sixty times a
+    /// second until the page is shown again. So the picture is taken here.
+    void hideEvent(QHideEvent* event) override {
+        QWebEngineView::hideEvent(event);
+        constexpr std::chrono::milliseconds untilDrawn{500};
+        QTimer::singleShot(untilDrawn, this, [this] {
+            if (auto* const surface = isVisible() ? nullptr : qobject_cast<QQuickWidget*>(focusProxy()))
+                surface->grabFramebuffer();
+        });
+    }
+
     bool focusNextPrevChild(bool next) override {
         const bool isMoved = QWebEngineView::focusNextPrevChild(next);
         // Qt also calls this function when a page with the focus is hidden. That page must not take it back.

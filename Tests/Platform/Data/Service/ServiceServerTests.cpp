@@ -3,6 +3,7 @@
 #include "Platform/Base/Http.h"
 #include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/Trash.h"
 #include "Tests/Support/TestSupport.h"
 
 #include <httplib.h>
@@ -93,6 +94,24 @@ TEST_F(ServiceServerTest, AnOutsideBrowserGetsTheDetailsPagesWithoutTheKey) {
     EXPECT_NE(browser.Get(page + pass)->body.find("value=\"" + project.id + '"'), HString::npos);
     browser.Post(page + pass, {{"Origin", server.address()}}, httplib::Params{{"restore", project.id}});
     EXPECT_FALSE(service->project(project.id)->archived);
+}
+
+TEST_F(ServiceServerTest, AfterARestoreTheBrowserFindsItsPlaceOnTheDetailsPage) {
+    auto* const service = LocalService::get();
+    const Store::Project project = service->projects(service->hubs().at(0).id).at(0);
+    std::vector<Store::Folder> deleted(3);
+    for (Store::Folder& folder : deleted) {
+        ASSERT_TRUE(service->createFolder(project.rootFolderId, "Old", folder).isOk());
+        ASSERT_TRUE(service->trashFolder(folder.id).isOk());
+    }
+    const auto page = [&] { return toQString(Store::detailsPage(project.id)); };
+    for (const int index : {1, 0}) {
+        const QString button = "><button name=\"restore\" value=\"" + toQString(deleted[index].id) + '"';
+        const QString form = page().section(button, 0, 0).section("<form", -1);
+        const QString place = form.section("action=\"#", 1).section('"', 0, 0);
+        ASSERT_TRUE(Store::restore(deleted[index].id).isOk());
+        EXPECT_TRUE(page().contains("id=\"" + place + '"')) << place.toStdString();
+    }
 }
 
 TEST_F(ServiceServerTest, HandsOutPagesAndNothingElse) {

@@ -64,7 +64,39 @@ struct Browser {
     std::unique_ptr<Ku::SingleTabBrowser> browser;
 };
 
+/// How often the thread that puts the pictures of pages together has begun to work.
+int wakeUpsOfCompositor() {
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::string word;
+        std::ifstream name(thread.path() / "comm"), status(thread.path() / "status");
+        int count = 0;
+        if (name >> word && word.starts_with("VizCompositor")) {
+            while (status >> word && word != "voluntary_ctxt_switches:") {
+            }
+            status >> count;
+            return count;
+        }
+    }
+    ADD_FAILURE() << "there is no such thread";
+    return 0;
+}
+
 }  // namespace
+
+TEST(WebBrowser, AHiddenPageRestsEvenIfSomethingMovesInIt) {
+    const Browser browser(pageOf("<link rel=stylesheet href=common/styles.css><span class=spinner></span>"));
+    const auto wakeUps = [] {
+        const int before = wakeUpsOfCompositor();
+        Ks::waitFor([] { return false; }, 300);
+        return wakeUpsOfCompositor() - before;
+    };
+    browser.browser->setVisible(true);
+    Tests::waitUntil([&] { return browser.browser->loaded() && wakeUps() > 10; });
+    // Meanwhile the page draws a picture that nobody takes before the page is hidden.
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    browser.browser->setVisible(false);
+    Tests::waitUntil([&] { return wakeUps() < 5; });
+}
 
 TEST(WebBrowser, MessagesAndEventsFindTheirWay) {
     Listener listener;

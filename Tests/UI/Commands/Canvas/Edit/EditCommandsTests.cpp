@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/Request.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
@@ -106,6 +107,28 @@ TEST_F(Editing, TheBrowserStaysAsItIsWhenTheDesignChanges) {
         Ks::ObjectPath(design->right).child(design->asset->create<Ks::Geometry::Body>(design->knob, L"New")));
     Ks::waitFor([] { return false; }, 10);
     EXPECT_TRUE(tree->isExpanded(branch())) << "the tree must expand to show a new object that is selected";
+}
+
+TEST_F(Editing, TheBrowserIsDrawnAgainOnlyWhenAShownDesignHasANewState) {
+    auto* const window = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    window->show();
+    struct : QObject {
+        bool eventFilter(QObject*, QEvent* event) override {
+            isPainted |= event->type() == QEvent::Paint;
+            return false;
+        }
+        bool isPainted = false;
+    } watch;
+    window->findChild<QTreeView*>("componentBrowser")->viewport()->installEventFilter(&watch);
+    const Ks::HString shown = Ks::ToHString(design->document->lineageId());
+    for (const Ks::HString& changed : {shown, Ks::HString("urn:elsewhere"), shown}) {
+        Ks::waitFor([] { return false; }, 100);
+        watch.isPainted = false;
+        Ks::DesignStateEvent event({changed});
+        Ks::DesignStateEventSource::get()->fireDesignStatesChanged(event);
+        Ks::waitFor([] { return false; }, 100);
+        EXPECT_EQ(watch.isPainted, changed == shown);
+    }
 }
 
 TEST_F(Editing, TheSpaceBarHidesALineOfTheBrowserAndShowsItAgain) {
