@@ -878,7 +878,7 @@ void UploadQueue::settle(const Found& entry, bool asks) {
     } else if (offerSaveAs(item)) {
         return;
     }
-    // This comes last, since the user may have opened the design during the dialog.
+    // Marks the design again, since the user may have opened it during the dialog.
     markUnsaved(item);
 }
 

@@ -32,7 +32,7 @@ private:
 /// The context of a run: where the command was started, for which design, and its arguments by name.
 class CommandContext {
 public:
-    /// Where a command was started. Callers compare and store the numbers, so they must not change.
+    /// Where a command was started. Analytics reports contain these numbers, so they must not change.
     enum ECommandAccessPoint {
         noAccessPoint = 0,
         contextMenu = 2,

@@ -76,7 +76,7 @@ void showPage(const CommandContext& context) {
 
 }  // namespace
 
-/// Does nothing. Exists for scripts and toolbars that use its name. The home tab has its own command.
+/// Does nothing, since `ShowVeltraHomeCmd` shows the home tab. Exists for scripts that contain it.
 struct HomeCmdDef : SimpleCommand {
     HomeCmdDef()
         : SimpleCommand({.id = "HomeCommand",
