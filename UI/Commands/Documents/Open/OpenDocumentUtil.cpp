@@ -208,7 +208,7 @@ bool show(const OpenDocumentParams& params, Ks::Status& status) {
     return false;
 }
 
-/// While offline, creates the thumbnail that lists show, since the service can't do that.
+/// While offline, creates a missing thumbnail beside the cached file. Lists show it if the service has none.
 void makeThumbnail(const Ks::IString& path) {
     const auto picture = Ks::toPath(path).replace_extension("png");
     if (Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(path)) &&
