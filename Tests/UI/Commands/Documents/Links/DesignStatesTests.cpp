@@ -225,6 +225,32 @@ TEST_F(AssemblyWithComponent, HasItsLastKnownStateOffline) {
     EXPECT_TRUE(DesignStates::get()->ask(lineage).isInTrash());
 }
 
+TEST_F(AssemblyWithComponent, IsSavedOfflineWithNewComponentsWhateverOthersHaveChangedSince) {
+    Store::Folder place;
+    ASSERT_TRUE(service.createFolder(home, "Racks", place).isOk());
+    ASSERT_TRUE(service.moveItem(ToHString(rack->lineageId()), place.id).isOk());
+    settle();
+    online(false);
+    const HString named = " \"" + ToHString(rack->documentName()) + '"';
+    run("Store.Colleague role" + named + " reader");
+    run("Store.Colleague trashFolder" + named);
+    activate(rack);
+    run("Document.NewComponentInPlace Nut " + place.id);
+    run("Dashboard.SaveCmd Saved");
+    EXPECT_FALSE(rack->isDirty());
+    const auto saves = CloudService::CloudFileStore::get()->getAllQueuedFiles();
+    ASSERT_EQ(saves.size(), 2u);
+    EXPECT_EQ(saves[0].name, L"Nut");
+    EXPECT_EQ(saves[0].parentFolderUrn, place.id);
+
+    // Only the uploads find out that the folder is closed.
+    for (int i = 0; i < 2; ++i)
+        Ku::ScriptedAnswers::get()->add(L"Open");
+    online(true);
+    Tests::waitUntil([&] { return rack->isDirty(); });
+    EXPECT_TRUE(rack->isDirty());
+}
+
 TEST_F(AssemblyWithComponent, MissesWhatIsNotOnThisComputerWhileOffline) {
     const HString id = ToHString(rack->lineageId());
     closeAll();
