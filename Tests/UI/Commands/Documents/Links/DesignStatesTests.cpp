@@ -548,6 +548,19 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
 
     auto* const assembly = query<Comp::ComponentAssetAdapter>(rack->activeAsset()->adapter());
     EXPECT_EQ(treeSays(assembly->insert(pin, root(rack), {}), Qt::DisplayRole), "Bolt (Configuration 1):2");
+
+    // Dialogs propose this name for copies.
+    selectComponent();
+    click({L"SaveButton"});
+    run("Commands.Start SaveAsAndReplaceCommand");
+    EXPECT_EQ(componentOf(rack)->targetComponent()->asset()->document()->documentName(),
+              L"Bolt (Configuration 1)");
+    ASSERT_TRUE(service.renameItem(all[0].id, "Nut").isOk());
+    settle();
+    activate(pin);
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    EXPECT_EQ(pin->documentName(), L"Nut (Configuration 1)");
 }
 
 TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfiguration) {
