@@ -212,7 +212,7 @@ private:
 
 /// While this object exists and the program works offline, this thread reads the data as they were when it
 /// went offline, without later changes of others. With `isWanted` false it reads the present data, even
-/// inside another such object. Must be used on the user-interface thread.
+/// inside another such object. Other threads than the user-interface thread always read the present data.
 class LastKnownData {
 public:
     explicit LastKnownData(bool isWanted = true);
