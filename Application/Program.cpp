@@ -191,8 +191,8 @@ int Program::run() {
         const Inbox inbox;
         QApplication::exec();
     } else if (!Ks::Application::get()->restartArguments()) {
-        // The user has closed the sign-in dialog and with it the program, so the files that were to be opened
-        // are forgotten.
+        // The program ends before its main loop, usually because the user has closed the sign-in dialog. So
+        // the files that were to be opened are forgotten.
         Inbox::clear();
     }
     shutDown();

@@ -22,8 +22,8 @@ extern "C" const char* __lsan_default_options() {
     return "print_suppressions=0";
 }
 
-/// The web engine, fontconfig and D-Bus never free some objects. Python manages its own memory, which the
-/// leak check can't read.
+/// The web engine, QML, fontconfig and D-Bus never free some objects. Python manages its own memory, which
+/// the leak check can't read.
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:libQt6WebEngineCore\nleak:libQt6Qml\nleak:libfontconfig\nleak:libdbus-1\nleak:libpython3\n";
 }

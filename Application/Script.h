@@ -8,7 +8,7 @@
 namespace Veltra {
 
 /// An automated run: text commands, one after the other, as if a person had typed them. The run ends at the
-/// first one that fails, since the others depend on it.
+/// first one that fails, since the others depend on it, unless its line begins with "-".
 class Script : private Ks::CloudFileStoreEventSite {
 public:
     explicit Script(std::vector<Ks::IString> lines) : lines_(std::move(lines)) {}

@@ -66,7 +66,7 @@ QString makeAssembly(const QTemporaryDir& folder, int components) {
     return DesignFile::write(*assembly, file.toStdWString(), status) ? file : QString();
 }
 
-/// Limit: 10,000 components open in 10 s and close in 1 s, and the cost grows in proportion.
+/// Limit: 10,000 components open in 10 s and close in 1 s, and 1,000 components in a tenth of that.
 void assemblies(benchmark::State& state) {
     const QTemporaryDir folder;
     const QString assembly = makeAssembly(folder, int(state.range(0)));

@@ -31,7 +31,7 @@ while(together)
     math(EXPR group "${group} + 1")
     list(SUBLIST together 0 20 tests)
     list(REMOVE_ITEM together ${tests})
-    # The script has its own, shorter time limit.
+    # The script itself stops each process after five minutes.
     add_test(${name}.${group} ${python} ${CMAKE_CURRENT_LIST_DIR}/run-group.py ${program} ${tests})
     set_tests_properties(${name}.${group} PROPERTIES LABELS groups TIMEOUT 7200 ENVIRONMENT ${environment})
 endwhile()

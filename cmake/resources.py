@@ -4,7 +4,7 @@
 
 All files below SOURCE are copied unchanged, except the icons. SOURCE/icons.json has the name of the picture for each
 icon. The picture is in SOURCE/Drawings or, if it isn't there, in the icon theme. A key that ends in ".svg" is a single
-file; any other key is a folder with a file for each size.
+file; any other key is a folder with a file for each size and colour.
 """
 
 import json

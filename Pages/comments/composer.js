@@ -10,7 +10,8 @@ import { app, discard, draftFor, listen, run, send, write } from "./session.js";
 
 /**
  * Creates the form for writing a draft. `message(draft)` returns the name and the arguments of the message that posts
- * it. `extras` and `tools` return the elements above the buttons and beside them. `draft.changed()` updates the form.
+ * it. `extras` and `tools` return the elements above the buttons and beside them. `close` is called after the draft was
+ * posted or cancelled. `draft.changed()` updates the form.
  */
 function editor(draft, { placeholder, message, extras = () => [], tools = () => [], close = () => {} }) {
     const post = (event) => {

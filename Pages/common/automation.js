@@ -41,7 +41,7 @@ function scrollTo(name, layer) {
 
 /**
  * Finds an element. `locator` is one of the names above, a selector that begins with "#", "." or "[", or the element's
- * text.
+ * text, label, placeholder or tooltip.
  */
 function find(locator) {
     if (Object.hasOwn(locators, locator)) return all(locators[locator])[0];
@@ -102,7 +102,7 @@ function isOutOfReach(element) {
     return (isBeside && !scrolls(element, "X")) || (isAboveOrBelow && !scrolls(element, "Y"));
 }
 
-/** The results contain no times or ids, so that they can be compared with those of another run. */
+/** The results contain no times and no ids of files, so that they can be compared with those of another run. */
 const queries = {
     items: () => itemsOfLists().map(({ name }) => name),
     selection: () => all(".collection").flatMap(({ collection }) => collection.selection.map(({ name }) => name)),
@@ -211,7 +211,7 @@ async function retry(work, seconds) {
     }
 }
 
-/** Waits until the page has finished loading and no longer changes. Pages delay some changes by up to 150 ms. */
+/** Waits until the page has loaded and hasn't changed for 250 ms. Pages delay most changes by less than that. */
 async function settle() {
     let changed = performance.now();
     const observer = new MutationObserver(() => (changed = performance.now()));

@@ -26,6 +26,7 @@ export function framed(glyph, source) {
 /**
  * Items have an `id` and a `name`. All options except the label are optional:
  * - `label`: the name of the list for screen readers;
+ * - `view`: "table" (the default), "rows", "entries" or "grid";
  * - `columns`: the columns of the table, `{ id, title, tooltip, icon, width, sortable, cell(item) }`, the name first;
  * - `glyph(item)`, `picture(item)`, `caption(item)`, `badges(item)`, `busy(item)`: the parts of an item;
  * - `onOpen(item)`, `onMenu(items, anchor)`, `onSelect(items)`, `onSort(columnId)`, `onDragStart(item, event)`.

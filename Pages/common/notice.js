@@ -20,7 +20,7 @@ export function dismiss(key) {
  * Shows a notice at the bottom of the page. `level` is "info", "good", "warning", "error", or "busy" for running work.
  * Notices of the levels "info" and "good" disappear after some seconds. A warning stays as long, and then until the
  * user clicks or presses a key, so that nobody misses it. Others, and notices with an `action`, `{ title, run }`, stay
- * until they are closed. A notice replaces the one with the same `key`.
+ * until they are closed. A notice replaces the one with the same `key`, and a fifth notice replaces the oldest.
  */
 export function notify(content, { level = "info", action, key = content } = {}) {
     dismiss(key);

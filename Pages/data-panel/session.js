@@ -12,9 +12,10 @@ export const app = {
     commands: [],
     /** Whether the application distinguishes parts and assemblies. */
     hasDesignKinds: false,
-    /** The lineages of designs that are open, cached, or busy. The list shows a spinner for each busy one. */
+    /** The lineages of designs that are open, and of cached ones. */
     open: new Set(),
     cached: new Set(),
+    /** The ids of files and folders with running operations. The list shows them with a spinner. */
     busy: new Set(),
     /** The versions that stay on this computer for offline work. */
     kept: new Set(),

@@ -1,4 +1,5 @@
-// The public link of a file. Each change is sent immediately, and the page shows the service's answer.
+// The public link of a file. Each change is sent immediately, except a password, which has its own button. The page
+// shows the service's answer.
 
 import { call, ticket } from "../common/bridge.js";
 import { iconButton, make, put } from "../common/dom.js";

@@ -38,7 +38,7 @@ function turnInto(next) {
     focusField();
 }
 
-/** Selects the first field with invalid input. If there is none, the password was wrong. */
+/** Selects the first field with invalid input. If there is none, selects the password, the most likely mistake. */
 function focusField() {
     const wrong = [...form.querySelectorAll("input:invalid")].find((input) => input.offsetParent);
     (wrong ?? form.elements.password).select();

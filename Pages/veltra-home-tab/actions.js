@@ -256,7 +256,7 @@ export function performFromMenu({ section, isSearchActive }, ids, items) {
     return Boolean(entry);
 }
 
-/** Opens an item. If it can't be opened, its details are shown. */
+/** Opens an item. If that isn't possible, shows its details or, for an archived project, offers to restore it. */
 export function open(place, item) {
     if (performFromMenu(place, ["openItem", "openSearchResult"], [item])) return;
     if (!item.isArchived) return announce("inspect", "details", [item]);

@@ -13,7 +13,7 @@ const actionsWhileWaiting = ["openItem", "openSearchResult", "goTo"];
 /** The number of names in a tooltip. Further items are only counted. */
 const mostNames = 3;
 
-/** The conditions that aren't simply a member of the item. `situation` is `{ items, isSearchActive, isMixed }`. */
+/** The conditions that aren't simply a property of the item. `situation` is `{ items, isSearchActive, isMixed }`. */
 const states = {
     workingOnline: () => app.online,
     brightwaterEnabled: () => app.isOptedIn,

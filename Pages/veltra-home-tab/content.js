@@ -100,7 +100,7 @@ const refresh = batched(() => (document.hidden ? (isStale = true) : read(true)))
 
 const follow = following(refresh, () => data.items?.length ?? 0);
 
-/** The files on their way into the open folder, until another one is opened. */
+/** The files that are being uploaded to the open folder. Undefined before the page knows them. */
 let uploads;
 
 /**
@@ -226,7 +226,7 @@ function onKey(event) {
     event.preventDefault();
 }
 
-/** After reloading the page, opens the same folder again. */
+/** Shows the first list. If the page was reloaded, this is the folder that was open before. */
 async function start() {
     const { selectedPivot, currentOpenFolderUrn: id } = await call("getInitializationInfo");
     if (id && selectedPivot === "Projects" && pivot === "Projects") destination = [sources.folder(id, "")];

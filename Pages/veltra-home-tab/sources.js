@@ -19,7 +19,10 @@ function listFailure(error) {
     return failureOf(app.online ? projectFilesFolderError : projectFilesFolderOffline, error);
 }
 
-/** Tells the application which folder is shown, since it only reports changes of files in that folder. */
+/**
+ * Tells the application which folder is shown, since it reports some changes, such as a copied file, only for that
+ * folder. Returns a promise of the files that are being uploaded to it.
+ */
 const showsFolder = (id) => call("getQueuedFiles", { folderurn: id, id, isDetailsPageOrOffline: !id || !app.online });
 
 // ---- recent files

@@ -20,8 +20,9 @@ Status writeFile(const std::filesystem::path& file, std::string_view content);
 Status writeFile(const std::filesystem::path& file,
                  const std::function<Status(const std::filesystem::path&)>& produce);
 
-/// Copies the content and the permissions. If the file system can share blocks between files, nothing is
-/// copied until one of the files changes. `written` is called with the number of bytes so far.
+/// Copies the content and the permissions. The owner can write the copy even if the source is
+/// write-protected. If the file system can share blocks between files, nothing is copied until one of the
+/// files changes. Otherwise `written` is called with the number of bytes so far.
 Status copy(const std::filesystem::path& source, const std::filesystem::path& target,
             const std::function<void(std::uint64_t)>& written = {});
 

@@ -203,7 +203,7 @@ int isPreferencesUploadDialogKillControlFlagInt();
 }  // namespace Utility
 
 namespace AssemblyUtility {
-/// Whether the user chooses between a part and an assembly for a new design.
+/// Whether the user chooses the kind of a new design: a part, an assembly, or both in one.
 inline constexpr Switch assemblyExperienceModeEnabled{"AssemblyExperience"};
 }  // namespace AssemblyUtility
 

@@ -24,15 +24,15 @@ public:
     /// Adds a line to the recording, if there is one.
     void write(const IString& line);
 
-    /// Runs a script. It stops at the first line that fails.
+    /// Runs a script. It stops at the first line that fails, unless that line begins with "-".
     Status replay(const std::filesystem::path& file, Status& status, ETranscriptType type = eText);
     /// Runs one line of a script and then the tasks that it has queued. Lines fail while the program is
     /// closing.
     static TextCommandResult runStep(const IString& line);
     /// The number of the running line. It counts the lines of all scripts.
     int step() const { return step_; }
-    /// A number that changes with each recording and each replay. It shows other code when to forget the data
-    /// that it keeps for one of them.
+    /// A number that changes with each recording, and with each replay that isn't a part of another one. It
+    /// shows other code when to forget the data that it keeps for one of them.
     int runNumber() const { return runNumber_; }
     bool replaying() const { return replaying_ > 0; }
 

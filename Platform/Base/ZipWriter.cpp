@@ -8,8 +8,9 @@ namespace Ks {
 
 namespace {
 
-/// If a size or position is larger than this, it is written to an extra field. The second limit applies to
-/// compressed content, which may become a little larger than the original.
+/// If a size or position is larger than this, it is written to an extra field. An entry gets room for that
+/// field if its expected size is above the second limit, since compressed content may become a little larger
+/// than the original.
 constexpr std::uint64_t largest = 0xffffffff, nearlyLargest = 0xf0000000;
 constexpr std::size_t largestCount = 0xffff;
 

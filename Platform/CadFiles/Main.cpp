@@ -3,7 +3,7 @@
 // Reads a STEP or IGES file and writes a mesh file for each solid into the folder, named by its number from
 // 0, and a file "incomplete" if parts could not be read. Prints its progress in percent, a line each. Ends
 // with status 3 when there is no room for the mesh files. Any other end than status 0 means that the file is
-// damaged, or that reading it took more processor time than the application allows.
+// damaged, or that reading it took more memory or processor time than is allowed.
 
 #include "Platform/CadFiles/Tessellation.h"
 #include "Platform/Data/Documents/MeshFile.h"

@@ -127,7 +127,7 @@ public:
     /// all other functions already return the end.
     const CameraParameters& shown() const { return shown_ ? *shown_ : now_; }
     void show(const std::optional<CameraParameters>& parameters);
-    /// A number that grows with every change.
+    /// A number that grows with every change, except those of focal distance, lens radius and aspect ratio.
     std::uint64_t revision() const { return revision_; }
 
 private:

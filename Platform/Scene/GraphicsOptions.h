@@ -64,7 +64,7 @@ public:
     /// Draws short lines that show which way the faces point. `Graphics.SurfaceNormals` switches them.
     Option<bool> enableSurfaceNormalDisplay{"EnableSurfaceNormalDisplay", false, this};
 
-    /// Whether the user got a first team at this sign-in.
+    /// Whether the user's first team was created, or still being set up, at this sign-in.
     Option<bool> firstTimeUser{"FirstTimeUser", false, this};
 
     static constexpr wchar_t s_ThemeDefault[] = L"ThemeDefault";

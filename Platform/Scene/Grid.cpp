@@ -19,7 +19,7 @@ Grid::Grid(const IRenderParams& params, const BBox& solids, const Projection& pr
         minor = major / std::max(1, params.gridSubdivisions());
         return;
     }
-    // An adaptive grid has cells of 1, 10, 100 … units of the design.
+    // An adaptive grid has cells of … 0.1, 1, 10, 100 … units of the design.
     const double pixel = projection.pixelSize(std::max(projection.targetDepth(), 1e-9)) * scale;
     const double step = std::log10(pixel * densest / params.gridUnit());
     minor = params.gridUnit() * std::pow(10, std::ceil(step));

@@ -63,7 +63,7 @@ public:
     /// The distance between the grid's major lines; 0 lets it follow the zoom.
     Setting<double> gridSpacing{this, 0};
     Setting<int> gridSubdivisions{this, 10};
-    /// The design's unit of length in centimetres. The grid's cells are multiples of it.
+    /// The design's unit of length in centimetres. An adaptive grid has cells of … 0.1, 1, 10 … such units.
     Setting<double> gridUnit{this, 1};
     Setting<bool> gridNumbers{this, false};
     Setting<int> selectionEffect{this, normalSelection};

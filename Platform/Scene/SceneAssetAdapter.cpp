@@ -125,7 +125,7 @@ QRect inkOf(const QImage& picture) {
     return ink;
 }
 
-/// Puts a drawing on a white sheet. In the dark theme its lines could not be seen.
+/// Puts a drawing on a white sheet. Without it, the lines could not be seen in the dark theme.
 void putOnPaper(QImage& drawing) {
     const QRect sheet = inkOf(drawing);
     QPainter painter(&drawing);

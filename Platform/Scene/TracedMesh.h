@@ -15,8 +15,8 @@ RTCDevice rayDevice();
 /// Builds the search tree for rays, once a scene has all its geometry.
 void commit(RTCScene scene);
 
-/// A mesh for the ray tracer, which reads points and triangles directly from the design's mesh. All instances
-/// and views share it, and any thread can use it.
+/// A mesh for the ray tracer, which reads the triangles, and the points if possible, directly from the
+/// design's mesh. All instances and views share it, and any thread can use it.
 class TracedMesh {
 public:
     /// Returns the existing object for this mesh, or builds one. When `progress` is cancelled, the result has

@@ -43,8 +43,8 @@ public:
 
         friend bool operator==(const Placed&, const Placed&) = default;
     };
-    /// Makes a scene without nodes, on any thread. Meshes without anything to trace are removed from the
-    /// list.
+    /// Makes a scene without nodes, on any thread. Meshes that can't be traced, since they are empty or too
+    /// far away, are removed from the list.
     explicit TracedScene(std::vector<const Placed*>& meshes);
     ~TracedScene();
     TracedScene(const TracedScene&) = delete;

@@ -18,7 +18,8 @@ QString program() {
 
 }  // namespace
 
-/// VELTRA_KILLS sets how often the program is killed. The target `killtest` does it more often.
+/// The program is killed once for every six of VELTRA_KILLS, since each round takes long. The target
+/// `killtest` sets a larger number.
 TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_killed) {
     const auto data = Tests::newFolder();
     const QStringList designs{"Loose", "Holder", "Far"};

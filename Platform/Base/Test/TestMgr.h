@@ -23,8 +23,8 @@ public:
     static bool testContext() { return get()->testContext_; }
     void testContext(bool value) { testContext_ = value; }
 
-    /// Whether tests sign in as the user of this computer, without a password: 0 no, 1 yes, with scripts that
-    /// prepare the service, 2 yes, without such scripts.
+    /// Whether tests sign in with the account of this computer's user without asking for the password: 0 no,
+    /// 1 yes, with scripts that prepare the service, 2 yes, without such scripts.
     int mockLogin() const { return mockLogin_; }
     void setMockLogin(int mode) { mockLogin_ = mode; }
     bool inAutoLogin() const { return autoLogin_; }

@@ -223,7 +223,8 @@ void TestValidator::validate(Status& status, const TestContext& context) {
     const Files files = filesNamed(fileName(type_, instance_) + extension_);
     std::error_code ignored;
     fs::create_directories(files.result.parent_path(), ignored);
-    // Removes the result of an earlier run, which could be mistaken for the new one.
+    // Removes the file of an earlier run, which could be mistaken for the new result. Validators that write a
+    // folder remove the earlier one themselves.
     fs::remove(files.result, ignored);
     acceptance().last.reset();
 

@@ -8,6 +8,7 @@
 #include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
@@ -229,7 +230,8 @@ private:
         if (!id && !derived)
             status_.addError(text("ArchiveReferenceMissing",
                                   "The archive was not written, because this design can't be had now: ") +
-                             link.attributeValue(LinkUtility::DocDisplayNameAttribute));
+                             link.attributeValue(LinkUtility::DocDisplayNameAttribute) + L". " +
+                             DesignStates::get()->of(link).reason());
         const char* const workflow = !derived ? "" : id ? V3z::PushPullDerive : V3z::Manyform;
         host.relationships.insert({id, {ToHString(link.name()), derived ? "DERIVED" : "XREF", workflow}});
     }

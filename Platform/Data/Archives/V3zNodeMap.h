@@ -49,8 +49,11 @@ struct V3zNode {
     int configuredDesign = 0;
     HString row;
 
-    // Set by an import. `localPath` is the unpacked design; empty for files of other programs.
+    /// The file on this computer: the one that is exported, or the unpacked one. Empty if an import leaves it
+    /// out, for example because the archive lacks it.
     std::filesystem::path localPath;
+
+    // The following members are only set by an import.
     HString newLineage;
     /// The number of the new version; 0 when it is added to an item that already has versions.
     int newVersion = 0;
@@ -69,7 +72,7 @@ struct V3zNodeMap {
     V3zNode* find(int id);
     V3zNode& root() { return nodes.at(rootId); }
 
-    /// Reads the description. Returns false if it has no usable root.
+    /// Reads the description. Returns false if it has no usable root or too many designs.
     bool read(const JSONRef& description);
     JSONNode description() const;
     /// Reads which designs are configurations. Returns false when the manifest doesn't fit the designs.

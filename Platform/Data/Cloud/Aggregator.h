@@ -140,8 +140,9 @@ public:
 
 #pragma clang diagnostic pop
 
-/// A named piece of work that a page starts. It stays alive until it has called `done` or `error`; the page
-/// hears of each call as an event that carries the workflow's name.
+/// A named piece of work that a page starts with `openTicket`. It stays alive until it has called `done` or
+/// `error`. Each result is passed to the callback of `openTicket` or, if there is none, sent to all pages as
+/// an event with the workflow's name.
 class Workflow : public std::enable_shared_from_this<Workflow> {
 public:
     using Arguments = std::shared_ptr<JSONNode>;

@@ -49,9 +49,10 @@ public:
     virtual std::shared_ptr<Tenant> getFallbackTenant();
     bool isHubInCurrentConfig(std::string_view url) { return getTenantByHubUrl(url) != nullptr; }
     /// Asks the service for the user's hubs and waits for the answer. Returns a JSON document and the HTTP
-    /// code, which is 28 after a timeout.
+    /// code, which is 28 if the service doesn't answer.
     virtual std::pair<HString, int> getLatestTenants();
-    /// Returns the last document that `getLatestTenants` has received, without waiting.
+    /// Returns the last document that `getLatestTenants` has received for this user, without waiting. If
+    /// there is none, makes it from the known hubs.
     virtual HString hubsDataJson() const;
     virtual void createHub(bool personal, const HString& name, const Completion<Tenant>& completion);
     HString startDateEstimate() const;

@@ -73,8 +73,8 @@ public:
     /// All cached versions of a design, and the number of the newest one.
     std::vector<CloudFile> files(const HString& lineageUrn) const;
     std::optional<int> newestCachedVersion(const HString& lineageUrn) const;
-    /// Removes the cached copies of a design. Fails while the design is being opened or waits for an upload.
-    /// A new design that was never uploaded stays.
+    /// Removes the cached copies of a design. Fails while any design is being opened, or while this one
+    /// waits for its upload. A new design that was never uploaded stays.
     Status removeFromCache(std::string_view lineageUrn);
     /// Discards saves that the project has refused, after they were stored in another design. The file gets
     /// the content of the project's version again. Must be called on the user-interface thread.

@@ -29,8 +29,9 @@ Status refusal(const char* key, const char* english, const char* code) {
 /// Returns nothing for a file that is in the trash or that the user may not see.
 std::optional<Store::Item> visibleItem(const HString& id) {
     auto item = service().item(id);
-    return item && !item->trashed && service().role(item->folderId) != Store::Role::none ? item
-                                                                                         : std::nullopt;
+    const bool isVisible =
+        item && !MissingXRefUtil::isInTrash(*item) && service().role(item->folderId) != Store::Role::none;
+    return isVisible ? item : std::nullopt;
 }
 
 /// Returns an error with the reason why the user can't see a file.
@@ -50,7 +51,8 @@ std::filesystem::path pictureOf(const HString& id) {
     std::filesystem::path picture = service().thumbnail(id);
     if (picture.empty())
         picture = store.thumbnail(id);
-    // Draws a missing thumbnail, but not for configurations, which get theirs from the configured design.
+    // Draws a missing thumbnail. Configured designs and their configurations get theirs only when they are
+    // saved.
     if (picture.empty() && item->extension == "v3d" && item->subType.empty())
         CloudService::drawMissing(id);
     return picture;
@@ -74,7 +76,11 @@ Status itemDetails(const JSONRef& args, const JSONRef& answer) {
     if (!tip)
         return whyHidden(idIn(args));
     Rows rows;
-    rows.file(answer["file"], *item);
+    const auto describe = [&rows](const JSONRef& row, const Store::Item& file) {
+        rows.file(row, file);
+        row["name"] = DesignStates::get()->ask(file.id).name;
+    };
+    describe(answer["file"], *item);
     answer["file"]["description"] = tip->description;
     const JSONNode properties(tip->properties);
     for (const char* name : {"partNumber", "designKind"})
@@ -93,7 +99,7 @@ Status itemDetails(const JSONRef& args, const JSONRef& answer) {
                 files.push_back(*file);
         }
         std::ranges::sort(files, {}, &Store::Item::name);
-        list(answer[name], files, [&](const JSONRef& row, const auto& each) { rows.file(row, each); });
+        list(answer[name], files, describe);
     }
     return {};
 }

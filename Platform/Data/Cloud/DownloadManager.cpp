@@ -14,8 +14,8 @@ using CloudService::CloudFileStore;
 
 namespace {
 
-/// The URNs that the user has requested and that are not completely downloaded yet, as a JSON list. Each user
-/// has an own list.
+/// The URNs that the user has requested, as a JSON list, which is deleted when all of them are downloaded.
+/// Each user has a separate list.
 Option<HString>& requests() {
     static auto* group = new OptionGroup("Downloads");
     return group->option<HString>("Requests", "[]");
@@ -126,8 +126,8 @@ void DownloadManager::downloadNext() {
     if (queue_.empty()) {
         if (preparing_ == 0 && std::exchange(hasWork_, false)) {
             requests().reset();
-            // An event without downloads says that all have ended. It also stands for files that were already
-            // cached or no longer exist, since these have no events of their own.
+            // Without downloads, this event empties the page's list of waiting files. The list can still have
+            // files that were cached already or no longer exist, since these have no events of their own.
             DownloadEventSource::get()->fireDownloadEvent(DownloadEvent(DownloadEvent::resumed));
         }
         return;

@@ -19,7 +19,8 @@ public:
     explicit DownloadEvent(State state, std::vector<Download> downloads = {})
         : state(state), downloads(std::move(downloads)) {}
     State state;
-    /// For `failed` the failed download, for `resumed` the known remaining ones: none if all have ended.
+    /// For `failed` the failed download. For `resumed` the remaining ones, as far as they are known yet; none
+    /// when all have ended.
     std::vector<Download> downloads;
 };
 

@@ -27,8 +27,8 @@ namespace CloudService {
 
 namespace {
 
-/// How many milliseconds a caller waits for a download. No download of a single design takes that long, and
-/// the user can cancel it at any time.
+/// How many milliseconds a caller waits for a download at most. Since the service runs on this computer, this
+/// is only a safeguard, and the user can cancel at any time.
 constexpr int patience = 10 * 60 * 1000;
 
 Status interrupted() {

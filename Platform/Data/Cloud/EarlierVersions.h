@@ -21,7 +21,7 @@ int newestVersion(const HString& lineageUrn);
 /// Whether the document is a read-only copy of a version that isn't the newest one.
 bool isEarlierVersion(const Document& document);
 /// Returns the present name of the design for users. The document name of an earlier version ends with its
-/// number.
+/// number. Can be called on any thread for a document that isn't open.
 IString designName(const Document& document);
 /// Whether the file is a separate copy and not the working copy of its design. Can be called on any thread.
 bool isBesideWorkingCopy(const std::filesystem::path& path);
@@ -32,7 +32,7 @@ bool isOutdated(const Document& document);
 bool isInWork(Document& document);
 /// Returns the file from which a cached version can be shown. Saves and downloads change the working copy, so
 /// an earlier version in it is copied to a separate file; with `evenNewest` also the newest version. Empty
-/// when that copy can't be written.
+/// when that copy can't be written. Can be called on any thread.
 std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached, bool evenNewest = false);
 
 /// Returns an error if the design's working copy is another document with unsaved changes, or if the newest

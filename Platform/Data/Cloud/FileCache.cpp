@@ -106,7 +106,7 @@ HString safeFileName(const IString& name, std::string_view extension) {
     constexpr std::size_t longest = 180;
     if (safe.size() > longest) {
         safe.resize(longest);
-        // Removes an incomplete UTF-8 character at the end.
+        // Removes the last character unless it is ASCII, since it may be incomplete.
         while (!safe.empty() && (static_cast<unsigned char>(safe.back()) & 0xc0) == 0x80)
             safe.pop_back();
         if (!safe.empty() && (static_cast<unsigned char>(safe.back()) & 0x80))

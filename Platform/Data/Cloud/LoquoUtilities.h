@@ -4,8 +4,7 @@
 
 namespace Ks::LoquoUtilities {
 
-/// Returns an address of WIP, the service that stores projects, for parts of the program that call it
-/// directly.
+/// Returns an address of WIP, the service that stores projects. Pages get it, and so does the render service.
 inline IString baseWipServiceUri(const IString& path) {
     return ApplicationOptions::tryGet(L"wipServiceUrl") + path;
 }

@@ -81,7 +81,7 @@ void Memory::follow(const LocalServiceEvent& event) {
         }
         case LocalServiceEvent::folder:
             renew(held<Folder>(event.id), service.folder(event.id));
-            // The folder was moved or restored from the trash.
+            // The folder may have been moved or restored from the trash together with its content.
             if (event.action == LocalServiceEvent::added)
                 renewWithContent(event.id);
             return forgetContent(event.placeId);

@@ -76,8 +76,8 @@ private:
 }  // namespace
 
 HString milestoneCategory(const Store::Version& version) {
-    // Later versions may inherit the properties. So "revision" contains the number of the only version that
-    // is a revision.
+    // Later versions may inherit the properties without being revisions. So "revision" contains the number
+    // of the version for which it was set.
     return JSONNode(version.properties)["revision"].asInt() == version.number ? "revision" : "standard";
 }
 

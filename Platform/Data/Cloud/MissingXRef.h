@@ -15,7 +15,7 @@ struct Item;
 }
 
 namespace LinkMgmtType {
-/// Why a referenced design is missing. These are flags, but usually only one is set.
+/// Why a referenced design is missing. The numbers are flags, but only one reason is given at a time.
 enum EMissingLinkReason {
     unknown = 1,
     unresolvedReferences = 2,

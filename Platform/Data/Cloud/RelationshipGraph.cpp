@@ -75,8 +75,8 @@ std::filesystem::path downloadDesign(const HString& urn, bool previousVersion,
     return {};
 }
 
-/// Downloads the wanted version of a reference. If that fails, the cached version is used. Returns false when
-/// the user has cancelled.
+/// Downloads the wanted version of a reference. If that fails, `fileOf` uses another cached version. Returns
+/// false when the user has cancelled.
 bool fetchReference(const HString& urn) {
     std::error_code error;
     const auto cached = Store::isVersionId(urn) ? CloudFileStore::get()->fileById(urn) : nullptr;

@@ -120,7 +120,7 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     row["extension"] = item.extension;
     row["mimeType"] = item.mimeType;
     row["subType"] = item.subType;
-    // Configurations are not listed themselves, so the location is that of their configured design.
+    // Users don't see the folder of the configurations, so the location is that of their configured design.
     const HString designId = Store::configuredDesignOf(item.folderId);
     const auto design = designId.empty() ? std::nullopt : LocalService::get()->item(designId);
     const HString& place = design ? design->folderId : item.folderId;

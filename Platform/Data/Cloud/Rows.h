@@ -62,8 +62,8 @@ struct Membership {
     HString projectType;
     /// "SUCCESSFUL" for a member, else "NONE".
     HString status;
-    /// Why the user has access: "ALL_USERS" of the hub can see a sample project, "MEMBERS" and "CORP_ADMINS"
-    /// the others.
+    /// Why the user can see the project: "ALL_USERS" for a sample project, which everybody in the hub can
+    /// see, "MEMBERS" for its members, and "CORP_ADMINS" for the other administrators of the hub.
     HString permissionType;
 };
 

@@ -184,7 +184,7 @@ private:
     }
 
     void fileUploaded(CloudFileStoreEvent& event) override {
-        // Imported files are not in the cache.
+        // Files that the upload queue has imported are not in the cache.
         const auto file = CloudFileStore::get()->fileByPath(toPath(event.filePath));
         if (!file)
             return;

@@ -409,8 +409,8 @@ Status moveToTrash(const std::vector<HString>& ids) {
     return status;
 }
 
-/// Moves items to the trash, after asking the user unless they are "confirmed". With "unlessInUse", nothing
-/// is deleted if one of them is in use, and the answer tells who or what is "using" them.
+/// Moves items to the trash. Asks the user first, unless the request is "confirmed". With "unlessInUse",
+/// nothing is deleted if an item is in use, and the answer tells who or what is "using" the items.
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     const bool isConfirmed = args["confirmed"].asBool();
     ItemsToDelete items;

@@ -65,7 +65,7 @@ private:
 
     static void publish(const HString& lineage) {
         const CloudFileStore& store = *CloudFileStore::get();
-        // Imported files are not in the cache, so there is no picture beside them.
+        // Files that the upload queue has imported are not in the cache, so there is no picture beside them.
         if (!store.newestCachedVersion(lineage))
             return;
         const auto file = store.fileById(lineage);

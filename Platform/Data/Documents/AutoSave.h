@@ -76,7 +76,7 @@ class AutoSaveController {
 public:
     static AutoSaveController* get();
 
-    /// Starts the backups of open documents. Called once the program runs.
+    /// Starts the backups of open documents. Called when the program has started.
     void start();
     bool isAutoSaveCrashRecoveryEnabled() const {
         return AutoSaveOptionsGroup::get()->performCrashRecovery();
@@ -116,7 +116,7 @@ public:
     bool isAutoSaveCancelled(const Document* document) const { return cancelled_.contains(document); }
     void removeAutoSaveCancelledDoc(const Document* document) { cancelled_.erase(document); }
 
-    /// Whether a crash has left copies that the user has not seen in the list yet.
+    /// Whether recovery is switched on and there are copies that the user has not seen in the list yet.
     bool needToShowDocumentRecoveryDialog() const;
     void recoveryDialogShown();
 

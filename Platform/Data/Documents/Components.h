@@ -7,7 +7,8 @@ namespace Ks {
 
 class LinkInfo;
 
-/// An object that users can see, delete and move. Its parent is a component.
+/// An object that users can see, delete and move. Its parent is a component; only the instance of the root
+/// component has no parent.
 class DesignObject : public Entity,
                      public DataModel::IDeletable,
                      public DataModel::IPasteSource,
@@ -150,7 +151,7 @@ class ComponentAssetAdapter : public AssetAdapter {
 public:
     using AssetAdapter::AssetAdapter;
 
-    /// For a drawing this is the sheet. Null in files of other programs.
+    /// For a drawing this is the sheet. Null for an asset of the type `nonCadAssetType`.
     ComponentInstance* rootComponentInstance() const;
     Component* rootComponent() const;
     Entity* assetSettings() const override;
@@ -168,7 +169,7 @@ private:
 /// A name for an instance: the name of what it shows, with a number that makes it unique in the component.
 IString numberedName(const IString& name, const Component& into, const ComponentInstance* own = nullptr);
 
-/// The root component of an asset. Null in files of other programs, or if the asset is null.
+/// The root component of an asset. Null for an asset of the type `nonCadAssetType`, or if the asset is null.
 Component* rootComponentOf(const Asset* asset);
 
 }  // namespace Comp

@@ -16,7 +16,8 @@ public:
     /// The table of a design. If it has none, it gets an empty one.
     static ConfigurationTable* make(Document* document);
 
-    /// Whether the table has configuration rules, which a Save As may leave out.
+    /// Whether the design is marked as having configuration rules. Save As can leave out this mark; there are
+    /// no data for the rules themselves.
     EntityValue<bool> hasRules{this, "rules"};
 
     std::vector<Entity*> rows() const { return children(); }

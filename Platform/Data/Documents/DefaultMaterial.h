@@ -14,7 +14,7 @@ public:
         return group;
     }
 
-    /// While it is still being downloaded, new bodies get the previous one.
+    /// While it is still being downloaded, saving a design warns the user that it has the previous one.
     bool isDownloadingDefaultMaterial() const { return downloading_; }
     void isDownloadingDefaultMaterial(bool value) { downloading_ = value; }
 

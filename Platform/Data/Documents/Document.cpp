@@ -81,7 +81,7 @@ void Document::setDocumentNameSilently(const IString& name) {
     const Asset* design = activeAsset();
     auto* adapter = design ? query<Comp::ComponentAssetAdapter>(design->adapter()) : nullptr;
     auto* root = adapter ? adapter->rootComponent() : nullptr;
-    // The root component has the design's name until the user gives it another one.
+    // The root component has the design's name, unless the file has another name for it.
     if (root && (root->name() == before || root->name() == L"(Unsaved)"))
         root->store("name", ToHString(name));
 }

@@ -113,7 +113,8 @@ public:
     const std::map<HString, HString>& customFlags() const { return customFlags_; }
     /// The version of this program that wrote the file; 0 for a new design.
     Attribute<std::uint64_t> lastSavedSoftwareVersion;
-    /// Whether this is a file of another program, which can be stored in projects but not edited.
+    /// Whether this is a file of another program. False for now, since such files are converted when they are
+    /// opened.
     Attribute<bool> nonVeltraCADFile;
     Attribute<HString> nonVeltraCADFileMimeType;
 

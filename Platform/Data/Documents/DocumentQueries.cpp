@@ -81,7 +81,8 @@ std::vector<Document*> getTopologicallySortedChildren(Document* document) {
     const std::function<void(Document*)> visit = [&](Document* from) {
         for (const auto& [name, link] : from->linkMgr()->allLinkInfos()) {
             Document* const child = link->toDocument();
-            // A drawing shows a stored version, so it doesn't depend on the open design.
+            // Drawings and derived components keep the geometry of a stored version, so they don't depend on
+            // the open design.
             if (!child || link->keepsGeometry() || !seen.insert(child).second)
                 continue;
             visit(child);

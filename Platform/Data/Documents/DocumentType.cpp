@@ -18,7 +18,7 @@ const AssetSubType assetSubTypeTable[] = {
     {"FlatPatternAssetSubType", L"Flat Pattern"},
 };
 
-// In the order of the choices for a new design.
+// Text commands list the types in this order, and take the first one for an example.
 AssetType designType{veltraAssetType, L"Design", "VeltraDocType", false};
 AssetType drawingType{drawingAssetType, L"Drawing", "VeltraDrawingDocType", false};
 AssetType otherType{nonCadAssetType, L"File", "GenericFileDocType", true};

@@ -24,8 +24,8 @@ public:
     void endEditInPlace(Document* document);
     /// Hides the notice about editing in place until the design is activated again.
     static void hideNotice(const Document* document);
-    /// The id of the notice that tells the user to finish editing in place before using a command. It is
-    /// hidden when the editing ends.
+    /// The id of notices that tell the user why a shortcut has no effect, for example because he has to
+    /// finish editing in place first. They are hidden when the editing ends.
     static constexpr const wchar_t* waitingNotice = L"editInPlaceWaiting";
 
     bool isEditInPlaceSessionActive(const Document* document) const { return editingAsset(document); }

@@ -212,7 +212,7 @@ void LinkMgr::askAboutFilesElsewhere(FilesElsewhereQuestion question) {
     filesElsewhereQuestion = question;
 }
 
-/// False for links that have a document already, and for derived ones, which need none.
+/// False for links that have a document already, and for those of types that need none.
 static bool isToBeOpened(const LinkInfo& link) {
     return !link.toDocument() && link.linkType() != LinkInfo::own && link.linkType() != LinkInfo::derived;
 }

@@ -83,8 +83,8 @@ public:
         }
         return true;
     }
-    /// The next word of the line, which a backslash at its end continues. Empty at the end of the line or at
-    /// a comment.
+    /// The next word of the line. Empty at the end of the line or at a comment. A line with a backslash at
+    /// its end goes on in the next one.
     std::string_view next() {
         for (;;) {
             line_.remove_prefix(std::min(line_.find_first_not_of(" \t"), line_.size()));

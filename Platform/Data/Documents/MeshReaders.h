@@ -3,8 +3,8 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Documents/Triangles.h"
 
-/// Readers for mesh formats in text form. For a file that they can't understand with certainty they return no
-/// solids and an error.
+/// Readers for STL files in text form, OBJ files and 3MF files. For a file that they can't understand with
+/// certainty they return no solids and an error.
 namespace Ks::MeshReaders {
 
 /// If the file ends too early, returns the triangles that are complete, and a warning.

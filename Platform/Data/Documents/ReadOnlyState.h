@@ -30,7 +30,8 @@ public:
     void fireNewerVersion(DRSEvent& event) { fire(&DRSEventSite::newerVersionSaved, event); }
 };
 
-/// Remembers the designs that the user has marked as read-only, to try something without reserving them.
+/// Remembers the designs that the user has marked as read-only. Users do this to try something without
+/// reserving a design.
 class DesignReadOnlyStateMgr {
 public:
     static DesignReadOnlyStateMgr* get();

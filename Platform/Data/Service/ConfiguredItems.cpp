@@ -138,10 +138,14 @@ Status DesignVersion::storeWithMembers(Version& created) {
     // The design that is converted is moved first, since the configured design may have the same name.
     if (status.isOk() && !design && service().item(converts_)) {
         status += service().moveItem(converts_, configurationFolderId(version_.itemId));
-        // In lists of recent designs, the configured design replaces this one, which is now its first row.
+        // The configured design replaces this one, which is now its first row, in lists of recent designs and
+        // behind the public link.
         status += makeChange([&](Change& change) {
             change.db.run("UPDATE OR REPLACE recents SET item = ? WHERE item = ?", version_.itemId,
                           converts_);
+            for (const HString table : {"publicLinks", "linkPasswords"})
+                change.db.run("UPDATE " + table + " SET version = ? WHERE version = ?",
+                              versionId(version_.itemId, 1), versionId(converts_, 1));
         });
     }
     if (status.isOk())

@@ -5,6 +5,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/Trash.h"
 
@@ -118,12 +119,13 @@ HString related(const char* title, const std::set<HString>& ids) {
     HString list;
     for (const HString& id : ids) {
         const auto item = service().item(id);
-        const Role role = item ? service().role(item->folderId) : Role::none;
-        if (role != Role::none)
-            list +=
-                element("li", !item->trashed ? link(*item)
-                                             : escaped(item->name) + " (" + word("in the trash") + ")" +
-                                                   (role >= Role::editor ? restoreButton(id) : HString()));
+        const DesignState state = DesignStates::get()->ask(id);
+        if (!item || state.name.empty())
+            continue;
+        const HString name = ToHString(state.name);
+        list += element("li", !state.isInTrash() ? link(name, item->projectId, item->folderId, id)
+                                                 : escaped(name) + " (" + word("in the trash") + ")" +
+                                                       (state.mayRestore ? restoreButton(id) : HString()));
     }
     return list.empty() ? list : element("h2", word(title)) + element("ul", list);
 }
@@ -173,7 +175,9 @@ HString detailsPage(const HString& place) {
     if (!folder || folder->trashed || service().role(folder->id) == Role::none)
         return {};
     if (parts.size() > 3)
-        return item && !item->trashed ? page(item->name, *folder, detailsOf(*item)) : HString();
+        return item && !MissingXRefUtil::isInTrash(*item)
+                   ? page(ToHString(DesignStates::get()->ask(item->id).name), *folder, detailsOf(*item))
+                   : HString();
     return page(folder->name, *folder, contentsOf(*folder));
 }
 

@@ -28,7 +28,8 @@ IString text(const HString& key, const HString& otherwise) {
 
 constexpr int schemaVersion = 1;
 
-// Two folders or files in one folder can't have the same name, unless one of them is deleted.
+// Two folders in one folder can't have the same name, and two files can't have the same name and extension,
+// unless one of them is deleted.
 constexpr const char* schema = R"(
 CREATE TABLE settings(name TEXT PRIMARY KEY, value TEXT);
 CREATE TABLE users(id TEXT PRIMARY KEY, firstName TEXT, lastName TEXT, email TEXT);

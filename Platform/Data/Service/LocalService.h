@@ -45,7 +45,8 @@ public:
     void signOut() { signIn({}); }
     /// The user for whom this thread's calls act.
     HString currentUserId() const;
-    /// The user of this machine, whose account exists from the first start.
+    /// The user of this machine. He exists from the first start; the sign-in page asks for his name and a
+    /// password.
     HString localUserId() const;
     std::optional<Store::User> user(const HString& id) const;
     std::optional<Store::User> userByEmail(const HString& email) const;
@@ -212,7 +213,7 @@ private:
 
 /// While this object exists and the program works offline, this thread reads the data as they were when it
 /// went offline, without later changes of others. With `isWanted` false it reads the present data, even
-/// inside another such object. Other threads than the user-interface thread always read the present data.
+/// inside another such object. Has no effect on other threads than the user-interface thread.
 class LastKnownData {
 public:
     explicit LastKnownData(bool isWanted = true);

@@ -343,9 +343,12 @@ std::vector<Reference> LocalService::usedBy(const HString& itemId) const {
     return data_->read([&](Database& db) {
         auto references = db.all<Reference>("WHERE toItem = ?", itemId);
         std::erase_if(references, [&](const Reference& reference) {
-            return !db.value<int>("SELECT 1 FROM items WHERE id = ? AND tipVersion = ? AND trashed = 0",
-                                  lineageOfVersion(reference.fromVersionId),
-                                  numberOfVersion(reference.fromVersionId));
+            const auto folder = db.value<HString>(
+                "SELECT folder FROM items WHERE id = ? AND tipVersion = ? AND trashed = 0",
+                lineageOfVersion(reference.fromVersionId), numberOfVersion(reference.fromVersionId));
+            // A configuration is in the trash with its configured design.
+            return !folder || db.value<int>("SELECT 1 FROM items WHERE id = ? AND trashed <> 0",
+                                            designOfConfigurations(*folder));
         });
         return references;
     });

@@ -11,8 +11,8 @@ namespace Ks::Store {
 /// "result" or "error".
 inline constexpr char transferJobType[] = "moveProject";
 
-/// A project has only one job. A second call returns the running one, or an error if that leads to another
-/// hub. An ended job starts again.
+/// Each user has only one job for a project. A second call returns the running one, or an error if that leads
+/// to another hub. An ended job starts again.
 Status startTransfer(const HString& projectId, const HString& hubId, Job& job);
 /// Continues the jobs that were interrupted by the end of the program.
 void resumeTransfers();

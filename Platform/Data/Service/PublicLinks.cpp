@@ -6,7 +6,9 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -86,6 +88,19 @@ void showFile(Response& response, const Item& item, const PublicLink& link, cons
     answerWithPage(response, 200, escaped(item.name), body);
 }
 
+/// Lists the components that are missing, with the reasons. Visitors can't restore them, but can ask for it.
+HString missingIn(const Item& item) {
+    HString list;
+    for (const Item& component : CloudBrowser::referencedItems(item.id)) {
+        DesignState state = DesignStates::get()->ask(component.id);
+        state.mayRestore = false;
+        if (state.isMissing())
+            list +=
+                "<p><b>" + escaped(component.name) + "</b>: " + escaped(ToHString(state.reason())) + "</p>";
+    }
+    return list;
+}
+
 /// Sends a file. A design with references is useless alone, so it is sent as an archive.
 void sendFile(Response& response, const Item& item) {
     const bool isArchive =
@@ -96,7 +111,7 @@ void sendFile(Response& response, const Item& item) {
     // The temporary archive is deleted when this function returns, but the open file can still be read.
     const auto file = std::make_shared<std::ifstream>(path, std::ios::binary | std::ios::ate);
     if (!isWhole || !*file)
-        return answerWithPage(response, 409, word("This file can't be downloaded now"));
+        return answerWithPage(response, 409, word("This file can't be downloaded now"), missingIn(item));
     const HString name = item.name + "." + (isArchive ? "v3z" : item.extension);
     response.set_header("Content-Disposition", "attachment; filename*=UTF-8''" + Uri::urlencode(name));
     const auto size = std::size_t(file->tellg());

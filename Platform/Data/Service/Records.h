@@ -44,7 +44,7 @@ struct Hub {
 struct Member {
     HString userId;
     Role role = Role::none;
-    HString status = "ACTIVE";  // or "INVITED", "PENDING"
+    HString status = "ACTIVE";  // with any other status, the member has no rights
 };
 
 struct Project {
@@ -53,7 +53,10 @@ struct Project {
     HString name;
     HString ownerId;
     HString rootFolderId;
-    /// "controlled", "open", "legacy", "secret", "demo", "library", or "sample", which is read-only.
+    /// The usual kind is "controlled": administrators choose the members. Everybody in the team can join an
+    /// "open" project. A "sample" can only be read. A "library" isn't offered for saving. A "demo" is for
+    /// trying out the program. "legacy" and "secret" projects differ from "controlled" ones only in what
+    /// pages and dialogs show.
     HString kind = "controlled";
     bool archived = false;
     Time created = 0;

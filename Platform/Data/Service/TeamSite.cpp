@@ -217,7 +217,8 @@ void postpone(const Request&, Response& response) {
     answer(response, status);
 }
 
-/// While text commands let the service fail, these pages answer with the chosen HTTP code.
+/// While text commands let the service fail, these pages answer with the chosen HTTP code, or with 503 if
+/// there is none.
 httplib::Server::Handler unlessDown(const char* operation, httplib::Server::Handler handler) {
     return [=](const Request& request, Response& response) {
         if (service().answer(operation).isOk())

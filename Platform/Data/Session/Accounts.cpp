@@ -112,7 +112,8 @@ bool isKnown(const HString& userId) {
     return !userId.empty() && LocalService::get()->user(userId);
 }
 
-/// Renames the first team, which was named after the desktop's account before the user could enter a name.
+/// Renames the first team. It was named after the user's name in the operating system, since he had not
+/// entered one yet.
 void renameFirstTeam(const Store::User& user, const HString& guessedName) {
     auto* service = LocalService::get();
     const LocalServiceActor actor(user.id);

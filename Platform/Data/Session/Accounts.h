@@ -40,7 +40,8 @@ public:
     /// The session that the next start of the program continues.
     HString keptToken() const;
     Status keepToken(const HString& token);
-    /// The last user, whose name the sign-in page suggests.
+    /// The e-mail address of the last user, or his name if there is no address. The sign-in page suggests
+    /// it.
     IString lastUser() const;
 
 private:

@@ -40,7 +40,7 @@ public:
     /// Returns when the sign-in has ended, or at once if another one is running.
     /// isGlobalInstanceAuthenticated tells the result.
     void login(bool pageAllowed);
-    /// False after the user has closed the page, until he asks for it again.
+    /// Whether users sign in with the page. False after the user has closed it, until he asks for it again.
     bool canShowLoginPage() const;
     void canShowLoginPage(bool value);
     /// Fires an event first, while the user is still signed in.
@@ -99,7 +99,7 @@ public:
     void fireLoggedOut(AuthenticationEvent& event) { fire(&PulsaroEventSite::onLoggedOut, event); }
 };
 
-/// Fired together with the events above, for sites that only need to know whether somebody is signed in.
+/// Fired after each sign-in and sign-out, for sites that only need to know whether somebody is signed in.
 class LoggedInEvent : public Event {
 public:
     explicit LoggedInEvent(bool loggedIn) : loggedIn_(loggedIn) {}

@@ -9,8 +9,9 @@
 
 namespace Ks {
 
-/// Counts the failed calls of a cloud service. After several in a row it is open until the service answers
-/// again. Meanwhile the program works offline, or the features that use the service do without it.
+/// The circuit breaker of a cloud service. It counts the failed calls to the service. After several in a row
+/// it is open until the service answers again. Meanwhile the program works offline, or the features that use
+/// the service do without it.
 class CircuitBreakerStateStore {
 public:
     enum EState { closed = 0, open = 1 };
@@ -67,8 +68,8 @@ public:
     /// Whether the program can work online without this service, because its features handle that themselves.
     bool hasCustomizedFallBackAction(const UniqueString* stateStoreId) const;
 
-    /// Tries this service, in place of the former one, after each interval. When it answers, its breaker
-    /// closes.
+    /// Tries this service after each interval, until it answers and its breaker closes. The service of the
+    /// previous call is no longer tried.
     void startPollingService(const UniqueString* stateStoreId, int milliseconds);
     void stopPollingService();
     /// Closes all breakers without firing events.

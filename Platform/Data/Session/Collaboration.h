@@ -96,7 +96,8 @@ private:
     std::optional<Uses> mocks_;
 };
 
-/// Designs whose users have changed.
+/// Designs whose users have changed. After `refresh(true)`, also the others in the current folder that are
+/// in use.
 class InUseByEvent : public Event {
 public:
     /// The present users and the former ones.

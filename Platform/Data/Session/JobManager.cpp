@@ -121,7 +121,8 @@ IString Job::text(const char* key) const {
 }
 
 bool Job::complete() const {
-    // Called while the program ends, so this must not be an object with a destructor.
+    // An array has no destructor. A set could be destroyed already, since this function is also called while
+    // the program ends.
     static constexpr std::string_view ends[] = {"complete", "cancelled", "failed", "aborted", "error"};
     return std::ranges::find(ends, status()) != std::end(ends);
 }

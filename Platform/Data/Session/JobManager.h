@@ -9,7 +9,8 @@
 
 namespace Ks {
 
-/// A message about jobs, such as "jobManager.reload", for the job list and the notices about uploads.
+/// A message about jobs, such as "jobManager.reload", for the job list, the pages and the notices
+/// about uploads.
 class JavaScriptEvent : public Event {
 public:
     JavaScriptEvent(IString commandName, const JSONNode& arguments, bool onAnyThread = false)
@@ -73,7 +74,8 @@ public:
     /// Changes members of the description and announces the change.
     void update(const std::function<void(const JSONRef&)>& change);
     IString displayName() const { return text("name"); }
-    /// Simulations, generative designs and comments have their own lists.
+    /// Whether the job has a row in the list of jobs. Simulations and generative designs have tabs of their
+    /// own beside this list, and comments are not shown there at all.
     bool isListed() const { return type_ != simulation && type_ != generativeDesign && type_ != comment; }
     /// Whether it is an ordinary save, which gets no row in the list unless there is a problem.
     bool onlineSave() const;
@@ -91,8 +93,7 @@ public:
     /// Ends the job. Lists show the reason.
     void abort(const HString& reason);
 
-    /// Cancels the job; returns whether that was possible. When the user exits or signs out, the
-    /// program asks about running jobs only if they have this function.
+    /// Cancels the job; returns whether that was possible. Empty for a job that can't be cancelled.
     std::function<bool()> onCancel;
 
 private:
@@ -137,7 +138,7 @@ private:
     mutable std::mutex mutex_;
     std::vector<std::shared_ptr<Job>> jobs_;
     std::unordered_map<HString, std::shared_ptr<Job>> byId_;
-    /// The file that gets a line for each finished job. Empty while nobody is signed in.
+    /// The file with the results of finished jobs. Empty while nobody is signed in.
     std::filesystem::path history_;
 };
 

@@ -160,7 +160,7 @@ private:
     std::function<bool(const IString&)> opener_;
 };
 
-/// Another name of the same class. It has to stay, since other modules use it.
+/// Another name of `NotificationStore`, which parts of the add-in use.
 using NotificationCenterServerController = NotificationStore;
 
 /// Notices that have a client id, by which their senders find them and hear of clicks.

@@ -92,7 +92,7 @@ public:
     static HString stateChangeReasonToString(OnlineStateChangeReason reason);
 
 protected:
-    /// The last announced reason.
+    /// Why the program is online or offline, as it was last announced.
     ReasonInfo lastReason_;
 };
 

@@ -63,8 +63,8 @@ public:
     bool isWorking() const { return worker_.joinable(); }
     enum class Stage { none, available, downloading, downloaded, failed };
     Stage stage() const { return stage_; }
-    /// Whether the update has a higher major version than this program. False if its package had been
-    /// downloaded before the last check.
+    /// Whether the update has a higher major version than this program. False if only an administrator can
+    /// install it, or if its package had been downloaded before the last check.
     bool majorUpdate() const { return major_; }
     IString version() const { return release_["version"].asIString(); }
     double progress() const { return progress_; }
@@ -73,8 +73,8 @@ public:
     /// The folder for downloaded packages.
     static std::filesystem::path packageFolder();
 
-    /// The client ids of the notices about updates. A click on the first asks for a restart, a click on the
-    /// second for the log.
+    /// The client ids of the notices about updates. A click on the first notice restarts the program, a click
+    /// on the second opens the log.
     static constexpr const wchar_t* restartNotice = L"35337C58-027C-4D91-8D36-3F0E6D18E702";
     static constexpr const wchar_t* failureNotice = L"CF88B8E1-E56F-440E-869A-D722475BFA2F";
 

@@ -9,7 +9,7 @@ namespace Ks {
 struct LiveUpdateEvent : Event {
     explicit LiveUpdateEvent(IString info = {}, double progress = 0)
         : info(std::move(info)), progress(progress) {}
-    /// A version or a reason, as plain text.
+    /// A version or the reason of a failure, as plain text. For `showUpdate` it says how soon.
     IString info;
     /// From 0 to 1.
     double progress;

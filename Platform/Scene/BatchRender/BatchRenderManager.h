@@ -27,7 +27,8 @@ public:
     bool exists(const HString& id) const;
     /// The job's information as JSON text; "{}" for an unknown job.
     HString info(const HString& id) const;
-    /// The information of a design's jobs as a JSON list, the newest first.
+    /// The information of those jobs of a design that the signed-in user may see, as a JSON list, the newest
+    /// first.
     HString list(const HString& designId) const;
     /// The jobs that would be lost if the program ended now.
     std::vector<HString> unfinishedLocalJobs() const;

@@ -38,7 +38,8 @@ private:
     std::unique_ptr<PathTracer> tracer_;
     std::shared_ptr<Progress> progress_;
     std::future<void> step_;
-    /// Cancelled steps that are still ending. Their tracers hold nodes, which this thread has to destroy.
+    /// Cancelled steps that are still ending. Their tracers hold nodes, which only the user-interface
+    /// thread may destroy.
     struct Abandoned {
         std::unique_ptr<PathTracer> tracer;
         std::future<void> step;

@@ -10,8 +10,8 @@ class Asset;
 
 namespace Ku {
 
-/// The content of a design as a tree: components with their bodies, sketches, planes and origins in folders.
-/// A branch is read when the user opens it, so that the tree of a large design appears at once.
+/// The content of a design as a tree: components with their bodies, sketches, planes and joint origins in
+/// folders. A branch is read when the user opens it, so that the tree of a large design appears at once.
 class BrowserModel : public QAbstractItemModel {
     Q_OBJECT
 public:
@@ -21,7 +21,7 @@ public:
 
     void asset(Ks::Asset* asset);
     Ks::Asset* asset() const { return asset_; }
-    /// Reads the whole tree again, after the design has changed.
+    /// Forgets all rows after the design has changed. They are read again when they are needed.
     void refresh();
 
     /// The object in a row; an empty path for folders.

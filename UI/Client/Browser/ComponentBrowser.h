@@ -9,7 +9,8 @@ class AssetSession;
 
 namespace BrowserManager {
 
-/// The argument with which the browser's context menu starts commands, so that they know where it was opened.
+/// The context menu of the browser passes this argument to commands, since some of them are only for this
+/// menu or only for that of the canvas.
 inline constexpr char DISABLE_FINDINBROWSER_FLAG[] = "DisableFindInBrowser";
 inline bool isInBrowser(const CommandContext& menu) {
     return menu.hasArgument(DISABLE_FINDINBROWSER_FLAG);

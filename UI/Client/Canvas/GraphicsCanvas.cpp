@@ -37,7 +37,7 @@ struct GraphicsCanvas::Drawing {
     std::uint64_t revision = 0;
     QBasicTimer refining;
     double milliseconds = 0;
-    /// Replaces the renderer while the view is ray traced.
+    /// Replaces the renderer while In-canvas Render runs in this canvas.
     std::unique_ptr<Ks::Scene::LivePhoto> photo;
 };
 
@@ -63,7 +63,8 @@ std::map<const void*, GraphicsCanvas::Painter>& commonOverlays() {
     return instance;
 }
 
-/// Designs have the colours of the theme. Drawings are dark lines on white paper.
+/// Designs have the colours of the theme, or a background that the user has chosen. Drawings are dark lines
+/// on white paper.
 Ks::Scene::ViewColors colorsOf(const GraphicsView& view) {
     const auto color = [](const char* name) {
         return ToolbarFramework::Utility::toColor(Theme::get()->color(name));
@@ -235,8 +236,8 @@ void GraphicsCanvas::timerEvent(QTimerEvent* event) {
     if (event->timerId() != drawing_->refining.timerId())
         return QWidget::timerEvent(event);
     if (!isVisible()) {
-        // Refining a picture that nobody sees would slow down pages. The canvas is drawn again when it is
-        // shown.
+        // Nobody sees the picture, and refining it would slow down the page that covers the canvas. The
+        // canvas is drawn again when it is shown.
         drawing_->revision = 0;
         drawing_->refining.stop();
         return;

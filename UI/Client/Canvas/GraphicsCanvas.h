@@ -13,14 +13,14 @@ namespace Ku {
 class MouseEvent;
 class OrientationCube;
 
-/// The widget that shows a view. It only draws after changes of the view, the size or the theme.
+/// The widget that shows a view. It keeps the picture of the scene, since drawing a large design takes long.
 class GraphicsCanvas : public QWidget, public Ks::Scene::SceneEventSite, public Ks::OptionEventSite {
     Q_OBJECT
 public:
     GraphicsCanvas(Area* area, QWidget* parent);
     ~GraphicsCanvas() override;
 
-    /// The canvases that are shown now, in the order of the layout.
+    /// The canvases of the active window, in the order of its layout.
     static std::vector<GraphicsCanvas*> allCanvases();
 
     GraphicsView* view() const { return view_.get(); }
@@ -35,15 +35,16 @@ public:
     /// Tells the command where the mouse is, so that it highlights the object there even if the mouse doesn't
     /// move.
     void restartHighlighting();
-    /// Applies the settings of the ray tracer, and starts its next step if it runs in this canvas.
+    /// Applies the settings of In-canvas Render, and starts its next step if it runs in this canvas.
     void advancePhoto();
-    /// The current ray-traced picture; null unless this canvas is ray traced.
+    /// The picture that In-canvas Render has made so far; null if it doesn't run in this canvas.
     const QImage* photo();
     void sceneChanged(Ks::Event&) override { invalidate(); }
     void optionValueChanged(Ks::OptionEvent& event) override;
     /// Sets the mouse cursor for all canvases. Without a value, they get the usual one.
     static void commandCursor(const std::optional<QCursor>& cursor);
-    /// The picture as it is shown, in the size of the canvas, but without the orientation cube.
+    /// The picture as it is shown, in the size of the canvas, but without widgets such as the orientation
+    /// cube.
     QImage picture();
     bool saveAsImage(const Ks::IString& path);
 

@@ -23,7 +23,7 @@ public:
 
 class GraphicsView;
 
-/// Navigation along the axes of the design, for the orientation cube and for commands.
+/// Moves the camera to the design's home position, and changes its projection after it has turned.
 class NavoraViewFragment {
 public:
     explicit NavoraViewFragment(GraphicsView& view) : view_(view) {}
@@ -63,8 +63,8 @@ public:
     /// The size of a pixel in the world, at the camera's target.
     double getPixelSize() const;
     /// The picture in another size, made as long work with this title; null when that was cancelled. A
-    /// transparent background leaves out dome, ground and grid. The picture of a ray-traced canvas is only
-    /// scaled and cropped, unless the background is transparent: then the view is drawn without ray tracing.
+    /// transparent background leaves out dome, ground and grid. While In-canvas Render runs, its picture is
+    /// only scaled and cropped, unless the background is transparent: then the view is drawn as usual.
     QImage renderImage(QSize size, bool antiAliasing, bool transparent, const Ks::IString& title);
 
 private:
@@ -108,7 +108,7 @@ private:
     Ks::StrongRef<GraphicsView> left_;
 };
 
-/// Whether the design is in the design workspace, as every design is until the user chooses another one.
+/// Whether the design is in the Design workspace. That is also so before any workspace was activated.
 bool isDesignWorkspace(const AssetSession& session);
 bool isRenderWorkspace(const AssetSession& session);
 
@@ -117,8 +117,9 @@ namespace SceneUtilities {
 GraphicsCanvas* getActiveGraphicsCanvas();
 AssetGraphicsView* getActiveAssetGraphicView();
 
-/// Writes the active view into an image file and returns its path; empty when there is none. All parameters
-/// are optional: "imageWidth", "imageHeight", "bAntiAliasing", "bTransparentBg", "resultImageFilePath".
+/// Writes the active view into an image file and returns its path; empty if there is no view, or if `status`
+/// has an error. All parameters are optional: "imageWidth", "imageHeight", "bAntiAliasing", "bTransparentBg",
+/// "resultImageFilePath".
 Ks::IString takeScreenshot(const Ks::JSONNode& parameters, Ks::Status& status);
 using ScreenshotFunctor = Ks::IString (*)(const Ks::JSONNode& parameters, Ks::Status& status);
 void registerDocumentScreenshotFunctor(ScreenshotFunctor functor);

@@ -11,8 +11,8 @@ class AssetSession;
 
 /// The points about which the view turns. Positions are on the screen.
 namespace OrbitUtil {
-/// The pivot that the user has set, if he wants to use it. Otherwise the point on the object at this
-/// position, or else the middle of all visible objects.
+/// The pivot that the user has set, if the preference `cameraPivotEnabled` is on. Otherwise the point on the
+/// object at this position, or else the middle of all visible objects.
 DrGePoint3d getRotationCenter(AssetSession* session, QPoint position);
 /// Sets or removes the pivot for all views of the design.
 void setCameraPivot(AssetSession* session, bool on, const DrGePoint3d& point);

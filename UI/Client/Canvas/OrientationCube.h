@@ -19,7 +19,7 @@ public:
 
     /// Moves the cube into its corner. It is hidden on small canvases and for drawings.
     void place();
-    /// The direction for a click at this point; none beside the cube.
+    /// The direction from which a click at this point shows the design; none beside the cube.
     std::optional<DrGeVector3d> sideAt(QPointF place) const;
 
 protected:

@@ -33,7 +33,7 @@ Ks::Option<double>& fixedIncrement() {
                                                        : &Options::fixedDistanceIncrementInMM);
 }
 
-/// The smallest number of 1, 2, 5, 10 … that is not below `length`.
+/// The smallest number of … 0.5, 1, 2, 5, 10 … that is not below `length`.
 double roundStep(double length) {
     const double decade = std::pow(10, std::floor(std::log10(length))), part = length / decade;
     return decade * (part <= 1 ? 1 : part <= 2 ? 2 : part <= 5 ? 5 : 10);

@@ -16,6 +16,7 @@ std::optional<SpaceMouseView> SpaceMouseViews::find(int type) const {
     const DrGeVector3d front = settings ? settings->sceneFront() : -DrGeVector3d::kYAxis;
     const DrGeVector3d right = up.crossProduct(front);
     // For each view, the direction from the design to the eye, and the direction that is up in the picture.
+    // The home view follows below.
     const std::pair<DrGeVector3d, DrGeVector3d> views[] = {
         {up, -front},
         {-up, front},

@@ -11,7 +11,8 @@ class CommandBase;
 class ISplitViewArrangement {
 public:
     virtual ~ISplitViewArrangement() = default;
-    /// "" or "1" for one canvas, "2H", "2V", "1H2V", "1V2H", "1H3V", "1V3H", "2x2".
+    /// "" or "1" is one canvas, "2H" a row of two, "2V" a column of two, and "2x2" two rows of two. "1V2H"
+    /// and "1V3H" have one canvas above a row of two or three, "1H2V" and "1H3V" one beside a column.
     virtual void updateArrangement(const Ks::IString& id) = 0;
     virtual const Ks::IString& arrangementFilter() const = 0;
 };

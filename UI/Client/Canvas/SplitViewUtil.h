@@ -11,8 +11,8 @@ public:
     static constexpr wchar_t fourViews[] = L"2x2";
     static SplitViewUtil* get();
 
-    /// Shows the design from above, with the user's own camera, from the front and from the right. If there
-    /// are four viewports already, the second keeps its camera.
+    /// Shows four viewports: from above, with the user's own camera, from the front, and from the right. If
+    /// there are four already, the second keeps its camera.
     void showMultiViewPorts();
     /// Returns to one viewport, which gets the camera of the active one.
     void showSingleViewPort();

@@ -10,7 +10,8 @@ namespace Ku {
 
 namespace {
 
-/// Restores the viewports, the projection and the grid of a design when it is shown.
+/// When a design or another workspace is shown, restores the design's viewports and whether its projection
+/// changes by itself, and hides the grid in the Render workspace.
 class ViewFollower : public SessionEventSite,
                      public Ku::EnvironmentEventSite,
                      public Ks::Scene::EnvironmentEventSite {

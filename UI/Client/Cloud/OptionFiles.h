@@ -29,7 +29,7 @@ public:
     void forceUploadFiles();
     /// Returns whether the upload has ended within this time.
     bool waitForUploadWithTimeout(int seconds) const;
-    /// Ignores the result of the running upload. The next upload includes its files.
+    /// Gives up the running upload. The next one includes its files.
     void stop() { run_ = 0; }
 
 private:

@@ -13,8 +13,8 @@ class Job;
 
 namespace Ku {
 
-/// Tells the user at the end of the program or session which transfers are not finished. Closing the dialog
-/// means to stay.
+/// Tells the user at the end of the program or session which transfers are not finished. If the dialog has a
+/// Cancel button, closing it means to stay.
 class TransferDialog : public QTFrameWindow {
     Q_OBJECT
 public:

@@ -14,7 +14,7 @@ namespace Ku::ClientCommands {
 class Resources {
 public:
     static Ks::ImageSetResource* Close();
-    /// A picture by its name in icons.json.
+    /// A picture by its name in `UI/Client/Resources/icons.json`.
     static Ks::ImageSetResource* picture(const Ks::IString& name);
 };
 

@@ -7,7 +7,8 @@
 
 namespace Ku {
 
-/// The user starts to search for a command. Sites add the commands that can be found.
+/// The user starts to search for a command. Besides the commands of the toolbars, he can find those that
+/// sites add to this event.
 class SearchItemEvent : public Ks::Event {
 public:
     /// Adding a command twice has no effect.

@@ -254,7 +254,7 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
         return status.addError(text("InsertIntoPart",
                                     "A single part can't contain other designs. In the part's own tab, "
                                     "choose Convert to Assembly on the toolbar first."));
-    // A sample with a component could not be saved as a copy, so the changes would be lost.
+    // A sample can't be saved, so the user has to insert the design into a copy of it.
     if (asset->document()->isReadOnly(Ks::ROType::sample))
         return status.addError(text(
             "InsertIntoSample", "The open design is read-only. Save a copy of it, then insert into that."));

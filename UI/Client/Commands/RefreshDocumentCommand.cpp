@@ -61,7 +61,8 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> document = active->document();
     auto outcome = CloudFileStore::cloudError;
     const auto newest = download(lineage, outcome);
-    // Checked before the open version is closed, since a closed version couldn't be shown again.
+    // Checked before the open version is closed, so that this version stays open if the newest one is
+    // damaged.
     Ks::Status readable;
     if (!newest.empty())
         Ks::DocumentMgr::loadOrFetchAgain(Ks::ToIString(newest), false, readable);

@@ -6,7 +6,7 @@
 
 namespace Ku::Commands {
 
-/// The command that runs whenever no other command needs the mouse.
+/// The command that starts whenever no other command is running.
 class SelectCmdDef : public CommandDefinition {
 public:
     SelectCmdDef();

@@ -53,7 +53,8 @@ public:
     explicit UndoRedoDropDownCommandDef(bool isUndo);
     static Info* info(bool isUndo);
     bool isUndo() const { return isUndo_; }
-    /// The heading in the list of steps for consecutive steps by one group of commands; empty if it has none.
+    /// The heading above consecutive steps of similar commands in the list of steps, such as "Named Views".
+    /// Empty for a command without such a heading.
     static Ks::IString group(const Ks::IString& commandId);
     /// The position of the last step to undo or redo, from 0.
     static const Ks::UniqueString* txnIndexArgumentName();

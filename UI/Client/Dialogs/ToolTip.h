@@ -9,7 +9,8 @@
 
 namespace Ku {
 
-/// Tooltips for things that are not widgets, such as tabs, drawn controls and parts of a list.
+/// Tooltips whose place and delay the caller decides, for example for the tabs of designs. Most widgets have
+/// Qt's own tooltips.
 class ToolTip {
 public:
     enum EParameter { position = 0, delay = 2 };

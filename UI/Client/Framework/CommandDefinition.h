@@ -115,7 +115,7 @@ private:
     Ks::StrongRef<Ks::RefCounted> cachedResult_;
 };
 
-/// The state or look of a command changed; null stands for all commands.
+/// The state or look of a command has changed, or the command was removed. Null stands for all commands.
 class CommandDefinitionEvent : public Ks::Event {
 public:
     explicit CommandDefinitionEvent(CommandDefinition* definition) : definition_(definition) {}

@@ -494,7 +494,8 @@ private:
         return false;
     }
 
-    /// Moves the focus to the first field. Returns false when there is none.
+    /// Moves the focus to the first field or, if there is none, to a button. Returns false when neither can
+    /// get it.
     bool enterDialog() {
         const auto canEnter = [this](const QWidget* widget) {
             return dialog_->isAncestorOf(widget) && widget->isVisible() && widget->isEnabled() &&

@@ -331,7 +331,7 @@ class SelectionReorderCommandInput : public CommandInput<std::vector<Info*>> {
     void move(int from, int to);
 };
 
-/// A length that can be picked from a list or typed.
+/// A number that can be picked from a list or typed.
 class EditableDropDownRealValueCommandInput : public RealValueCommandInput {
     COMMAND_INPUT(EditableDropDownRealValueCommandInput, RealValueCommandInput)
     static EditableDropDownRealValueCommandInput* make(CommandInputSet* set, std::uint8_t id, Info* info,

@@ -20,7 +20,7 @@ constexpr int unrecorded = 4;
 
 /// Adds the user's answer to the line of the running command, so that a replay needn't ask.
 void addArgument(ArgumentName name, const Ks::IString& value);
-/// Leaves out the running command, since it has done nothing.
+/// Leaves out the running command, usually because it has done nothing.
 void drop();
 /// Leaving the program closes its designs. That is recorded only if the user cancels the exit: from `hold` on
 /// lines are collected, and `release` writes them.

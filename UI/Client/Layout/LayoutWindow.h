@@ -25,7 +25,8 @@ public:
     virtual void areaChanged() = 0;
 };
 
-/// The widgets of a layout: a bar at the top, panels around the centre, and the bars of the centre.
+/// The widgets of a layout: a bar at the top, the centre with the canvases or a page, and the panels around
+/// it.
 class LayoutWindow : public QMainWindow {
     Q_OBJECT
 public:

@@ -18,7 +18,8 @@ class AssetSession;
 class GraphicsView;
 class ViewMgr;
 
-/// Access to the design that the user works on. All pointers may be null.
+/// Access to the design that the user works on. The pointers may be null, except where a comment says
+/// otherwise.
 namespace ActiveAssetUtils {
 AssetSession* assetSession();
 Ks::Asset* asset();

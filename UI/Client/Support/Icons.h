@@ -11,7 +11,7 @@ class ImageSetResource;
 namespace Ku::Icons {
 
 /// A picture by its name: one of the drawings in `UI/Client/Icons/` or, if there is none, a picture from the
-/// icon theme, see `Resources/icons.json`. It always has the colours of the current theme.
+/// icon theme, see `UI/Client/Resources/icons.json`. It always has the colours of the current theme.
 QIcon named(std::string_view name);
 /// The picture of a command, also in the colours of the theme. Null and missing pictures give an empty icon.
 QIcon of(const Ks::ImageSetResource* images);

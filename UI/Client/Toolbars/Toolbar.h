@@ -53,7 +53,7 @@ public:
     Ks::HString keys;
     /// Replaces the command's tooltip.
     Ks::IString tip;
-    /// Shown only for designs of this kind: 1 parts, 2 assemblies, 0 all.
+    /// 1 hides the item for assemblies, 2 hides it for parts. Designs that are neither show all items.
     int designSubType = 0;
 
     /// The items of a menu or group. A group is a part of the toolbar with a caption, a menu drops down.
@@ -89,7 +89,8 @@ public:
     ToolbarItem* addItem(const Ks::IString& commandId, int type = ToolbarItem::button, int index = -1);
     void removeItem(int index);
     void clear();
-    /// The kind of the active design. Some items are only for certain kinds; 0 shows all.
+    /// The kind of the active design, which decides about the items with a `designSubType`: 1 is a part, 2 an
+    /// assembly, 0 neither.
     int designSubType() const { return designSubType_; }
     void setDesignSubType(int value);
     Ks::IString title;

@@ -267,7 +267,8 @@ void ToolbarWidget::shrinkToFit() {
     }
 }
 
-/// The next button to hide: the one nearest to the edge `givesWayAt_`, with large icons in the widest group.
+/// The next button to hide: the one nearest to the edge `givesWayAt_`. If the toolbar has large icons, the
+/// button is taken from the widest group, and each group keeps at least one.
 QWidget* ToolbarWidget::nextToGiveWay() const {
     std::map<QWidget*, std::vector<QWidget*>> groups;
     for (const Entry& entry : entries_) {

@@ -82,7 +82,7 @@ void add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text = {
          const Ks::IString& icon = {});
 void add(QMenu* menu, ToolbarItem& item);
 void fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items);
-/// Adds the commands for the selected objects.
+/// Adds the commands for the selected objects and for the view.
 void fillContextMenu(QMenu* menu, const CommandContext& context);
 /// Adds the entries of a list or menu control.
 void fill(QMenu* menu, InputControl* control);

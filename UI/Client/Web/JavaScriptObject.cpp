@@ -85,8 +85,8 @@ void PagePort::start() {
     sendNext();
 }
 
-/// Sends the waiting messages. The parts of a long list are sent in several turns, since the web channel
-/// would block the window for a while.
+/// Sends the waiting messages. A long message is sent in parts, with other events in between, since the web
+/// channel would otherwise block the window for a while.
 void PagePort::sendNext() {
     constexpr std::size_t longest = 200'000;
     while (!outgoing_.empty()) {

@@ -32,8 +32,8 @@ public:
     void sendJavascriptEvent(const Ks::IString& name, const Ks::IString& payload) {
         sendJavascriptEvent(Ks::ToHString(name), Ks::ToHString(payload));
     }
-    /// Asks the page. The callback gets the answer later, on the user-interface thread. It isn't called if
-    /// the page is closed or reloaded before it has answered.
+    /// Asks the page. The callback gets the answer later, on the user-interface thread. It may never be
+    /// called if the page is closed or reloaded before it has answered.
     using Callback = std::function<void(const Ks::IString&)>;
     void sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload, Callback callback);
     /// Makes the page do something for a script or a test.

@@ -5,8 +5,8 @@
 
 namespace Ku {
 
-/// The settings of a browser. Handlers with this identifier receive the messages of its pages. Without an
-/// identifier, pages get no script object.
+/// The settings of a browser. The handlers with the identifier `jsObjectIdentifier` receive the messages of
+/// its pages. Without an identifier, pages get no script object.
 class WebBrowserSettings {
 public:
     explicit WebBrowserSettings(const Ks::UniqueString* jsObjectIdentifier = nullptr)
@@ -26,7 +26,8 @@ public:
     /// Whether cookies and other data of the pages stay in memory, and are lost when the program ends. All
     /// browsers with this setting share them.
     bool privateCookieStorage = false;
-    /// Which messages of the console are logged: 0 all, 1 warnings, 2 errors, above that none.
+    /// Which messages of the console are logged: 0 all, 1 warnings and errors, 2 only errors, above that
+    /// none.
     int webLogConsole = 1;
 };
 

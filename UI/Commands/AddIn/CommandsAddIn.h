@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// The name of this module for other modules.
+/// The name of this module. Nothing here calls this function; it is exported for other modules.
 Ks::HString CommandsAddInIdentifier();
 
 namespace Commands {

@@ -9,8 +9,8 @@ namespace Ku {
 
 class CDEComponentDef;
 
-/// All pages of the application. Developers and tests can change their addresses and settings in a file,
-/// which ordinary installations ignore.
+/// The pages that have a `CDEComponentDef`. Developers and tests can change their addresses and settings in a
+/// file, which ordinary installations ignore.
 class CDEMgr : public ApplicationEventSite {
 public:
     static CDEMgr& get();

@@ -16,7 +16,8 @@ class WebBrowserSettings;
 
 namespace Ku::Commands {
 
-/// Base class of the controllers, also in other modules, whose page has its own tab beside the designs.
+/// For other add-ins: the base class of controllers whose page has its own tab beside the designs. No class
+/// of this add-in derives from it.
 class DashboardController : public IWebBrowserObserver {
 public:
     DashboardController(const DashboardController&) = delete;

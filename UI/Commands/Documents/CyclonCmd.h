@@ -5,7 +5,7 @@
 namespace Ku::Commands {
 
 /// Base class of the commands that create or update items of a project. They are enabled while a user is
-/// signed in and the file store can be used.
+/// signed in.
 class CyclonCmdDef : public CommandDefinition {
 public:
     static const Ks::UniqueString* workspaceId();

@@ -63,7 +63,7 @@ void CyclonNotifyMessageCmdDef::errorMessage(Ks::CloudFileStoreErrorEvent& event
                                                        Ks::OldNotificationType::makeByType(5));
 }
 
-/// Removes the error notices, since the missing sign-in has caused these errors.
+/// Removes the error notices, since the missing sign-in may have caused these errors.
 void CyclonNotifyMessageCmdDef::userAuthenticated(Ks::CloudFileStoreEvent&) {
     std::vector<Ks::Notification*> notices;
     auto* const center = Ks::OldNotificationCenter::get();

@@ -265,7 +265,7 @@ void FirstLaunchMgr::setIntent(std::uint32_t intent) {
 namespace {
 
 /// Shows the next tip for the user's field of work, at most one a day. When the user changes the field of
-/// work, the tips start from the beginning.
+/// work, `HomeTabNews` makes the tips start from the beginning.
 class NurtureNotificationsLoadTask : public Ks::Utility::SchedulerTask {
     void doExecute() override {
         if (!FirstLaunchUtils::isAttended() || UIApplication::firstLaunch() ||

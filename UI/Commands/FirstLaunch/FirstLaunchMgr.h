@@ -58,7 +58,7 @@ public:
     // next sign-in, so that the home tab doesn't disappear while the user works.
     bool isUdaHomeTabFlagOn() { return homeFlag_.isOn(); }
     bool isHomeTabOnSingleBrowserFlagOn() { return singleBrowserFlag_.isOn(); }
-    /// With null, the next call reads the flag again.
+    /// With null, the flag is read again when it is needed next.
     void overrideHomeAvailable(std::optional<bool> value) { homeFlag_.value = value; }
     void overrideHomeEnabledInSingleBrowser(std::optional<bool> value) { singleBrowserFlag_.value = value; }
 

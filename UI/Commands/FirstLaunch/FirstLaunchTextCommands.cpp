@@ -25,7 +25,8 @@ using Parameters = Ks::TextCommandParameters;
 using Personalization = PersonalizationWebController;
 using Result = Ks::TextCommandResult;
 
-/// A flag of a text command with its action. Only the first given flag is used.
+/// A flag of a text command with its action. If several flags are given, the first one in the list of choices
+/// is used.
 struct Choice {
     const char* flag;
     std::function<void()> action;

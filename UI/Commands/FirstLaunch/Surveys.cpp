@@ -171,8 +171,8 @@ struct SurveyKind {
     /// The number of days after which the survey is offered again.
     int pause;
     /// Whether the survey asks about an update. Such a survey always opens in a window of the program, and
-    /// isn't offered where an administrator updates the program. If a text command has shown it, it is still
-    /// offered after the next sign-in.
+    /// isn't offered where an administrator updates the program. If a text command has shown it without a
+    /// delay, it is still offered after the next sign-in.
     bool followsUpdate;
 };
 

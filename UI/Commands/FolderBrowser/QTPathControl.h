@@ -44,7 +44,7 @@ private:
         QString text;
         int width = 0;
         int textOffset = 0;
-        /// The position in the path; -1 if the item can't be clicked.
+        /// The position in the path. For the ellipsis, that of the last item that it replaces.
         int index = -1;
     };
     int totalWidth() const;

@@ -50,7 +50,8 @@ private:
 };
 
 /// Guides the user through the window with hints that point at controls. Each walkthrough is a file in
-/// Resources/Walkthrough/Configs, and has the name of its workspace:
+/// Resources/Walkthrough/Configs. The one for a workspace has the workspace's id as its name; others, such as
+/// WhatsNew, are started by commands. An example:
 ///     {"steps": [{"text": "Save", "widget": "CyclonSaveCommand"}, {"text": "Guide", "page": "VeltraGuide"}]}
 /// "widget" is the object name of a control. For a toolbar button this is the id of its command. "text" is a
 /// key in Strings/<language>/resources.json. Steps whose control isn't visible are skipped.

@@ -51,7 +51,8 @@ Upload uploadOf(const Ks::CloudFileStoreEvent& event) {
             item["fileName"].asHString(), item["entityId"].asHString()};
 }
 
-/// Compares both file names and ids, since an archive gets its id only after the upload.
+/// Returns a function that recognizes the same upload: in the same folder, with the same file name or the
+/// same id. An archive gets its id only after the upload.
 auto sameAs(const Upload& upload) {
     return [&upload](const Upload& other) {
         return other.parentFolderUrn == upload.parentFolderUrn &&

@@ -59,7 +59,8 @@ public:
 
     /// Records the current hub as the one that the page shows.
     void recordCurrentHub();
-    /// The data about the current hub that all "ScopeChanged" events contain.
+    /// Describes the current hub and the user's rights in it, for the start of a page and for the event
+    /// "ScopeChanged". `reload` becomes a member of that event.
     Ks::JSONNode describeScope(bool reload) const;
     /// Tells the page that the current hub has changed.
     virtual void scopeSwitched();
@@ -82,7 +83,8 @@ public:
     bool isCurrentExpandedFolder(const Ks::HString& urn) const;
     /// Whether the page still has to be told that files have changed.
     bool refreshRecentData = false;
-    /// Files that are being converted, by lineage: {"fileName", "parentFolderUrn", "lineageUrn"}.
+    /// Files that are being converted, by lineage: {"fileName", "parentFolderUrn", "lineageUrn"}, and
+    /// "newFileLineageUrn" as soon as the new design is stored.
     Ks::JSONNode pendingConversions;
     /// Files that the page is opening from search results.
     std::vector<Ks::HString> searchedFilesBeingOpened;

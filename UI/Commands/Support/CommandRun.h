@@ -6,7 +6,7 @@
 
 namespace Ku::Commands {
 
-/// One run of a command whose results the caller needs, for example a text command. The command's errors
+/// One run of a command, for callers such as text commands, which need its results. The command's errors
 /// aren't shown to the user, but it may still ask him questions.
 class CommandRun {
 public:

@@ -19,7 +19,7 @@ namespace Ku::Commands {
 /// Steps that many commands share.
 class SharedWorkflows {
 public:
-    /// The shell that shows a design in a window; -1 means the active one. May be null.
+    /// The shell that shows a design in the window with this index; -1 means the active window. May be null.
     static IAssetShell* activeAssetShell(Ks::Asset* asset, int workspaceIndex);
     static IAssetShell* activeAssetShell(const EnvironmentState* state);
 

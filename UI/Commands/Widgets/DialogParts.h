@@ -16,9 +16,10 @@ namespace Ku::DialogParts {
 /// Adds a title and returns the column for the contents. The dialog gets the size of its contents.
 QVBoxLayout* addHeader(QDialog* dialog, const QString& title, int width,
                        const char* closeButtonName = "CloseButton");
-/// A header for a dialog without margins.
+/// Makes a header with its own margins, for a dialog whose layout has none.
 QWidget* makeHeader(QDialog* dialog, const char* labelName, const char* closeButtonName);
-/// Adds rich text with line breaks. Names have to be escaped with Strings::sanitizeName.
+/// Adds rich text, which is wrapped at the end of a line. Names have to be escaped with
+/// Strings::sanitizeName.
 QLabel* addText(QVBoxLayout* column, const QString& text);
 /// Adds the last row, with buttons at its right end.
 QHBoxLayout* addButtonRow(QVBoxLayout* column);

@@ -38,7 +38,7 @@ private:
     const QColor fill_;
     const QSize size_;
     QPolygonF arrow_;
-    /// The corner next to the arrow, which is not rounded.
+    /// If the arrow is at the end of its edge, the corner there, which is then not rounded. Else empty.
     QRect corner_;
 };
 

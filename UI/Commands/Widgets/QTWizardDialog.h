@@ -65,7 +65,7 @@ private:
     QElapsedTimer turned_;
 };
 
-/// The base class for pages. Functions that may be called after the page was deleted need a QPointer to it.
+/// The base class for pages. Callbacks that may be called after the page was deleted need a QPointer to it.
 class QTWizardPage : public QWidget {
 public:
     QTWizardPage(QTWizardDialog* wizard, const QString& objectName);

@@ -26,7 +26,8 @@ private:
     QVariantAnimation animation_;
 };
 
-/// Shows as many lines of its text as there is room for, with an ellipsis at the end.
+/// Shows as many lines of its text as there is room for. If the text is longer, the last line ends in an
+/// ellipsis.
 class QLabelMultilineAutoElided : public QFrame {
     Q_OBJECT
 public:

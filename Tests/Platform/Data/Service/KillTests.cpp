@@ -88,7 +88,7 @@ TEST(LocalServiceProcesses, KillingTheProgramLosesNothing) {
     for (int i = 0; i < kills; ++i) {
         {
             OtherProgram writer("Writes", folder);
-            // In every fifth round the program is killed while it starts.
+            // In every fifth round the program may be killed while it still starts.
             if (i % 5 != 0) {
                 ASSERT_EQ(writer.line(), "ready");
                 note(writer.line().toUtf8());

@@ -29,7 +29,8 @@ protected:
     Sharing() { MessageBoxEventSource::get()->subscribe(this); }
     ~Sharing() override { ServiceServer::get()->stop(); }
 
-    /// The workflow's answer, or {"error_reason"}. Not valid if the workflow doesn't start.
+    /// The workflow's answer. It is an object with "error_reason" after a failure, and not valid if the
+    /// workflow doesn't start.
     static JSONNode ask(const HString& workflow, const Document* design, const HString& settings = {},
                         HString url = {}) {
         const HString version = Store::versionId(ToHString(design->lineageId()), 1);
@@ -154,6 +155,20 @@ TEST_F(Sharing, AnAssemblyComesWithItsComponentsAsTheyWereSaved) {
     ArchiveImport archive;
     ASSERT_TRUE(archive.unpack(file).isOk());
     EXPECT_EQ(archive.designs().size(), 2u);
+
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    ASSERT_TRUE(service.trashItem(lineage).isOk());
+    EXPECT_THAT(visit(url + "/download").getData(),
+                HasSubstr("<b>Bracket &lt;b&gt;</b>: It is in the trash. Ask an administrator"));
+}
+
+TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {
+    const HString url =
+        ask("createPublicLink", bracket, R"({"passwordProtected": true, "password": "sesame"})")["url"]
+            .asHString();
+    run("Store.Colleague convert \"Bracket <b>\"");
+    EXPECT_EQ(visit(url).getCode(), 401);
+    EXPECT_THAT(visit(url, "sesame").getData(), HasSubstr("<h1>Bracket &lt;b&gt;<"));
 }
 
 TEST_F(Sharing, WhoMayNotShareIsToldSo) {

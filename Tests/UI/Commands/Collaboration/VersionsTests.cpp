@@ -1176,7 +1176,7 @@ TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
     const Document* const reopened = open(frame);
     EXPECT_EQ(open(lineage)->url(), ToIString(urn(6)));
     EXPECT_EQ(inserted(reopened)->linkInfo()->toDocument()->url(), ToIString(urn(5)));
-    // The frame contains version 5, and a later version of the same design is open.
+    // The frame contains version 5 of the bracket, and a later version of the bracket is open.
     EXPECT_THAT(
         ToHString(attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" + frame).message),
         testing::HasSubstr("contains the one that is open"));

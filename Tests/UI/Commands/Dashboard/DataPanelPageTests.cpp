@@ -45,7 +45,7 @@ protected:
         page->click(".item", item, "contextmenu");
         page->click(".menu button", entry);
     }
-    /// Opens the menu of "Bracket <i>" and closes it again.
+    /// Whether the menu of "Bracket <i>" has this entry. Opens the menu for that, and closes it again.
     bool isOffered(const std::string& entry) {
         page->click(".item", "Bracket", "contextmenu");
         page->see(".menu");

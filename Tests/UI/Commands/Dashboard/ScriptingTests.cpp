@@ -103,7 +103,7 @@ TEST_F(PanelScripting, ErasesOnlyTheFolderAndTheProjectsThatAreNamed) {
     EXPECT_THAT(names(project.rootFolderId), ElementsAre("Inner"));
     EXPECT_THAT(names(inner), ElementsAre("Pin"));
 
-    // At the first try the service doesn't answer.
+    // The service refuses to delete anything at first, so the command has to try again.
     run(L"Store.Answers failing 0 delete");
     QTimer::singleShot(2500, [this] { service.answers("good"); });
     run(L"Dashboard.InitOnlineAutomations /Default \"Gearbox <b>\" Automations_2");

@@ -683,7 +683,7 @@ TEST_F(Help, the_manual_names_only_what_the_program_shows) {
                                                  R"re(( ?\.\.\.| \([^"]*)?["<])re"));
     };
     int names = 0;
-    // A bold text that ends in a comma, a colon or a full stop is no name but the beginning of a paragraph.
+    // A bold text that ends in one of these punctuation marks is no name but the beginning of a paragraph.
     static const QRegularExpression bold(R"(\*\*([^*]+)\*\*)"), begins("[.,:?]$");
     for (const auto& file : std::filesystem::recursive_directory_iterator(Manual::folder())) {
         if (file.path().extension() != ".md")

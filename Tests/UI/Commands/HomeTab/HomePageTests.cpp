@@ -107,7 +107,8 @@ protected:
         HomeTabSelectionUtility::showHomeTab(false);
     }
 
-    /// The names in the list, and the entries of the open menu. Disabled entries are in brackets.
+    /// Scripts that return the names in the list, and the entries of the open menu. Disabled entries are in
+    /// brackets.
     const std::string names = "texts('.item .name')";
     const std::string menu =
         "all('.menu button').map((e) => e.ariaDisabled ? `(${e.textContent})` : e.textContent)";

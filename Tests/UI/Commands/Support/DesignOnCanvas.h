@@ -10,7 +10,7 @@
 
 namespace Tests {
 
-/// A window with a small design, seen from above. The shorter side of the canvas is 20 centimetres.
+/// A window with a small design, seen from above. The canvas shows 20 centimetres along its shorter side.
 class DesignOnCanvas : public OpenWindow {
 protected:
     DesignOnCanvas() {

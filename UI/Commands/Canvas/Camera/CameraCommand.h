@@ -57,8 +57,8 @@ protected:
 /// commands.
 CommandDeclaration cameraCommand(CommandDeclaration command);
 
-/// A camera command that follows the mouse. A click without a drag ends it. A passive run ends when the mouse
-/// button is released.
+/// A camera command that follows the mouse. A click without a drag ends it, unless the derived class uses
+/// clicks itself. A passive run ends when the mouse button is released.
 class CameraCmd : public InteractiveCommandBase,
                   public MouseEventSite,
                   public MessageBoxEventSite,

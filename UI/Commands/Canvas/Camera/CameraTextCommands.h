@@ -14,7 +14,7 @@ namespace Ku::Commands {
 /// Returns null, with an error, if no design is found.
 Ks::Asset* assetFromParameter(const Ks::TextCommandParameters& parameters, int index, Ks::IString& error);
 
-/// A reference to a camera, as text for scripts. It is valid as long as the camera exists.
+/// A reference to a camera, as JSON for scripts. It is valid as long as the camera exists.
 Ks::JSONNode cameraReference(Ks::Scene::Camera* camera);
 Ks::Scene::Camera* referredCamera(const Ks::JSONRef& reference);
 

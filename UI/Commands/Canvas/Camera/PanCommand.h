@@ -16,7 +16,7 @@ protected:
     }
 };
 
-/// Moves the view sideways. The point under the mouse stays under the mouse.
+/// Moves the view left, right, up and down. The point under the mouse stays under the mouse.
 class PanCmd : public CameraCmd {
 public:
     PanCmd(PanCmdDef* definition, const CommandContext& context);

@@ -21,6 +21,7 @@ constexpr int left = Qt::LeftButton, middle = Qt::MiddleButton, right = Qt::Righ
 constexpr int shift = Qt::ShiftModifier, ctrl = Qt::ControlModifier, alt = Qt::AltModifier;
 
 /// The mouse starts `move` when one of the buttons is pressed with all keys of `with` and none of `without`.
+/// `key` is another key that must be held down, or 0.
 struct Rule {
     int mode;
     int buttons;

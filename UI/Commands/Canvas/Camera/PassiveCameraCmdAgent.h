@@ -26,7 +26,7 @@ private:
 
     /// The command that was started. It may have ended.
     Ks::PassiveRef<CommandBase> startedCommand_;
-    /// The button that has started the movement.
+    /// The first mouse button that is held down, or 0. Other buttons are ignored until it is released.
     int startButton_ = 0;
     int lastKey_ = 0;
     bool dragged_ = false;

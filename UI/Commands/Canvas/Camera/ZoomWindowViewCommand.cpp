@@ -77,8 +77,8 @@ void ZoomWindowViewCmd::zoom() {
     changeCamera(*view, [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) {
         const Ks::Scene::Projection projection(camera.parameters(), {size.width(), size.height()},
                                                camera.mirrorX(), camera.mirrorY());
-        // Takes the corners of the rectangle at the depth of the object in it. With corners at the depth of
-        // the target, a nearer object would get too large.
+        // Takes the corners of the rectangle at the depth of the object in its middle. With corners at the
+        // depth of the target, a nearer object would get too large.
         double depth = projection.targetDepth();
         if (middle)
             depth = projection.worldToScreen(middle->sceneSelection().hitInfo.worldPoint()).z;

@@ -17,8 +17,8 @@ bool hasSession(const CommandContext& context) {
     return context.assetSession();
 }
 
-/// A dialog that begins with the choice between "Adaptive" and "Fixed". Its values are only shown for
-/// "Fixed".
+/// A dialog that begins with the choice between "Adaptive" and "Fixed". The inputs from `addValue` and
+/// `addAmount` are only shown for "Fixed".
 class AdaptiveOrFixedCmd : public DialogCommand {
 protected:
     using DialogCommand::DialogCommand;

@@ -42,7 +42,8 @@ void hideSurfaceNormals() {
 
 constexpr int visibleEdgesOnly = 2;
 
-// Style and projection belong to the active viewport. The options only store them for new viewports.
+// Style and projection belong to the active viewport, and the options store them for new viewports. Only
+// "Perspective with Ortho Faces" applies to all viewports, so its state is read from its option.
 
 DisplaySetting visualStyles(const char* id) {
     const auto read = [] {
@@ -267,7 +268,7 @@ DISPLAY_SETTING(ToggleGridSnapCmdDef, {
     .choices = {{"GridSnappingOnCommand", "Grid Snap On", 1, "ViewGridNumbersOnCommand"},
                 {"GridSnappingOffCommand", "Grid Snap Off", 0, "ViewGridNumbersOffCommand"}}});
 
-// This setting has no choices, since it is the title of the menu with all others.
+// This setting has no choices, since it is only the title of the menu that contains most of the others.
 DISPLAY_SETTING(ViewDisplayCmdDef, {
     .id = "ViewDisplayCommand", .name = "Display Settings", .icon = Resources::ViewDisplay(),
     .state = {[] { return 0; }}});

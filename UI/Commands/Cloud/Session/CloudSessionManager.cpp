@@ -160,7 +160,8 @@ bool CloudSessionManager::startSession() {
         return false;
     if (BaseAuth::isGlobalInstanceAuthenticated())
         return started;
-    // The user was signed out again during the start. That event was ignored, so his data are removed here.
+    // Nobody is signed in. If the user was signed out again during the start, that event was ignored, so his
+    // data are removed here.
     forgetUser();
     return false;
 }

@@ -65,7 +65,8 @@ public:
     /// tries only once. Returns false only if the program is about to end or another start is still running.
     bool startSessionUntilHubReady();
     /// Signs the user in if nobody is signed in. Then shows what the user has chosen for the start: the home
-    /// tab or a new design. Returns false if nobody could be signed in.
+    /// tab or a new design. Returns false if it has shown neither, for example because the user has closed
+    /// the sign-in page.
     bool ensureSessionAndActivateUI();
     /// Whether there is a user who can answer questions about the session.
     bool showDialogs() const;

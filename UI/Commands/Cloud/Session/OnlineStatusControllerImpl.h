@@ -22,7 +22,7 @@ public:
         delay_ = VELTRASERVICEDOWN_DEFAULT_DELAY;
         return MAX_DELAY;
     }
-    /// Returns the delay after a failure. It grows with each call.
+    /// Returns the delay after a failure. It grows with each call, up to `MAX_DELAY`.
     unsigned veltraServiceDownWithUpdate() {
         return std::exchange(delay_, std::min(delay_ + DELAY_CHANGE, MAX_DELAY));
     }

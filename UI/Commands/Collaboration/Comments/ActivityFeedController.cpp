@@ -202,7 +202,8 @@ void ActivityFeedController::onAggregatorEvent(Ks::CloudBrowser::AggregatorEvent
 
 void ActivityFeedController::optionValueChanged(Ks::OptionEvent& event) {
     followTheme(event, jsObject());
-    // Removes the pin of the viewed comment from the design. Without the panel the user couldn't remove it.
+    // Ends the commands for comments, since they are only of use with the panel. This also removes their pin
+    // from the design.
     if (event.option() == &wanted() && event.timing() != Ks::Event::before && !wanted()())
         CommentCommands::end();
 }

@@ -16,7 +16,7 @@ public:
 
     /// Selects the default name, so that the user replaces it by typing.
     void selectNameText();
-    /// Never empty after the user has pressed Save.
+    /// Never empty after the user has accepted the dialog.
     Ks::IString nameText() const;
 
 private:

@@ -10,7 +10,7 @@ class DirtyDocHandler : public IDocMgmtHandler {
 protected:
     EDocMgmtOpCode onClosingDirtyDocuments(const std::set<Document*>& documents, DocumentName name) override {
         const auto* const open = DocumentMgr::get();
-        // Sorts the documents in the order of their tabs, so that the user is asked in that order.
+        // Sorts the documents in the order in which they were opened, which is usually that of their tabs.
         std::vector<StrongRef<Document>> ordered;
         for (int i = 0; i < open->documents(); ++i) {
             if (documents.contains(open->document(i)))

@@ -9,8 +9,9 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
-// Commands for a component whose design is missing, not accessible or out of date. The component's context
-// menu shows only the commands that can help in its case.
+// Commands for a component that shows a design of its own. The first ones help if this design is missing, not
+// accessible or out of date; the component's context menu shows only those that can help in its case. The
+// last one shows the design in the data panel.
 
 namespace Ku::Commands {
 

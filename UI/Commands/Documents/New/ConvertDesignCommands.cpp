@@ -12,8 +12,8 @@ namespace {
 using Settings = Ks::CommonData::CommonDataAssetSettings;
 constexpr int part = 1, assembly = 2;
 
-/// Returns a command that converts a part to an assembly, or the reverse. Only assemblies have the toolbar
-/// commands for inserting other designs.
+/// Returns a command that converts a part to an assembly, or the reverse. A part can't contain other designs,
+/// so its toolbar doesn't have the commands for inserting them.
 CommandDeclaration conversion(const char* id, const char* name, int from, int to) {
     const auto fits = [from](const CommandContext& context) {
         const Settings* const settings = Settings::of(context.asset());

@@ -354,8 +354,8 @@ bool saveToThisComputer(AttachmentOpening& opening) {
     return true;
 }
 
-/// Makes the cached file writable, or read-only for an earlier version, since saving that would undo the
-/// changes of the later versions.
+/// Makes the cached file read-only if the design is opened read-only, or else writable. An earlier version is
+/// always opened read-only, since saving it would undo the changes of the later versions.
 void prepareAccess(AttachmentOpening& opening) {
     if (!CloudFileStore::get()->isCloudFile(opening.path))
         return;

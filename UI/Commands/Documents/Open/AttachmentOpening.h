@@ -47,8 +47,8 @@ struct AttachmentOpening {
     std::shared_ptr<Ks::NWReqInfo> requestInfo;
     std::filesystem::path path;
     std::shared_ptr<Ks::RelationshipGraph> graph;
-    /// Whether the user was already asked about a recovery copy. If he doesn't want it, the next member has
-    /// its path.
+    /// Whether a recovery copy was already looked for, and offered to the user if there was one. If he
+    /// doesn't want it, the next member has its path.
     bool recoveryChecked = false;
     Ks::IString declinedRecoveryFile;
     /// Called with false before the user is asked something, so that the progress dialog doesn't cover the

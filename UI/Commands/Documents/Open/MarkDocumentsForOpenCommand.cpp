@@ -12,8 +12,9 @@ static void markAsOpening(const CommandContext& context) {
         Ks::CloudBrowser::Browser::get()->setFileStatus(id.asHString(), opening);
 }
 
-/// Shows files of a project as being opened. The argument "datasets" is a JSON array of their ids. The
-/// command is only run by other code, and the user can't see it.
+/// Shows files of a project as being opened. The argument "datasets" is a JSON array of their ids. The user
+/// can't see this command, and the program doesn't run it itself: it is there for installed modules, which
+/// run it by its id.
 struct MarkDocumentsForOpenCmdDef : SimpleCommand {
     MarkDocumentsForOpenCmdDef()
         : SimpleCommand(

@@ -106,7 +106,7 @@ bool replaceMissing(Ks::Document* document, Ks::Status& status) {
 }
 
 /// Removes all links of a new design, since it must not depend on files that belong to its original. Returns
-/// false if the design needs them.
+/// false if the design needs them, unless the caller forces their removal.
 bool dropLinks(Ks::Document* document, const CommandContext* context, Ks::Status& status) {
     const Ks::LinkInfos links = document->linkMgr()->allLinkInfos();
     const bool needed = std::any_of(links.begin(), links.end(), [](const auto& entry) {

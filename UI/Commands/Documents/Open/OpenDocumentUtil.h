@@ -77,7 +77,8 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
 /// Opens a recovery copy that the user has chosen, in place of its original file if that is available.
 Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status);
 /// Opens several recovery copies one after the other, until the user cancels. Each design is opened only
-/// once, from its newest copy. Older copies stay in the list. Returns false when a copy could not be opened.
+/// once, from the newest copy that can be opened. Older copies stay in the list. Returns false when a copy
+/// could not be opened.
 bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* status = nullptr);
 
 /// Whether the command creates a new design from a file.

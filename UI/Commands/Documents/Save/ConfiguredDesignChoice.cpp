@@ -13,7 +13,7 @@ using State = ConfigurationState;
 
 const SaveConfiguration cancelled{{}, SaveAction::cancel};
 
-/// A question with some of the answers Configured, Standard, Don't Save and Cancel.
+/// A question with some of the answers Configured, Standard, OK, Don't Save and Cancel.
 class Question {
 public:
     Question(const Ks::IString& title, const Ks::IString& text, int icon = MessageBox::informationIcon) {

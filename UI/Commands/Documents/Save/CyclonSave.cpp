@@ -428,8 +428,8 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     return true;
 }
 
-/// Adds the user's choices to the recorded arguments, so that a replay needs no dialog. Then waits until the
-/// design has arrived in the cloud.
+/// While a script is recorded, adds the user's choices to the arguments, so that a replay needs no dialog.
+/// Recording and replay both wait until the design has arrived in the cloud.
 void CyclonSaveCmd::record(const Ks::Document* document, bool isNew) {
     const auto* const transcripts = Ks::TranscriptMgr::get();
     if (!transcripts->recording() && !transcripts->replaying())

@@ -99,7 +99,8 @@ public:
     struct HistoricVersionInfo {
         bool isHistoric = false;
         Ks::HString versionUrn, tipVersionUrn, lineageUrn;
-        /// Whether the versions could be determined.
+        /// False if the versions could not be determined. True without any versions if `checkSwitch` is set
+        /// and the feature is off.
         bool detected = false;
     };
     static HistoricVersionInfo detectHistoricVersion(const Ks::Document* document, bool checkSwitch);

@@ -509,7 +509,8 @@ bool QTSaveFileOptions::mayWriteLocalFile() {
     if (file == m_agreedPath)
         return true;
     std::vector<std::filesystem::path> written{file};
-    // An archive of this type is written as a .zip file first, which would also replace an existing one.
+    // Only installed modules export this type. They write a .zip file first, which would also replace an
+    // existing one.
     if (m_question.isExport && file.extension() == ".zam")
         written.push_back(std::filesystem::path(file).replace_extension(".zip"));
     for (const auto& path : written) {

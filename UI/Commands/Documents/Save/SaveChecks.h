@@ -42,7 +42,7 @@ bool checkSavable(const Ks::Document* document, Ks::Status& status);
 /// If changed components can't be saved, tells the user that they are left out; in an automated run, this is
 /// an error too.
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status);
-/// The second part of `checkMaySaveInPlace`. Asks about each design that would be saved, including changed
+/// The last check of `checkMaySaveInPlace`. Asks about each design that would be saved, including changed
 /// components, if another user has saved a newer version of it.
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status);
 

@@ -8,7 +8,8 @@
 /// Steps that the different ways of saving have in common.
 namespace Ku::Commands::Utils {
 
-/// How a design with configurations is saved. For values above `convert`, the user has to be asked.
+/// How a design with configurations is saved, see `Ks::IConfigMemberUtil::SaveState`. For values above
+/// `convert`, the user has to be asked.
 enum class ConfigurationState {
     standard = 1,
     configured = 2,

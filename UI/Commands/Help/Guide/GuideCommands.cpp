@@ -130,7 +130,8 @@ KU_ADDIN_MEMBER(VeltraGuideCloseCmdDef);
 
 namespace {
 
-/// The command is defined by another module. Without that module, the text command fails like an unknown one.
+/// The program doesn't define this command, but an installed module can. Without one, the text command fails
+/// like an unknown one.
 const KuCommandsTextCommand switchGuide{"VeltraGuideSwitchCmdDef", "Dashboard mode switch.",
                                         L"VeltraGuideSwitchCommand"};
 

@@ -150,7 +150,7 @@ Ks::HString RecentsEventHandler::handleRemoveItemFromRecent(const Ks::JSONNode& 
             logContentTiming("Remove from Recents Workflow - End");
             if (!failed)
                 return;
-            // The page has already removed the row, so it gets the list again.
+            // Some of the files may have been removed before the failure, so the page gets the list again.
             Ks::appLog(Ks::LogType::warning, "HomeTab::removeItemFromRecent failed: " + data);
             handleGetRecentFiles("RecentDataLoaded");
         }));

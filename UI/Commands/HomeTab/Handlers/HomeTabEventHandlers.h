@@ -32,7 +32,8 @@ protected:
     HomeTabPage& page_;
 };
 
-/// Answers messages of the side panel: about hubs, switching between them, and its sections, the pivots.
+/// Answers messages of the side panel: about hubs, the switch to another hub, and the panel's main entries,
+/// which are called pivots.
 class LeftPanelEventHandler : IHomeTabEventHandlersBase {
 public:
     /// `content` is the page that shows what the user selects in `page`. With a single browser, both are the
@@ -67,7 +68,8 @@ private:
     Ks::JSONNode handleGetInitializationInfo();
 };
 
-/// Answers all other messages, such as those about invitations, conversions and the clipboard.
+/// Answers messages that fit none of the other handlers: about invitations, conversions, the clipboard and
+/// more.
 class DefaultEventHandler : IHomeTabEventHandlersBase {
 public:
     explicit DefaultEventHandler(HomeTabPage& page);
@@ -110,7 +112,7 @@ public:
     explicit SamplesEventHandler(HomeTabPage& page);
 };
 
-/// All handlers for a page that shows files.
+/// The handlers that each page with files needs.
 struct ContentHandlers {
     explicit ContentHandlers(HomeTabPage& page)
         : recents(page),

@@ -134,7 +134,8 @@ void LeftPanelEventHandler::switchTeamHub(const Ks::JSONNode& scope) {
             content_.sendEventToCDEApp("ScopeChangeInProgress", "false");
     });
     auto context = CommandContext::activeContext(CommandContext::newFile);
-    // If the user has lost access to the hub, only its id is known. The command then reports the loss.
+    // If the user has lost access to the hub, its address is unknown. The command finds no hub for the id and
+    // tells the user about the loss.
     context.addArgument("hub", Ks::ToIString(hub ? hub->hubUrl() : hubId));
     context.addArgument("source", L"UDAHometab");
     context.addArgument("name", Ks::ToIString(hub ? hub->name() : scope["name"].asHString()));

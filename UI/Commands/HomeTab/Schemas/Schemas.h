@@ -4,7 +4,7 @@
 
 #include <vector>
 
-/// The menus, tables and texts of the home tab's pages. Each function creates JSON text from the current
+/// The menus, tables and texts of the home tab's pages. Most functions create JSON text from the current
 /// flags, options and language.
 namespace Ku::Commands::HomeTabSchemas {
 

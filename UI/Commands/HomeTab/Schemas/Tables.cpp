@@ -21,7 +21,7 @@ struct Column {
     const char* tooltip = nullptr;
 };
 
-/// Returns the members that all columns have. `finish` adds the others.
+/// Returns the first members of a column's description. `finish` adds the last ones.
 Ks::JSONNode describe(const Column& column, std::optional<bool> isAvailable = {}) {
     Ks::JSONNode json;
     json["propertyId"] = column.propertyId;

@@ -83,7 +83,7 @@ AfterJobAction openProject(const Ks::JSONNode& job) {
             if (Browser::get()->currentHubId() != hubId)
                 return;
             Browser::get()->setLastUsedProjectId(project);
-            // The home tab shows the project itself. Elsewhere the data panel does.
+            // The data panel shows the project if the home tab isn't on the screen.
             if (!Commands::HomeTabSelectionUtility::openProject(project))
                 Commands::DataPanel::openAndSend("openProject", R"({"UseCache":false})");
         },

@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Event.h"
 
-/// Events of Job Status for modules that have their own jobs. They can add a tab to it.
+/// Events of the window Job Status, for modules that have their own jobs and want to add a tab for them.
 namespace Ku {
 
 class QTJobManagerDlg;

@@ -12,7 +12,7 @@ struct JobRow {
     static constexpr int unknown = -1;
 
     Ks::IString id;
-    /// The time when the job was created, as a text that is in order when sorted.
+    /// The time when the job was created, as a text. Later times come later in alphabetical order.
     Ks::HString created;
     Ks::IString name;
     std::vector<Ks::IString> files;
@@ -35,7 +35,7 @@ struct JobRow {
 
     bool operator==(const JobRow&) const = default;
 
-    /// When `isOnline` is false, jobs that need the service are shown as paused.
+    /// When `isOnline` is false, unfinished jobs that need the service are shown as paused.
     static JobRow of(const Ks::JobManager::Job& job, bool isOnline);
 };
 

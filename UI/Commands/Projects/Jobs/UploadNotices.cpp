@@ -110,7 +110,7 @@ struct QTUploadInfoDialog : UploadNotice {
     }
 };
 
-/// Lists designs that became configurations while the user changed them offline.
+/// Lists designs that colleagues have converted to configured designs while the user changed them offline.
 struct QTFilesConvertedToConfigurationDlg : UploadNotice {
     explicit QTFilesConvertedToConfigurationDlg(const std::vector<Ks::JSONNode>& designs)
         : UploadNotice(

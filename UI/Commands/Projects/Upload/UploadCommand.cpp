@@ -136,7 +136,7 @@ private:
     FileDialog::Filenames paths_;
     UploadFiles files_;
     const Ks::NWReqInfo request_{"upload"};
-    /// The errors of all imports. If one fails, the others still continue.
+    /// The first errors of the imports. If one import fails, the others still continue.
     Ks::Status failures_;
 };
 

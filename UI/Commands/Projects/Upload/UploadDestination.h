@@ -22,7 +22,8 @@ public:
     struct Start {
         Ks::HString folderId, folderHierarchy, projectGroupId;
     };
-    /// With `isFixed`, for a new version of an item, hides the folder and its button. Warnings still appear.
+    /// With `isFixed`, for a new version of an item, hides the folder and its button. The user is still told
+    /// if nothing can be uploaded there.
     UploadDestination(const Start& start, bool isFixed);
 
     /// False if the user's current folder is not loaded yet.

@@ -57,7 +57,8 @@ private:
     std::set<Ks::IString> uploaded_;
 };
 
-/// Fired when the user cancels the upload of a new version of this item.
+/// Fired when the user cancels the dialog for uploading a new version of this item. For an upload that has
+/// already started, `CloudFileStoreEventSite::uploadCanceled` is called instead.
 class FileUploadCancelEvent : public Ks::Event {
 public:
     explicit FileUploadCancelEvent(Ks::IString fileId) : fileId_(std::move(fileId)) {}

@@ -104,7 +104,7 @@ HString csvLine(const std::vector<IString>& cells) {
     QStringList fields;
     for (const IString& cell : cells) {
         QString text = Ks::toQString(cell).replace(u'"', "\"\"");
-        // The quotation mark prevents a spreadsheet from running the text as a formula.
+        // The apostrophe prevents a spreadsheet from running the text as a formula.
         if (!text.isEmpty() && QStringView(u"=+-@").contains(text.front()))
             text.prepend(u'\'');
         fields.push_back('"' + text + '"');

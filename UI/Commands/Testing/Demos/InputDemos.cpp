@@ -69,7 +69,7 @@ private:
     }
 };
 
-/// Shows one input of each common kind.
+/// Shows inputs of the common kinds.
 class DemoControls2Cmd : public DemoCommand {
 public:
     DemoControls2Cmd(CommandDefinition* definition, const CommandContext& context)

@@ -58,7 +58,7 @@ private:
     double factor_ = 1;
 };
 
-/// Seven tabs with all kinds of inputs, as in a module for machining.
+/// Seven tabs with many kinds of inputs, as in a module for machining.
 class TestTabBarCmd : public DemoCommand,
                       private IWidgetCommandInputQtWidgetFactory,
                       private CommandInputEventSite {

@@ -223,7 +223,7 @@ private:
 
     TableCommandInput *first_ = nullptr, *second_ = nullptr;
     std::map<const TableCommandInput*, ButtonCommandInput*> removeButtons_;
-    /// The number for the next row in either table.
+    /// The number of the row that was added last, in either table.
     int rowCounter_ = 0;
 };
 

@@ -22,8 +22,8 @@ using Ks::Test::TestMgr;
 using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 
-/// The mock account is the user of this machine, without a password. `customized` also runs two scripts that
-/// prepare the service, one before and one after the sign-in.
+/// A mock sign-in uses the account of this machine's user, but doesn't ask for the password. `customized`
+/// also runs two scripts that prepare the service, one before and one after the sign-in.
 enum MockLoginStatus { off = 0, customized = 1, normal = 2 };
 
 bool signIn(int milliseconds) {

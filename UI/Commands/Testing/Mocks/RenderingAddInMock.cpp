@@ -6,7 +6,7 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Simulates the add-in for sharing renderings. Without it, sharing isn't offered anywhere.
+/// Simulates the add-in for sharing renderings. Without it, the program doesn't offer to share them.
 Ks::TextCommandResult play(const Ks::TextCommandParameters&) {
     static const SimpleCommand share(
         {.id = "ShareToVeltraGalleryCommand",

@@ -1,4 +1,4 @@
-// Validations of the application's state: connection, notices, log, dialogs, cache, alerts and panels.
+// Validations of the application's state: connection, notices, log, dialogs, cache, alerts and home tab.
 
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"

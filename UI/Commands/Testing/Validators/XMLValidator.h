@@ -10,8 +10,8 @@ using Ks::Test::Validation::nameParameter;
 using Ks::Test::Validation::ValidationDef;
 using Parameters = Ks::TextCommandParameters;
 
-/// A validator that writes its result to an XML file. The first parameter of the request is the name of the
-/// run.
+/// A validator that writes its result to an XML file. The first parameter becomes a part of the file's name,
+/// so that a script can write several results of the same type.
 class XMLValidator : public Ks::Test::TestValidator {
 protected:
     /// If `root` is empty, the root element has the name of the type.
@@ -47,7 +47,7 @@ inline const char* nameOf(int number, std::initializer_list<const char*> names, 
     return number >= 0 && number < int(names.size()) ? names.begin()[number] : otherwise;
 }
 
-/// The run function of a validation. Creates the validator from the request.
+/// The function that a `ValidationDef` calls. Passes the parameters of `Test.Validate` to the validator.
 template <class Validator>
 void runValidator(const Parameters& parameters, Ks::Status& status) {
     Validator(parameters).validate(status);

@@ -34,7 +34,7 @@ struct Panel {
     const char* area;
     Ks::ImageSetResource* (*icon)();
     /// The user's choice, on which the commands depend instead of the panel's state. If null, both commands
-    /// are always enabled.
+    /// are offered whether or not the panel is shown.
     Ks::Option<bool>* (*wish)();
     Condition allowed;
     /// Called instead of showing or hiding the area.

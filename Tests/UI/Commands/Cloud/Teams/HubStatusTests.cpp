@@ -7,7 +7,7 @@ namespace Ku {
 
 using Session = CloudSessionManager;
 
-/// Gives access to the function that reads hub documents.
+/// Gives access to the private functions that read the service's answers about hubs.
 class HubStatusTest : public testing::Test {
 protected:
     static Session::HubStatus read(const std::string& json, int code = 200) {

@@ -1,3 +1,4 @@
+#include "Platform/Base/Base64.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
@@ -7,6 +8,7 @@
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
@@ -581,6 +583,12 @@ TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfigur
     activate(shelf);
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(shownVersion(), shown) << "what is in the trash can't be updated";
+    EXPECT_THAT(ticket("get_item_details", R"({"id":")" + lineage + "\"}"), HasSubstr("It is in the trash"));
+    const auto user = service.item(ToHString(rack->lineageId()));
+    const HString page =
+        Store::folderPagePath(user->projectId, user->folderId) + "/" + Base64::encodeURLSafeBase64(user->id);
+    EXPECT_THAT(Store::detailsPage(page.substr(HString(Store::detailsPath).size())),
+                HasSubstr(pinName + " (Configuration 1) (in the trash)"));
     activate(rack);
     selectComponent();
     EXPECT_TRUE(isOffered(L"RestoreComponentCommand"));
@@ -588,6 +596,12 @@ TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfigur
     EXPECT_FALSE(service.item(configured)->trashed);
     Tests::waitUntil([&] { return !isInTrash(); });
     EXPECT_THAT(treeSays(), HasSubstr("It is a configuration"));
+
+    run("Store.Colleague convert \"" + user->name + '"');
+    EXPECT_FALSE(service.usedBy(lineage).empty());
+    const auto users = service.itemByName(user->folderId, user->name, "v3d");
+    ASSERT_TRUE(service.trashItem(users->id).isOk());
+    EXPECT_TRUE(service.usedBy(lineage).empty()) << "the configurations are in the trash with their design";
 }
 
 TEST_F(AssemblyWithComponent, HasTheNameOfItsConfiguredDesignAlsoWithoutACopy) {

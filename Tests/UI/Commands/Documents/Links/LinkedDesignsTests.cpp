@@ -96,7 +96,8 @@ TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {
 }
 
 TEST_F(LinkedDesignsTest, DesignsThatMultiplyEachOtherAreNeitherSavedNorOpened) {
-    // Each design contains 1,024 instances, which is allowed. Together they would have too many.
+    // In each design, the innermost component appears 1,024 times, which is allowed. With one of the designs
+    // in the other, it would be a million times.
     const auto multiply = [](Document* made) {
         const auto* const adapter = query<Comp::ComponentAssetAdapter>(made->activeAsset()->adapter());
         Comp::Component* holder = root(made);

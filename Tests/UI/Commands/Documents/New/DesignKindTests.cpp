@@ -57,7 +57,7 @@ protected:
         Ks::IString command;
         return handler.setDocumentCreationArguments(context, command) ? command : Ks::IString();
     }
-    /// Not the program's own, which later tests need with the usual kinds.
+    /// A handler for these tests only, since later tests need the program's own one with the usual kinds.
     Ku::NewDocumentHandler handler;
 };
 

@@ -92,7 +92,7 @@ public:
     }
 
     std::unique_ptr<SingleTabBrowser> browser;
-    /// Runs until the loading page is shown.
+    /// Shows the loading page when it ends. It is stopped if the page has loaded before.
     QTimer loadingTimer;
 
 private:

@@ -106,7 +106,7 @@ private:
 };
 
 /// A list of projects with check boxes, which are all checked at first. The check box in the header changes
-/// all of them.
+/// all those that are selectable.
 class QTProjectSelector : public QFrame {
 public:
     explicit QTProjectSelector(std::function<void()> selectionChanged);
