@@ -209,9 +209,8 @@ TEST_F(AssetShells, open_the_file_menu_with_a_key) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
     frame->show();
-    auto* const button = frame->findChild<QToolButton*>("File");
-    ASSERT_TRUE(button);
-    for (const QKeyCombination keys : {QKeyCombination(Qt::Key_F10), Qt::ALT | Qt::Key_F, Qt::Key_Space}) {
+    for (const QKeyCombination keys :
+         {QKeyCombination(Qt::Key_F10), Qt::ALT | Qt::Key_F, QKeyCombination(Qt::Key_Space)}) {
         QString selected;
         QTimer::singleShot(0, [&selected] {
             if (auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget())) {
@@ -220,6 +219,9 @@ TEST_F(AssetShells, open_the_file_menu_with_a_key) {
             }
         });
         QApplication::setActiveWindow(frame);
+        // The toolbar may have made its buttons anew.
+        auto* const button = frame->findChild<QToolButton*>("File");
+        ASSERT_TRUE(button);
         button->setFocus();
         QTest::keyClick(button, keys.key(), keys.keyboardModifiers());
         EXPECT_EQ(selected, "NewDocumentCommand") << keys.toCombined();
