@@ -302,6 +302,7 @@ CloudFileStore::Path CloudFileStore::thumbnail(std::string_view urn) const {
 
 bool CloudFileStore::isNameTaken(std::string_view folderUrn, const IString& name,
                                  std::string_view extension) const {
+    const LastKnownData whileOffline;
     if (LocalService::get()->itemByName(HString(folderUrn), ToHString(name), HString(extension)))
         return true;
     const std::vector<CloudFile> cached = files();
@@ -320,6 +321,7 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
         status += opened;
         return {};
     }
+    const LastKnownData whileOffline;
     auto* service = LocalService::get();
     CloudFile file;
     const DocumentType* type = DocumentMgr::get()->documentType(documentType);

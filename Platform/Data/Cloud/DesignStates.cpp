@@ -355,6 +355,7 @@ DesignState DesignStates::ask(const HString& lineageUrn) {
 }
 
 DesignState DesignStates::ofPlace(const HString& projectId, const HString& folderId) {
+    const LastKnownData whileOffline;
     DesignState state;
     const auto project = service().project(projectId);
     const auto folder = service().folder(folderId);

@@ -95,6 +95,7 @@ std::optional<QueueItem> waitingFile(const HString& folder, const IString& name,
 
 bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode> request, Status& status,
                                     bool replaceExisting, bool temporaryFile) {
+    const LastKnownData whileOffline;
     if (!request)
         request = std::make_shared<JSONNode>();
     const JSONNode& arguments = *request;

@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/Memory.h"
 
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 
 namespace Ks::CloudBrowser {
 
@@ -42,6 +43,16 @@ void Memory::renewWithContent(const HString& folderId) {
 
 void Memory::serviceChangedOnAnyThread(LocalServiceEvent& event) {
     const std::lock_guard order(order_);
+    OfflineFileCache::get()->isOffline() ? missed_.push_back(event) : follow(event);
+}
+
+void Memory::catchUp() {
+    const std::lock_guard order(order_);
+    for (const LocalServiceEvent& event : std::exchange(missed_, {}))
+        follow(event);
+}
+
+void Memory::follow(const LocalServiceEvent& event) {
     const LocalService& service = *LocalService::get();
     const auto renew = [&](auto object, const auto& record) {
         if (object && record)

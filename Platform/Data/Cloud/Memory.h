@@ -10,7 +10,8 @@
 namespace Ks::CloudBrowser {
 
 /// The objects for hubs, projects, folders, files and users, one for each of them. They are updated
-/// immediately when the service changes, so that a caller sees his own changes.
+/// immediately when the service changes, so that a caller sees his own changes. Offline they stay as they
+/// are.
 class Memory : private LocalServiceEventSite, private CloudFileStoreEventSite {
 public:
     static Memory& get();
@@ -29,6 +30,7 @@ public:
     auto load(Read&& read) {
         // Both steps are done under one lock, so that an older record can't replace a newer one.
         const std::lock_guard order(order_);
+        const LastKnownData whileOffline;
         auto records = read();
         if constexpr (requires { records.has_value(); }) {
             return records ? hold<T>(std::move(*records)) : nullptr;
@@ -41,6 +43,9 @@ public:
         }
     }
 
+    /// Updates the objects after the time offline.
+    void catchUp();
+
     template <class T>
     void forget(std::string_view id) {
         const std::unique_lock lock(mutex_);
@@ -50,6 +55,7 @@ public:
 private:
     Memory();
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
+    void follow(const LocalServiceEvent& event);
     /// Removes all objects, since the next user may not have the right to see them.
     void onSignOut(CloudFileStoreEvent&) override;
     /// Updates a folder and its content. When a folder is moved to another project, the service fires no
@@ -68,6 +74,8 @@ private:
     }
 
     std::recursive_mutex order_;
+    /// The changes since the connection was lost.
+    std::vector<LocalServiceEvent> missed_;
     template <class T>
     using Objects = std::unordered_map<HString, std::shared_ptr<T>>;
     mutable std::shared_mutex mutex_;

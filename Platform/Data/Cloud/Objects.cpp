@@ -20,6 +20,12 @@ T answerNow(Kept<T>& kept, std::string_view operation, Load&& load) {
     return atOnce ? kept.valueOr(load) : kept.value().value_or(T());
 }
 
+/// Returns the user's role in a place. Offline, it is the one that he had when the connection was lost.
+Store::Role roleIn(const HString& placeId) {
+    const LastKnownData whileOffline;
+    return service().role(placeId);
+}
+
 template <class T, class Read>
 std::shared_ptr<T> loadIf(const Status& status, Read&& read) {
     return status.isOk() ? Memory::get().load<T>(read) : nullptr;
@@ -55,15 +61,15 @@ IString User::calc_initials(const IString& name) {
 // ---- hubs
 
 HString Tenant::role() const {
-    return Store::roleName(service().role(id()));
+    return Store::roleName(roleIn(id()));
 }
 
 bool Tenant::isAdmin() const {
-    return service().role(id()) == Store::Role::administrator;
+    return roleIn(id()) == Store::Role::administrator;
 }
 
 bool Tenant::canCreateProjects() const {
-    return !isReadOnly() && service().role(id()) >= Store::Role::editor;
+    return !isReadOnly() && roleIn(id()) >= Store::Role::editor;
 }
 
 Collection<Group> Tenant::groups(const GroupsCompletion& completion) {
@@ -121,11 +127,11 @@ std::shared_ptr<Folder> Group::rootFolder() const {
 }
 
 HString Group::role() const {
-    return Store::roleName(service().role(id()));
+    return Store::roleName(roleIn(id()));
 }
 
 bool Group::permission(std::string_view action) const {
-    return allows(service().role(id()), action);
+    return allows(roleIn(id()), action);
 }
 
 std::vector<Store::Member> Group::members() const {
@@ -181,7 +187,7 @@ HString Folder::contentLink() const {
 }
 
 bool Folder::permission(std::string_view action) const {
-    return allows(service().role(id()), action);
+    return allows(roleIn(id()), action);
 }
 
 Folder::Content Folder::load() {
@@ -276,7 +282,7 @@ bool File::isSample() const {
 }
 
 bool File::permission(std::string_view action) const {
-    return allows(service().role(parentFolderUrn()), action);
+    return allows(roleIn(parentFolderUrn()), action);
 }
 
 HString File::webUrl() const {

@@ -3,6 +3,7 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Memory.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 
@@ -84,6 +85,7 @@ void OfflineFileCache::offlineStatus(int status, const OnlineStatusController::R
     if (former == wanted)
         return;
     LocalService::get()->keepLastKnown(wanted == offline);
+    CloudBrowser::Memory::get().catchUp();
     OnlineStatusChangeEvent event(before, OnlineStatusController::get()->onlineState(), reason.reason(),
                                   reason.message());
     OnlineStatusEventSource::get()->fireOnlineStatusChanged(event);

@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/Milestones.h"
@@ -870,9 +871,12 @@ void UploadQueue::settle(const Found& entry, bool asks) {
     markUnsaved(item);
     if (!asks)
         return;
-    // This dialog is about missing permissions. It would be wrong if the folder doesn't exist any more.
-    if (item.target == QueueItem::Target::newItem && savedOffline &&
-        LocalService::get()->folder(item.parentFolderUrn)) {
+    // This dialog is about missing permissions. It would be wrong if the project or folder was deleted or
+    // archived.
+    const bool isPlaceOpen =
+        LocalService::get()->folder(item.parentFolderUrn) &&
+        DesignStates::ofPlace(item.projectId, item.parentFolderUrn).main() >= DesignState::noProjectAccess;
+    if (item.target == QueueItem::Target::newItem && savedOffline && isPlaceOpen) {
         CloudBrowser::Aggregator::get()->getUIHelperInterface()->openUploadAbortedNewDocumentDialog(
             ToIString(item.localPath));
     } else if (offerSaveAs(item)) {

@@ -148,6 +148,7 @@ void tellAboutRights(const HString& lineage, bool mayWrite, bool wasKnown) {
 }
 
 void followItem(const OpenDesign& design, bool wasKnown) {
+    const LastKnownData whileOffline;
     const auto item = service().item(design.lineage);
     if (!item)
         return;

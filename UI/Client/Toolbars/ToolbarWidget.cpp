@@ -287,13 +287,16 @@ QWidget* ToolbarWidget::nextToGiveWay() const {
     return last;
 }
 
-/// A menu that opens beside its button if there is no room below it, but never over it.
+/// A menu that opens beside its button if there is no room below it, but never over it. If the user opens it
+/// with the keyboard, its first entry is selected.
 class ButtonMenu : public QMenu {
 public:
     using QMenu::QMenu;
 
 private:
     void showEvent(QShowEvent*) override {
+        if (QGuiApplication::mouseButtons() == Qt::NoButton)
+            setActiveAction(actions().value(0));
         const QRect button(parentWidget()->mapToGlobal(QPoint()), parentWidget()->size());
         if (!geometry().intersects(button))
             return;
@@ -419,13 +422,8 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
             else
                 Menus::fill(menu, item.items);
         });
-        // When it is opened by its shortcut, the first entry is selected.
-        const auto open = [button, menu] {
-            QTimer::singleShot(0, menu, [menu] { menu->setActiveAction(menu->actions().value(0)); });
-            button->showMenu();
-        };
         for (const QKeySequence& keys : QKeySequence::listFromString(QString::fromStdString(item.keys)))
-            connect(new QShortcut(keys, button), &QShortcut::activated, button, open);
+            connect(new QShortcut(keys, button), &QShortcut::activated, button, &QToolButton::showMenu);
     }
     connect(button, &QToolButton::clicked, this, [&item, control] {
         const Click click;

@@ -153,6 +153,10 @@ void HomeTabBaseController::openProject(const Ks::CloudBrowser::Group& project) 
     pages().back()->send("OpenProject", event);
 }
 
+Ks::HString HomeTabBaseController::openFolder() {
+    return pages().back()->pageState["currentOpenFolderUrn"].asHString();
+}
+
 void HomeTabBaseController::hubReady(Ks::CloudFileStoreEvent&) {
     pages().front()->reload(false);
 }

@@ -169,6 +169,11 @@ bool HomeTabSelectionUtility::openProject(const Ks::HString& projectId) {
     return true;
 }
 
+Ks::HString HomeTabSelectionUtility::openFolder() {
+    HomeTabBaseController* const controller = HomeTabSimpleFactory::getActiveHomeTab();
+    return controller ? controller->openFolder() : Ks::HString();
+}
+
 void HomeTabSelectionUtility::hubSwitchCancelled() {
     // The user has selected the hub in the page that is visible, either in the home tab or in the data panel.
     HomeTabBaseController* const inTab = HomeTabSimpleFactory::getActiveHomeTab();

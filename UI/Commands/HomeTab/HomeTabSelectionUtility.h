@@ -44,6 +44,9 @@ public:
     static void reloadUDAHomeTab();
     /// Shows the project's files in the home tab. Returns false if the home tab isn't shown.
     static bool openProject(const Ks::HString& projectId);
+    /// The id of the folder that is open in the home tab, also while the user works on a design. Empty when
+    /// another list is open.
+    static Ks::HString openFolder();
     /// Called when the user has selected another hub in the home tab, but has then cancelled the switch.
     static void hubSwitchCancelled();
 

@@ -3,7 +3,9 @@
 #include "Tests/Support/SignedIn.h"
 #include "Tests/UI/Commands/HomeTab/PageEvents.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
+#include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/HomeTab/SingleBrowserHomeTabController.h"
 #include "UI/Commands/Window/Shells/WebShell.h"
 
@@ -136,6 +138,29 @@ TEST_F(HomeTabController, ADesignFirstSavedOfflineIsListedAndStaysListed) {
     EXPECT_FALSE(
         page.call("canLeaveProject", object({{"projectId", ownProject().id}}))["canLeaveProject"].asBool(
             true));
+}
+
+TEST_F(HomeTabController, ItsOpenFolderIsProposedForNewDesignsUntilTheDataPanelShowsOne) {
+    const Store::Project own = ownProject();
+    Store::Project pumps;
+    ASSERT_TRUE(service.createProject(own.hubId, "Pumps", pumps).isOk());
+    Browser::get()->setLastUsedProjectId(own.id);
+    const auto proposed = [] {
+        Ku::SaveQuestion question;
+        question.name = L"Hook";
+        Ku::DialogScript::get()->add(L"SaveButton", L"click");
+        EXPECT_EQ(Ku::SaveFileDialog::saveDialog(question), Ku::SaveFileDialog::confirmed);
+        return question.cloud.folder ? question.cloud.folder->id() : HString();
+    };
+    EXPECT_EQ(proposed(), own.rootFolderId);
+    Tests::PageEvents page(home);
+    page.call("getQueuedFiles", object({{"folderurn", pumps.rootFolderId}, {"id", pumps.rootFolderId}}));
+    EXPECT_EQ(proposed(), pumps.rootFolderId);
+    Browser::get()->setCurrentFolderPath({own.rootFolderId});
+    EXPECT_EQ(proposed(), own.rootFolderId);
+    Browser::get()->setCurrentFolderPath({});
+    ASSERT_TRUE(service.archiveProject(pumps.id).isOk());
+    EXPECT_EQ(proposed(), own.rootFolderId) << "nobody can save in an archived project";
 }
 
 TEST_F(HomeTabController, NoVersionIsNamedBeforeTheLastSaveHasArrived) {

@@ -3,6 +3,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -94,7 +95,9 @@ ConfigExport configExportOf(Ks::Document* document, const CommandContext& contex
                                                               : ConfigExport::configuredDesign;
     options.isConfiguredDesign = true;
     options.isConfigurableAssembly = options.offerConfiguredDesigns;
-    options.activeConfigurationName = table->activeRow()->name();
+    Ks::DesignState configuration;
+    configuration.configuredDesign = document->displayName();
+    options.activeConfigurationName = configuration.shownName(table->activeRow()->name());
     return options;
 }
 
@@ -206,7 +209,7 @@ void exportDesign(const CommandContext& context, Ks::Status& status) {
     };
     SaveQuestion& question = request->question;
     question.title = localizedString("ExportCaption", "Export");
-    question.name = document->displayName();
+    question.name = Ks::DesignStates::get()->shownName(*document);
     question.filters = hasBodies ? writableTypes() : Archive::filter();
     question.document = document.get();
     question.isExport = true;

@@ -7,6 +7,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "Platform/Data/Documents/Components.h"
@@ -41,7 +42,7 @@ Ks::IString proposedName(const Ks::Document* document) {
     if (failedSave.document.get() == document)
         return failedSave.name;
     if (document->documentName() != localizedString("lclzDefaultDocumentName", "Untitled"))
-        return document->displayName();
+        return Ks::DesignStates::get()->shownName(*document);
     const auto* adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(document->activeAsset()->adapter());
     const auto* root = adapter ? adapter->rootComponent() : nullptr;
     return root && root->name() != L"(Unsaved)" ? root->name() : document->displayName();

@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku {
@@ -40,6 +41,14 @@ QTFolderBrowser::FolderPath pathTo(std::shared_ptr<Folder> folder) {
     return path;
 }
 
+/// Returns the path of the folder that is open in the home tab. Empty when the user can't save there.
+QTFolderBrowser::FolderPath pathAtHome() {
+    const Ks::HString id = Commands::HomeTabSelectionUtility::openFolder();
+    const auto folder = id.empty() ? nullptr : Browser::get()->getCachedFolderById(id);
+    return folder && folder->permission(Actions::WRITE_ACTION) ? pathTo(folder)
+                                                               : QTFolderBrowser::FolderPath();
+}
+
 }  // namespace
 
 void QTSaveFileOptions::loadProjectList() {
@@ -59,6 +68,9 @@ void QTSaveFileOptions::selectLastUsedProject() {
     FolderPath path = pathTo(m_bUserNavigated ? getFolder() : lastSave.folder);
     if (path.empty())
         path = getCurrentDatapanelPath();
+    // As long as the data panel shows no folder, the user knows his projects from the home tab.
+    if (path.empty())
+        path = pathAtHome();
     if (!path.empty() && openPath(path))
         return;
     std::shared_ptr<Group> project;

@@ -1,5 +1,6 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/Components.h"
@@ -89,7 +90,7 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     const auto selected = SelectionMgr::activeSessionSelectionSet()->selections();
     SaveQuestion question;
     question.title = localizedString("SaveAsAndReplaceNewTitle", "Save As and Replace");
-    question.name = question.cloud.name = original->displayName();
+    question.name = question.cloud.name = Ks::DesignStates::get()->shownName(*original);
     question.replaceAllInstances = QTSaveFileOptions::lastReplaceAllInstances();
     if (!takeRecorded(context, question)) {
         if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed)

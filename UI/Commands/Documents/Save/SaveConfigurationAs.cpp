@@ -1,6 +1,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CopyMove.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
@@ -42,7 +43,8 @@ void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
     }
     CloudPlace place;
     place.title = localizedString("SaveConfigurationAsCommand", "Save Configuration As");
-    place.name = place.configurationId = Ks::ToIString(member->second.name);
+    place.configurationId = Ks::ToIString(member->second.name);
+    place.name = Ks::DesignStates::get()->ask(member->second.id).shownName(place.configurationId);
     place.relatedLocation = design->parentFolderUrn();
     place.document = design.get();
     place.offerDrawings = true;

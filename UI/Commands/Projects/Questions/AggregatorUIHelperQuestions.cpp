@@ -119,14 +119,18 @@ Ks::Status openLocally(const Ks::IString& path) {
     return CommandDefinitionMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
 }
 
-/// Whether other designs are waiting for their upload to a project that the service no longer knows, for
-/// example because a backup of the service was put back. The user will be asked about each of them. Deleted
-/// projects don't count, since the service keeps their folders.
+/// Whether the service no longer knows the project, because it was deleted or a backup was put back.
+bool isProjectGone(const Ks::HString& projectId) {
+    return !Ks::LocalService::get()->project(projectId);
+}
+
+/// Whether other designs are waiting for their upload to such projects. The user will be asked about each of
+/// them.
 bool othersLackTheirProject(const Ks::IString& path) {
     const auto waiting = Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles();
     return std::ranges::any_of(waiting, [&](const auto& save) {
         return !isImport(save) && save.state != Ks::CloudService::QueueItem::State::failed &&
-               save.localPath != Ks::toPath(path) && !Ks::LocalService::get()->folder(save.parentFolderUrn);
+               save.localPath != Ks::toPath(path) && isProjectGone(save.projectId);
     });
 }
 
@@ -321,13 +325,13 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
     box.icon(MessageBox::errorIcon);
     const int saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
     box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"));
-    const bool isProjectGone = design.projectName().empty();
-    const bool hasMore = isProjectGone && othersLackTheirProject(design.designFilePath());
+    const bool isGone = isProjectGone(Ks::ToHString(design.projectId()));
+    const bool hasMore = isGone && othersLackTheirProject(design.designFilePath());
     if (hasMore)
         box.checkBox(localizedString("UploadProjectGoneForAll",
                                      "Do the same with all other designs whose project no longer exists"),
                      false);
-    const auto known = isProjectGone ? std::exchange(answerForGoneProjects_, {}) : std::nullopt;
+    const auto known = isGone ? std::exchange(answerForGoneProjects_, {}) : std::nullopt;
     const int answer = known ? *known : box.show();
     if (hasMore && (known || box.isChecked()))
         answerForGoneProjects_ = answer;

@@ -5,6 +5,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Scene/ImageFile.h"
@@ -196,7 +197,7 @@ private:
         SaveQuestion question;
         question.title = localizedString("CaptureImage", "Save As");
         if (const Ks::Document* const document = ActiveAssetUtils::getActiveDocument())
-            question.name = document->displayName();
+            question.name = Ks::DesignStates::get()->shownName(*document);
         question.filters = pngFiles.filter() + L";;" + jpgFiles.filter() + L";;" + tiffFiles.filter();
         question.context = &commandContext();
         question.cloud.intent = question.local.intent = SaveDialogSubdialogIntent::optional;

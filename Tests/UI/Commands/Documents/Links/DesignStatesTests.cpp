@@ -227,6 +227,32 @@ TEST_F(AssemblyWithComponent, HasItsLastKnownStateOffline) {
     EXPECT_TRUE(DesignStates::get()->ask(lineage).isInTrash());
 }
 
+TEST_F(AssemblyWithComponent, IsSavedOfflineWithNewComponentsWhateverOthersHaveChangedSince) {
+    Store::Folder place;
+    ASSERT_TRUE(service.createFolder(home, "Racks", place).isOk());
+    ASSERT_TRUE(service.moveItem(ToHString(rack->lineageId()), place.id).isOk());
+    settle();
+    online(false);
+    const HString named = " \"" + ToHString(rack->documentName()) + '"';
+    run("Store.Colleague role" + named + " reader");
+    run("Store.Colleague trashFolder" + named);
+    activate(rack);
+    run("Document.NewComponentInPlace Nut " + place.id);
+    run("Dashboard.SaveCmd Saved");
+    EXPECT_FALSE(rack->isDirty());
+    const auto saves = CloudService::CloudFileStore::get()->getAllQueuedFiles();
+    ASSERT_EQ(saves.size(), 2u);
+    EXPECT_EQ(saves[0].name, L"Nut");
+    EXPECT_EQ(saves[0].parentFolderUrn, place.id);
+
+    // Only the uploads find out that the folder is closed.
+    for (int i = 0; i < 2; ++i)
+        Ku::ScriptedAnswers::get()->add(L"Open");
+    online(true);
+    Tests::waitUntil([&] { return rack->isDirty(); });
+    EXPECT_TRUE(rack->isDirty());
+}
+
 TEST_F(AssemblyWithComponent, MissesWhatIsNotOnThisComputerWhileOffline) {
     const HString id = ToHString(rack->lineageId());
     closeAll();
@@ -524,6 +550,19 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
 
     auto* const assembly = query<Comp::ComponentAssetAdapter>(rack->activeAsset()->adapter());
     EXPECT_EQ(treeSays(assembly->insert(pin, root(rack), {}), Qt::DisplayRole), "Bolt (Configuration 1):2");
+
+    // Dialogs propose this name for copies.
+    selectComponent();
+    click({L"SaveButton"});
+    run("Commands.Start SaveAsAndReplaceCommand");
+    EXPECT_EQ(componentOf(rack)->targetComponent()->asset()->document()->documentName(),
+              L"Bolt (Configuration 1)");
+    ASSERT_TRUE(service.renameItem(all[0].id, "Nut").isOk());
+    settle();
+    activate(pin);
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    EXPECT_EQ(pin->documentName(), L"Nut (Configuration 1)");
 }
 
 TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfiguration) {

@@ -19,6 +19,7 @@
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/MessageBoxDetails.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Toolbars/Toolbar.h"
@@ -693,6 +694,34 @@ TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
     Tests::clearCache();
     EXPECT_FALSE(saveElsewhere(open(holder)->path()));
     EXPECT_THAT(notices(), HasSubstr("from other team hubs"));
+}
+
+TEST_F(Designs, WhoseProjectWasDeletedBeforeTheirFirstUploadCanBeAnsweredForTogether) {
+    struct Questions : Ku::MessageBoxEventSite {
+        Questions() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent& event) override {
+            if (const auto* const shown = dynamic_cast<Ku::MessageBoxShowEvent*>(&event))
+                all.push_back(shown->getDetails());
+        }
+        std::vector<Ku::MessageBoxDetails> all;
+    } questions;
+    Store::Project gears;
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Gears", gears).isOk());
+    CloudBrowser::Browser::get()->setLastUsedProjectId(gears.id);
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    for (const char* const name : {"First", "Second"}) {
+        addBody(newDesign(ToIString(name)), L"Block", 1);
+        run(HString("Dashboard.SaveCmd Saved ") + name);
+        Ku::ScriptedAnswers::get()->add(L"Open");
+    }
+    run("Store.DeleteProject Gears");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    Tests::waitUntil([&] { return questions.all.size() == 2; });
+    ASSERT_EQ(questions.all.size(), 2u);
+    for (const auto& question : questions.all)
+        EXPECT_THAT(ToHString(question.text), HasSubstr("The project was deleted"));
+    EXPECT_THAT(ToHString(questions.all[0].checkBoxText), HasSubstr("all other designs"));
+    EXPECT_EQ(questions.all[1].checkBoxText, L"") << "there are no others";
 }
 
 TEST_F(Designs, AreAsInTheirProjectAgainOnceRefusedChangesAreSavedElsewhere) {

@@ -20,6 +20,7 @@
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QTabBar>
+#include <QtWidgets/QToolButton>
 
 using Ku::Commands::AssetShell;
 using testing::HasSubstr;
@@ -208,17 +209,22 @@ TEST_F(AssetShells, open_the_file_menu_with_a_key) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
     frame->show();
-    for (const QKeyCombination keys : {QKeyCombination(Qt::Key_F10), Qt::ALT | Qt::Key_F}) {
-        QString first;
-        QTimer::singleShot(0, [&first] {
+    for (const QKeyCombination keys :
+         {QKeyCombination(Qt::Key_F10), Qt::ALT | Qt::Key_F, QKeyCombination(Qt::Key_Space)}) {
+        QString selected;
+        QTimer::singleShot(0, [&selected] {
             if (auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget())) {
-                first = menu->actions().front()->objectName();
+                selected = menu->activeAction() ? menu->activeAction()->objectName() : "nothing";
                 menu->close();
             }
         });
         QApplication::setActiveWindow(frame);
-        QTest::keyClick(frame, keys.key(), keys.keyboardModifiers());
-        EXPECT_EQ(first, "NewDocumentCommand") << keys.toCombined();
+        // The toolbar may have made its buttons anew.
+        auto* const button = frame->findChild<QToolButton*>("File");
+        ASSERT_TRUE(button);
+        button->setFocus();
+        QTest::keyClick(button, keys.key(), keys.keyboardModifiers());
+        EXPECT_EQ(selected, "NewDocumentCommand") << keys.toCombined();
     }
 }
 
