@@ -84,7 +84,7 @@ export function bytes(count) {
     return `${number.format(count / 1000 ** step)} ${units[step]}`;
 }
 
-/** The texts of the shared modules. A page replaces them by its translations. */
+/** The texts of the shared modules. Pages with translations replace some of them. */
 export const words = {
     cancel: "Cancel",
     close: "Close",
