@@ -4,7 +4,7 @@ import { words } from "./texts.js";
 
 const icons = { info: "info", good: "check", warning: "warning", error: "error" };
 const most = 4;
-/** How long a notice stays at least, in milliseconds. */
+/** After how many milliseconds a notice may disappear by itself. */
 const readingTime = 6000;
 const shown = new Map();
 // Screen readers only read texts that are added to an existing live region.

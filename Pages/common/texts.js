@@ -57,7 +57,7 @@ let pattern = "";
 /** Sets the format for times, such as "dd.MM.yy HH:mm". The application passes the one of the operating system. */
 export const writeTimesAs = (systemPattern) => (pattern = systemPattern);
 
-/** Returns the date and the time, in the same format as in the application's dialogs. */
+/** Returns the date and the time in the format from `writeTimesAs` or, without one, in that of the page's language. */
 export function exactly(milliseconds) {
     if (!milliseconds) return "";
     return pattern ? byPattern(milliseconds) : `${date.format(milliseconds)} ${clock.format(milliseconds)}`;
@@ -84,7 +84,7 @@ export function bytes(count) {
     return `${number.format(count / 1000 ** step)} ${units[step]}`;
 }
 
-/** The texts of the shared modules. A page replaces them by its translations. */
+/** The texts of the shared modules. Pages with translations replace some of them. */
 export const words = {
     cancel: "Cancel",
     close: "Close",

@@ -142,7 +142,7 @@ export function itemMenu(items) {
             areContents && entry("Copy", change("copy_items", items, "Copy is unavailable"), online),
             areContents && entry("Move to Trash", () => remove(items), mayChange),
             isOwnProject && app.hub.business === false && entry("Transfer", transfer, online && item.permission === "ADMIN"),
-            // Administrators of the team are members of all projects, so they can't leave one.
+            // Administrators of the team have access to all its projects, so leaving one would change nothing.
             isOwnProject && entry("Leave", () => giveUp(item, true), online && !item.ownedByMe && !app.hub.isAdmin),
             isOwnProject && entry("Archive", () => giveUp(item, false), online && item.permission === "ADMIN"),
         ],

@@ -41,9 +41,9 @@ function followApplication() {
     each(["get_versions_for_files", "tenant_allowed_actions_updated", "refreshProjectsAfterTranfer"], relist);
     each(["updateProjects", "updateDataForSaveDlg", "ReloadDesigns"], relist);
     on("tenant_allowed_actions_updated", followHub);
-    // The thumbnail may have changed: a design that waits for its upload was saved again, or a new version was
-    // uploaded.
+    // The thumbnail of a design that waits for its upload changes with each save.
     on("file_update", ({ id }) => void forgetThumbnail(id));
+    // The thumbnail of a version may arrive only after the version.
     on("AGG_RESPONSE", ({ data }) => {
         if (!data?.thumb) return;
         forgetThumbnail(data.versionUrn);

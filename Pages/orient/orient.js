@@ -3,7 +3,7 @@
 import { call } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";
 
-// This comes first, so that the button works even if an error follows. The window can't be closed in another way.
+// This comes first, so that the button works even if an error follows. The window has no other button for closing it.
 const button = document.querySelector("button");
 button.addEventListener("click", () => call("closeCDEUI"));
 addEventListener("keydown", ({ key }) => key === "Escape" && button.click());

@@ -31,7 +31,7 @@ const states = {
     isControlledProject: (item) => item.kind === "controlled",
     isLegacyProject: (item) => item.kind !== "controlled",
     isLibraryProject: (item) => item.isLibraryProject || item.kind === "library",
-    // Both actions are hidden for the program's own files, whose new versions are created by saving.
+    // Both actions are hidden for the program's own files, since users normally open and save these instead.
     uploadNewVersion: (item) => item.isVeltraFile,
     uploadNewChange: (item) => item.isVeltraFile,
 };

@@ -66,7 +66,8 @@ export class Listing {
     #onState;
 
     /**
-     * `onState` is called with the message for an empty list, or with undefined, after the user has filtered the list.
+     * `onState` is called after the user has filtered or sorted the list, with the message for an empty list or with
+     * undefined.
      */
     constructor(onState) {
         this.#onState = onState;

@@ -30,9 +30,9 @@ const operations = {
 const named = (files) => (files.length === 1 ? `“${files[0]}”` : `${files.length} items`);
 
 function followFiles() {
-    // The thumbnail may have changed: a design that waits for its upload was saved again, or a new version was
-    // uploaded.
+    // The thumbnail of a design that waits for its upload changes with each save.
     on("file_update", ({ ids }) => ids.forEach(forgetThumbnail));
+    // The thumbnail of a version may arrive only after the version.
     on("AGG_RESPONSE", ({ data }) => {
         if (!data?.thumb) return;
         forgetThumbnail(data.versionUrn);

@@ -9,7 +9,7 @@ namespace Ks {
 /// Fetches a file piece by piece from a server outside the program, or from a file address. It goes through
 /// the proxy that the environment names, and never carries the user's token.
 struct FileDownload {
-    /// The code of the error when the proxy refuses the user name or password.
+    /// The code of the error when the proxy wants a user name and password, or has refused the given ones.
     static constexpr const char* proxyAsks = "PROXY_LOGIN";
 
     HString url;

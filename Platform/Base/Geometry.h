@@ -91,7 +91,7 @@ struct DrGeMatrix3d {
                                     const DrGeVector3d& z);
     static DrGeMatrix3d translation(const DrGeVector3d& by);
     static DrGeMatrix3d scaling(double factor, const DrGePoint3d& centre = DrGePoint3d::kOrigin);
-    /// Rotates counter-clockwise about the axis. If the axis has no length, nothing is rotated.
+    /// Rotates counter-clockwise, seen from the tip of the axis. Doesn't rotate if the axis has no length.
     static DrGeMatrix3d rotation(double angle, const DrGeVector3d& axis,
                                  const DrGePoint3d& centre = DrGePoint3d::kOrigin);
     /// The transformation that moves the first coordinate system onto the second one.

@@ -107,7 +107,7 @@ private:
     std::atomic<bool> startupExperienceAvailable_{true};
 };
 
-/// Options that are needed before anything is shown: language and theme.
+/// Options that are needed before the sign-in, such as language and theme.
 class BootstrapOptionGroup : public OptionGroup {
 public:
     static BootstrapOptionGroup* get();

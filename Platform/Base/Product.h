@@ -29,7 +29,7 @@ public:
     static IString productReleaseId();
 };
 
-/// Date and time in the short form of the user's system. Use this function for all texts that users see.
+/// Date and time in the short form of the user's system. Use this function for all times that users see.
 IString timeText(const QDateTime& time);
 
 /// Reads times such as "2026-03-01T12:30:00Z".
@@ -42,8 +42,8 @@ public:
 namespace Services {
 
 /// The product's names and the addresses of its web pages. The settings file contains the addresses of the
-/// sites. If a site has no address there, the functions for its pages return an empty text, and their
-/// commands are disabled.
+/// sites. If a site has no address there, the functions for its pages return an empty text, and the help menu
+/// doesn't show these pages.
 class ApplicationEditionService {
 public:
     static ApplicationEditionService* get();

@@ -17,7 +17,8 @@ ScriptLine ScriptLine::take(const std::vector<IString>& lines, std::size_t& numb
         isOpen = endsInQuotes(L'"' + lines[next]);
         whole += L'\n' + lines[next];
     }
-    // If the closing quote is missing, only the first line fails, and the others are still run.
+    // If the closing quote is missing, the following lines don't belong to this one. So only this line fails,
+    // and if it may fail, the script continues with the next one.
     if (isOpen)
         return first;
     number = next;

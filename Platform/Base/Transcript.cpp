@@ -105,7 +105,7 @@ TextCommandResult TranscriptMgr::runStep(const IString& line) {
 Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptType type) {
     std::error_code ignored;
     const fs::path script = fs::absolute(file, ignored);
-    // The scripts that are running. A script that runs itself would never end, since scripts have no
+    // The scripts that are running. A text script that runs itself would never end, since it has no
     // conditions.
     static std::vector<fs::path> scripts;
     if (std::ranges::find(scripts, script) != scripts.end()) {

@@ -5,7 +5,8 @@
 
 namespace Ks::CloudBrowser {
 
-/// A message for pages: "AGG_EVENT" reports a change, "AGG_RESPONSE" answers a request.
+/// A message for pages. "AGG_RESPONSE" reports a new name or thumbnail of a file, "AGG_EVENT" everything
+/// else.
 class AggregatorEvent : public Event {
 public:
     AggregatorEvent(HString commandId, HString jsonArgs)

@@ -21,7 +21,7 @@ bool canConvert(const HString& extension);
 /// after the other in the background. This function and `done` are called on the user-interface thread.
 /// Returns false, and never calls `done`, when the same conversion is already waiting or running.
 ///
-/// Each step is reported by a `BrowserNotificationEvent` with "lineageUrn" and a "status":
+/// Each step is announced by the message `jobManager.refreshDashboard` with "lineageUrn" and a "status":
 /// "ConversionStarted", then "TranslationFinished" with "newFileLineageUrn", or "ConversionFailed" or
 /// "TranslationFailed" with "error_reason".
 bool convertToVeltra(Conversion conversion, std::function<void(const Status&)> done = {});
