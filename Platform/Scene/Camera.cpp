@@ -53,7 +53,7 @@ CameraParameters CameraParameters::between(const CameraParameters& from, const C
     const auto mix = [part](double a, double b) { return a + (b - a) * part; };
     const auto grow = [part](double a, double b) { return a > 0 && b > 0 ? a * std::pow(b / a, part) : b; };
 
-    // The eye moves round the target on an arc. On a straight line it would pass through the model.
+    // The eye moves round the target on an arc. On a straight line it could pass through the model.
     const auto frame = [](const CameraParameters& c) {
         return DrGeMatrix3d::coordSystem(DrGePoint3d::kOrigin, c.right(), c.upright(), -c.direction());
     };
@@ -329,7 +329,7 @@ void Camera::orbitAroundPivot(double dx, double dy) {
 }
 
 void Camera::orbit(double dx, double dy, const DrGePoint3d& centre) {
-    // One turn about an axis in the plane of the screen, at a right angle to the movement.
+    // The axis lies in the plane of the screen, at a right angle to the movement.
     const auto axis = now_.right() * dy - now_.upright() * dx;
     turn(DrGeMatrix3d::rotation(std::hypot(dx, dy) * radiansPerPixel, axis, centre));
 }

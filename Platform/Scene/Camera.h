@@ -46,7 +46,7 @@ public:
     using EProjection = Scene::EProjection;
 
     static StrongRef<Camera> make();
-    /// The number by which scripts find this camera. No other camera ever gets it.
+    /// The number by which scripts find this camera. No other camera gets it in this run.
     int id() const { return id_; }
     /// The width that a perspective camera sees at distance 1.
     static double extentsWidthAtUnitDistance(double perspectiveAngle);

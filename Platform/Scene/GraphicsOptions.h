@@ -64,7 +64,8 @@ public:
     /// Draws short lines that show which way the faces point. `Graphics.SurfaceNormals` switches them.
     Option<bool> enableSurfaceNormalDisplay{"EnableSurfaceNormalDisplay", false, this};
 
-    /// Whether the user's first team was created, or still being set up, at this sign-in.
+    /// Whether the user had no ready team at this sign-in. Usually he is new, and his first team was just
+    /// created.
     Option<bool> firstTimeUser{"FirstTimeUser", false, this};
 
     static constexpr wchar_t s_ThemeDefault[] = L"ThemeDefault";
@@ -172,7 +173,8 @@ public:
             ThrottleEffectUnderPressure();
     }
     void throttle(PriotizedEffects effect, bool on);
-    /// Switches off the least important effect that is still on, and clears `pressure`.
+    /// Switches off one more effect, the least important first, and clears `pressure`. Effects that the user
+    /// has switched off himself count too, so the picture may stay as it is.
     void ThrottleEffectUnderPressure();
 
 private:

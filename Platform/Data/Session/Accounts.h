@@ -23,7 +23,7 @@ public:
     Status create(const IString& firstName, const IString& lastName, const IString& email,
                   const IString& password, HString& token);
     /// For a user who has forgotten his password. He needs no proof, since anybody who can write to the data
-    /// folder could also delete the account. All other sessions end.
+    /// folder could also delete the account. All his other sessions end.
     Status replacePassword(const IString& password, HString& token);
     /// `name` is an e-mail address or a full name. Takes half a second, so that nobody can try many
     /// passwords.

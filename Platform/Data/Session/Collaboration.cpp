@@ -121,8 +121,8 @@ bool ICollaborationService::isVerboseLoggingEnabled() {
 }
 
 bool ICollaborationService::isConnected() {
-    // On a worker thread, the current user is the one who has started the work. So it can still release his
-    // designs after he has signed out.
+    // On the cloud browser's thread, the current user is the one who has started the work. So it can still
+    // release his designs after he has signed out.
     return service().isOpen() && !service().currentUserId().empty() && OfflineFileCache::get()->isOnline();
 }
 

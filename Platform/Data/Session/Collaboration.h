@@ -59,7 +59,7 @@ class ICollaborationService {
 public:
     static ICollaborationService* get();
 
-    /// Null for an unknown person.
+    /// Null for an unknown person. While people are simulated, an unknown id gives a person of that name.
     std::shared_ptr<CloudBrowser::User> getUser(const HString& userId) const;
     bool canBeReserved(const Document* document) const;
     static bool isVerboseLoggingEnabled();

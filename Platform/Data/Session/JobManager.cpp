@@ -196,8 +196,8 @@ void Manager::changed(const Job& job, const JSONNode& description, bool hasEnded
     announce(L"jobManager.onJobModified", description);
 }
 
-/// Adds a line to the history. It isn't flushed, since a thousand jobs may end at once and a lost line only
-/// costs a row in the list.
+/// Adds a line to the history. It isn't flushed to the disk, since a thousand jobs may end at once and a lost
+/// line only costs a row in the list.
 void Manager::remember(const JSONNode& record) {
     std::lock_guard lock(mutex_);
     if (history_.empty())

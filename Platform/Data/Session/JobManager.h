@@ -74,8 +74,8 @@ public:
     /// Changes members of the description and announces the change.
     void update(const std::function<void(const JSONRef&)>& change);
     IString displayName() const { return text("name"); }
-    /// Whether the job has a row in the list of jobs. Simulations and generative designs have tabs of their
-    /// own beside this list, and comments are not shown there at all.
+    /// Whether the job has a row in the list of jobs. Simulations and generative designs are listed by other
+    /// modules, which add tabs of their own to the window. Comments are in no list.
     bool isListed() const { return type_ != simulation && type_ != generativeDesign && type_ != comment; }
     /// Whether it is an ordinary save, which gets no row in the list unless there is a problem.
     bool onlineSave() const;
@@ -142,7 +142,7 @@ private:
     std::filesystem::path history_;
 };
 
-/// While an object of this class exists, new jobs don't open the job list.
+/// While an object that was made with `active` exists, new jobs don't open the job list.
 class DontShowDialog {
 public:
     explicit DontShowDialog(bool active) : active_(active) { count_ += active; }

@@ -8,7 +8,7 @@
 
 #include <optional>
 
-// Text commands that simulate failures of a remote service.
+// Text commands that simulate a remote service: its failures, its messages and the states of hubs.
 
 namespace Ks {
 

@@ -9,7 +9,8 @@ namespace Ks {
 struct LiveUpdateEvent : Event {
     explicit LiveUpdateEvent(IString info = {}, double progress = 0)
         : info(std::move(info)), progress(progress) {}
-    /// A version or the reason of a failure, as plain text. For `showUpdate` it says how soon.
+    /// A version or the reason of a failure, as plain text. For `updateNotifyAdmin` it is ": " and the
+    /// version, which the notice ends with. For `showUpdate` it says how soon.
     IString info;
     /// From 0 to 1.
     double progress;

@@ -87,8 +87,8 @@ void setStatus(Job& job, const char* status, const Status& reason = {}) {
     announce(job);
 }
 
-/// Queues a job of the service again. A local job fails, and so does one of the service after three attempts,
-/// since the program may have crashed because of it.
+/// Queues a job of the service again. After three attempts it fails, since the program may have crashed
+/// because of it. A local job fails at once, since its scene is only a temporary file.
 void interrupt(Job& job) {
     if (!job.isLocal() && job.state()["Attempts"].asInt() < 3)
         return setStatus(job, queued);

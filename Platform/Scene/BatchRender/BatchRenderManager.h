@@ -21,7 +21,8 @@ public:
 
     /// Queues a local job and returns its id; empty when it is refused.
     HString dispatch(std::unique_ptr<TemporaryFile> scene, const HString& job, Status& status);
-    /// Queues a job of the render service, which renders a stored version and continues after a restart.
+    /// Queues a job of the render service, which renders a stored version. An unfinished job begins again
+    /// after a restart.
     HString dispatchStored(const HString& versionUrn, const HString& job, Status& status);
 
     bool exists(const HString& id) const;
@@ -60,7 +61,8 @@ class BatchRenderJobUpdateEvent : public Event {
 public:
     BatchRenderJobUpdateEvent(HString type, HString jobInfo)
         : type_(std::move(type)), info_(std::move(jobInfo)) {}
-    /// "Remove" for a removed job. Otherwise "Render" for local jobs, "CloudRender" for the service's.
+    /// "Remove" for a removed job, whose "JobStatus" is then "Removed". Otherwise "Render" for local jobs,
+    /// "CloudRender" for the service's.
     const HString& type() const { return type_; }
     const HString& jobInfo() const { return info_; }
     JSONNode jobInfoJson() const { return JSONNode(info_); }

@@ -30,7 +30,7 @@ struct Film {
     static constexpr int reach = 16;
 
     /// Makes the picture, with an alpha channel if its background is transparent. `noiseReduction` is from 0
-    /// to 1. Returns null when `progress` is cancelled.
+    /// to 1. Returns null when `progress` is cancelled or memory is short.
     QImage develop(float noiseReduction, bool transparent, const Progress& progress) const;
 
     int width = 0, height = 0, samples = 0;

@@ -58,7 +58,7 @@ void LivePhoto::restart(Shot shot) {
     coarse.expose(2);
     picture_ = coarse.picture(1);
 
-    // Rendering goes on even if it was paused, since the paused picture shows another view.
+    // Rendering goes on even if it was paused, since the paused picture is outdated.
     LuxtraceSettings::get()->renderState = LuxtraceSettings::running;
     QMetaObject::invokeMethod(this, &LivePhoto::report, Qt::QueuedConnection);
 }

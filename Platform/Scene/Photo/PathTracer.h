@@ -27,7 +27,7 @@ public:
     std::uint64_t rays() const { return rays_; }
 
     /// Makes the whole picture in bands, so that a large one needs little memory. Returns null when it was
-    /// cancelled. `advanced` gets the progress from 0 to 1.
+    /// cancelled or memory is short. `advanced` gets the progress from 0 to 1.
     static QImage photograph(const Shot& shot, int samples, float noiseReduction, const Progress& progress,
                              const std::function<void(double)>& advanced);
 

@@ -59,7 +59,7 @@ struct Shot {
     Sky sky;
 
     CameraParameters camera;
-    /// If both are set, only objects at the focal distance are sharp.
+    /// If both are set, a perspective camera shows only objects at the focal distance sharply.
     float lensRadius = 0, focalDistance = 0;
     Size2 size;
     bool transparentBackground = false;

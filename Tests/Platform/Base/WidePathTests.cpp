@@ -12,8 +12,8 @@ TEST(WidePaths, HoldEveryLetter) {
     EXPECT_EQ(Ks::ToIString(path), L"/tmp/Geh\u00e4use \U0001F527.v3d");
 }
 
-/// The compiler doesn't warn about the standard library's conversion, so the test searches the programs for
-/// its symbol.
+/// The standard library's conversion throws an exception for letters that aren't ASCII. The compiler doesn't
+/// warn about it, so the test searches the programs for its symbol.
 TEST(WidePaths, AreNeverConvertedByTheStandardLibrary) {
     constexpr std::string_view converter = "_ZNSt7codecvtIwc11__mbstate_tEC";
     const fs::path build = Ks::PathInfo::coreAddInDirectory().parent_path();

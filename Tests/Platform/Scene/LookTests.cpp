@@ -36,7 +36,7 @@ struct Look : testing::Test {
     Renderer renderer;
 };
 
-/// The largest difference between a pixel and the two beside it.
+/// The largest difference between a pixel and the mean of the two beside it.
 int grainOf(const QImage& picture, const QRect& area) {
     int grain = 0;
     for (int y = area.top(); y <= area.bottom(); ++y)

@@ -77,7 +77,7 @@ struct Pictures : testing::TestWithParam<Style> {};
 
 }  // namespace
 
-// Beside this file there is a sheet of pictures for each style. Set VELTRA_WRITE_PICTURES=<folder> to write
+// The folder `Pictures` has a sheet of pictures for each style. Set VELTRA_WRITE_PICTURES=<folder> to write
 // new sheets, and look at them before you replace the old ones.
 TEST_P(Pictures, AreAsTheyWere) {
     const Tests::Design small;

@@ -583,7 +583,8 @@ TEST_F(LocalServiceTest, ItsOwnDatabaseHasLeftoversDeletedWithoutAWord) {
     EXPECT_FALSE(exists(folder / "put aside"));
 }
 
-/// While this object exists, newly opened databases can only grow by `room` bytes. Their logs don't count.
+/// While this object exists, only `room` bytes can be written to newly opened databases. Their logs don't
+/// count.
 class SmallDisk {
 public:
     SmallDisk() {

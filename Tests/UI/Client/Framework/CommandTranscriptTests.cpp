@@ -17,7 +17,8 @@ void ask() {
     runs.push_back(std::to_wstring(box.show()));
 }
 
-/// Records its argument. If the argument is the id of a command, runs that command.
+/// Records its argument. With "InnerNote" it also runs the command of this id, with "ask" it shows a
+/// question, and with "open" it does what a command does before it opens a design.
 class NoteDef : public Ku::CommandDefinition {
 public:
     explicit NoteDef(Ku::Info* info) : CommandDefinition(info) {}
