@@ -35,7 +35,7 @@ private:
     QPushButton* stay_;
 };
 
-/// Some files are not uploaded yet. The dialog shows the progress and closes after the last upload.
+/// Lists the files that are not uploaded yet, and closes after the last upload.
 class UploadShutdownDialog : public TransferDialog {
     Q_OBJECT
 public:

@@ -71,7 +71,7 @@ void CloudStatusCmdDef::onClicked() {
 }
 
 std::unique_ptr<CommandBase> CloudStatusCmdDef::onCreateCommand(const CommandContext&) {
-    // Pages run the command only to update the icon.
+    // The home tab runs the command to update the icon. A click on the icon calls `onClicked` instead.
     invalidate();
     return nullptr;
 }

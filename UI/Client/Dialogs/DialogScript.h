@@ -16,9 +16,9 @@ class DialogScript {
 public:
     static DialogScript* get();
 
-    /// Adds a step for the widget with this object name: "click" presses it, other texts are typed, chosen or
-    /// selected. `twice` double-clicks an entry. If no steps are waiting and a dialog with this widget is
-    /// open, the step is done at once.
+    /// Adds a step for the widget with this object name: "click" presses it, "close" closes a dialog, other
+    /// texts are typed, chosen or selected. `twice` double-clicks an entry. If no steps are waiting and a
+    /// dialog with this widget is open, the step is done at once.
     void add(const Ks::IString& objectName, const Ks::IString& value, bool twice = false);
     void clear() { steps_.clear(); }
 

@@ -129,7 +129,8 @@ bool givenPath(const CommandContext& context, Ks::IString& path) {
     const auto given = context.argumentAsString(CommandContext::pathArgumentName());
     if (given.empty())
         return false;
-    // An absolute path, since the design stores it, and later runs may have another current folder.
+    // An absolute path, since the design's recovery copy stores it, and the next run of the program may have
+    // another current folder.
     path = Ks::ToIString(Ks::FileUtil::fullPath(given));
     return true;
 }

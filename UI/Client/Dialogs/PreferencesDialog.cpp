@@ -142,8 +142,7 @@ QWidget* PreferencesDialog::makePage(Preference::Page page) {
         applies_.push_back(std::move(apply));
         rows.emplace_back(preference, widget);
     }
-    // Check boxes are below the other fields, whatever the order of the features. The Tab key follows the
-    // order of adding.
+    // Check boxes are below the other fields, whatever the order of the features.
     std::ranges::stable_partition(rows,
                                   [](const auto& row) { return !qobject_cast<QCheckBox*>(row.second); });
     for (const auto& [preference, widget] : rows) {

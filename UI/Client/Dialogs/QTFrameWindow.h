@@ -11,7 +11,6 @@ class QLayout;
 namespace Ku {
 
 /// The base class of the application's dialogs: a window with its own frame that can be moved and resized.
-/// Build the widgets, then call `setupUI` once.
 class QTFrameWindow : public QDialog {
     Q_OBJECT
 public:
@@ -19,9 +18,9 @@ public:
 
     explicit QTFrameWindow(QWidget* parent = nullptr);
 
-    /// Completes a dialog whose widgets exist, or are made by `setupControls`. It connects the slots that are
-    /// named after widgets, such as `on_okButton_clicked`. Further calls do nothing, so that no slot is
-    /// connected twice.
+    /// Calls `setupControls` if the dialog has no widgets yet, and connects the slots that are named after
+    /// widgets, such as `on_okButton_clicked`. Dialogs that need neither don't have to call it. Further calls
+    /// do nothing, so that no slot is connected twice.
     void setupUI();
     /// Shows the dialog and waits. Returns 0 when it was cancelled or closed.
     int doModal();

@@ -4,7 +4,7 @@
 
 namespace Ku {
 
-/// The program has started, is idle or is closing.
+/// The program has started or is closing, or the user is idle or active again.
 class ApplicationEvent : public Ks::Event {
 public:
     explicit ApplicationEvent(int timing = plain) : Event(timing) {}

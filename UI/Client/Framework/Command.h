@@ -11,7 +11,7 @@ namespace Ku {
 
 class CommandMgr;
 
-/// One run of a command. The command manager owns it. It may end itself at any time, even in its own
+/// One run of a command, owned by the command manager. It may end itself at any time, even in its own
 /// handlers. Then it is deactivated immediately, and deleted after the handlers have returned.
 class CommandBase : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::CommandBase", CommandBase)

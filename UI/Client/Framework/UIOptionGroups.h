@@ -72,7 +72,8 @@ public:
     Ks::Option<bool> checkSaveDialogLocal_CaptureImage{"CheckSaveDialogLocal_CaptureImage", true, this};
     Ks::Option<Ks::IString> resolvedSidePanelUrl{"ResolvedSidePanelUrl", L"", this};
 
-    // The keys of hints that are shown only once and that the user has already seen.
+    // The keys of notices that are shown only once and that the user has already seen. Surveys also store
+    // here when they were last offered.
     std::vector<Ks::IString> singleUseGlobalOptionsKeyVec() const;
     bool singleUseGlobalOptionsKeyVecContains(const Ks::IString& key) const;
     void addSingleUseGlobalOptionsToVec(const Ks::IString& key);

@@ -7,7 +7,8 @@ namespace Ku {
 
 class UIApplication {
 public:
-    /// Whether a version with a higher major number is available. This program can't open its designs.
+    /// Whether a version with a higher major number is available. Designs of such a version can't be opened
+    /// here.
     static bool isMajorUpdateAvailable() {
         const Ks::HString available = Ks::ToHString(Ks::ApplicationOptions::tryGet(L"availableVersion"));
         return Ks::SoftwareVersion::versionInfo(available).majorNumber >
@@ -17,8 +18,8 @@ public:
     /// Opens the Preferences dialog, at the page with this id if there is one.
     static void showPreferences(std::string_view pageId = {});
 
-    /// Whether the signed-in user is new, which he is until he has seen the Design workspace. False in
-    /// automated runs, unless a text command has changed it.
+    /// Whether the signed-in user is new: he had not yet seen the Design workspace when he signed in. False
+    /// in automated runs, unless a text command has changed it.
     static bool firstLaunch() { return firstLaunch_; }
     static void firstLaunch(bool value) { firstLaunch_ = value; }
 

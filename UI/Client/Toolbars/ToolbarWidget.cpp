@@ -459,7 +459,7 @@ void ToolbarWidget::follow(Entry& entry) const {
         return;
     QIcon icon = item.icon.empty() ? Icons::of(item.info()->icon()) : Icons::named(Ks::ToHString(item.icon));
     if (!toolbar_->avatarImage().empty() && item.info()->key() == L"UserDisplayNameCommand")
-        icon = QIcon(QPixmap(Ks::toQString(toolbar_->avatarImage())));  // without it, the initials are shown
+        icon = QIcon(QPixmap(Ks::toQString(toolbar_->avatarImage())));  // without it, the text is shown
     if (!item.showsIcon)
         icon = {};
     if (icon.cacheKey() != button->icon().cacheKey())

@@ -4,9 +4,9 @@ class QWebEngineProfile;
 
 namespace Ku {
 
-/// Limits what the pages of a profile can access. They can only read cached pictures and the files of the
-/// program, of installed components and of allow-listed pages. The cookie with the service's key is only sent
-/// to the service.
+/// Limits what the pages of a profile can access. Of the files on this computer, they can only read cached
+/// pictures, renderings, and the files of the program, of installed components and of allow-listed pages. The
+/// cookie with the service's key is only sent to the service.
 void restrictPages(QWebEngineProfile& profile);
 
 }  // namespace Ku

@@ -6,7 +6,7 @@
 
 namespace Ku {
 
-/// A dialog around a web page. The page keeps all keys to itself, so Escape is caught at the window.
+/// A dialog around a web page. The page doesn't pass on Escape, so the dialog catches this key at its window.
 class PageDialog : public QDialog {
 protected:
     using QDialog::QDialog;

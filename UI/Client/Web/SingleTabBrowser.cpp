@@ -300,8 +300,8 @@ private:
         scripts().insert(earlyScript("theme", themeScript()));
     }
 
-    /// Pages can only download files to paths that an observer has chosen. A failed download is reported as a
-    /// file without a name.
+    /// Pages can only download files to paths that an observer has chosen. A failed download is reported with
+    /// an empty path.
     void onDownload(QWebEngineDownloadRequest* request) {
         if (request->page() != this)
             return;

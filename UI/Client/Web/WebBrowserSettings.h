@@ -14,7 +14,7 @@ public:
 
     /// Allows local pages to load addresses from the web.
     void enableRemoteURLFromLocalHtml(bool value) { remoteFromLocal = value; }
-    /// Separates the data that pages store for different users.
+    /// Browsers with the same hash share the data that their pages store, such as cookies.
     void setCacheHash(const Ks::HString& hash) { cacheHash = hash; }
 
     const Ks::UniqueString* jsObjectIdentifier;

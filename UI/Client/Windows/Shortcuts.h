@@ -17,7 +17,7 @@ public:
     explicit Shortcuts(QWidget* window);
     /// The command that runs for these keys now, or null.
     static CommandDefinition* commandFor(const Ks::HString& keys);
-    /// Whether a page has the focus. It passes on keys that it doesn't use.
+    /// Whether a web page has the focus.
     static bool isPageFocused();
     /// Whether a text field of the page has the focus.
     static bool isTypingInPage();

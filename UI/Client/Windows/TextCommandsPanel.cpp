@@ -50,7 +50,7 @@ private:
         if (history_.isEmpty() || history_.last() != kept)
             history_ << kept;
         shown_ = int(history_.size());
-        // The output only scrolls to new lines if the cursor is at its end.
+        // Scrolls to the end, since the output follows new lines only while its last line is visible.
         output_->moveCursor(QTextCursor::End);
         output_->appendPlainText("> " + kept);
         const QPointer<QWidget> alive(this);

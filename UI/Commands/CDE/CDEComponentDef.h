@@ -9,8 +9,8 @@ namespace Ku {
 
 enum class CDEMode { normal = 0, unitTest = 1, e2eTest = 2 };
 
-/// The description of a page: its address, its browser settings, and the configuration that it gets. Each
-/// page has a derived class with one instance, usually a static one.
+/// The description of a page that a `CDEWebController` shows: its address, its browser settings, and the
+/// configuration that it gets. Pages with a configuration of their own have a derived class.
 class CDEComponentDef {
 public:
     using Value = std::variant<Ks::HString, bool>;

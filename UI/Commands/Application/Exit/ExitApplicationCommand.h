@@ -11,8 +11,8 @@ class UploadJob;
 
 namespace Ku::Commands {
 
-/// Exits the program. Every exit runs this command, except after a failed sign-in. First asks the user about
-/// everything that would be lost, unless the argument "SkipExitChecks" is set.
+/// Exits the program. Every exit runs this command, except after a failed or cancelled sign-in. First asks
+/// the user about everything that would be lost, unless the argument "SkipExitChecks" is set.
 class ExitApplicationCmdDef : public CommandDefinition {
 public:
     ExitApplicationCmdDef();
