@@ -16,7 +16,7 @@ namespace Ku::Commands {
 /// The id of a notice from the page is this prefix and the notice's JSON.
 inline constexpr std::wstring_view pageNoticePrefix = L"wideCopy:";
 
-/// Shows a warning with an OK button. `text` is plain text, and names in it are escaped.
+/// Shows a warning with an OK button. `text` is plain text.
 void showPageWarning(const Ks::IString& title, const Ks::IString& text);
 
 /// Runs once with the JSON object of a message. Does nothing if the JSON is no object.

@@ -31,7 +31,8 @@ public:
     /// Waits at most ten minutes.
     static void waitForUploadToComplete();
     static void waitForSecondaryCopyToComplete(const Ks::IString& path);
-    /// In automated runs, waits until the document has arrived in the cloud. Otherwise returns at once.
+    /// While a script is recorded or replayed, and in built-in tests, waits until the document has arrived in
+    /// the cloud. Otherwise returns at once.
     static void waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,
                                         const CommandContext* context = nullptr);
     /// Selects the first project for tests, unless one is selected already.

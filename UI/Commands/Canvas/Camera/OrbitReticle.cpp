@@ -4,8 +4,8 @@ namespace Ku::Commands {
 
 namespace {
 
-// The radius of the circle, and the outer end and width of the ticks, relative to the shorter side of the
-// canvas.
+// The radius of the circle, the outer end of the ticks, and how far beside a tick a drag still starts on it.
+// All are relative to the shorter side of the canvas.
 constexpr double circle = 1 / 3.0;
 constexpr double tickEnd = 5 / 12.0;
 constexpr double tickWidth = 1 / 50.0;

@@ -20,7 +20,7 @@ protected:
 class PanCmd : public CameraCmd {
 public:
     PanCmd(PanCmdDef* definition, const CommandContext& context);
-    /// Handles a step of the wheel.
+    /// Handles a scroll event while the user has chosen to scroll with gestures on a touchpad.
     static void panByScroll(const MouseEvent& event);
 
     void mouseDragBegin(MouseEvent& event) override;

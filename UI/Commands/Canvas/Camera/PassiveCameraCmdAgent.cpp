@@ -149,8 +149,8 @@ void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
     if (command && command->isEnded())
         command = nullptr;
     if (command && command != manager->activeCommand()) {
-        // Another design was activated during the drag. The command is ended, since it would otherwise
-        // continue when its design is active again.
+        // Another design or command became active during the drag. This command is ended, since it would
+        // otherwise continue when it is active again.
         if (CameraCmdDef::passive(command->commandContext()) && !dynamic_cast<ZoomWindowViewCmd*>(command))
             command->destroy(CommandBase::completed);
         return;

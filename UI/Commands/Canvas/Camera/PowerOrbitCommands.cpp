@@ -110,7 +110,8 @@ protected:
     }
 
 private:
-    /// The point on the ball under the mouse. Beside the ball, the surface continues as a flat sheet.
+    /// The point on the ball under the mouse. Near the ball's edge and beside the ball, a surface that
+    /// becomes flatter and flatter is used instead, so that there is a point everywhere.
     DrGeVector3d onBall(QPoint at) const {
         const double x = at.x() - middle_.x(), y = middle_.y() - at.y(), away = std::hypot(x, y);
         const double height = away < radius_ / std::numbers::sqrt2

@@ -36,7 +36,7 @@ protected:
         input->show(isFixed());
         return input;
     }
-    /// `value` is in this unit and must be greater than 0.
+    /// `value` is measured in `unit`. The user can only enter values greater than 0.
     RealValueCommandInput* addAmount(CommandInputSet* set, Info* info, const Ks::Units::Unit* unit,
                                      double value) {
         auto* const input = RealValueCommandInput::make(set, std::uint8_t(2 + values_.size()), info, unit);

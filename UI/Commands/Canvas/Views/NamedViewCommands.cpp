@@ -205,7 +205,8 @@ struct RestoreCameraCmdDef : NamedViewCommand {
 };
 KU_ADDIN_MEMBER(RestoreCameraCmdDef);
 
-/// These commands are possible in a read-only design, so the user is told that the change won't be saved.
+/// These commands are possible in a read-only design, but the change can't be saved there. So the user is
+/// asked first.
 const BlockingCheck readOnlyDesign{[](const CommandDefinition& command, const CommandContext& context) {
     static constexpr std::wstring_view changes[] = {L"AddNamedViewCommand", L"UpdateNamedViewCameraCommand",
                                                     L"RemoveNamedViewCommand", L"GroundPlaneOffsetCommand"};

@@ -59,7 +59,7 @@ protected:
 namespace ViewCmdUtility {
 GraphicsView* getGraphicsView(AssetSession* session = nullptr);
 Ks::Scene::ViewFragment* getViewFragmentByName(const Ks::IString& name, AssetSession* session = nullptr);
-/// The fragment that shows the design.
+/// The root node of the fragment that shows the design.
 Ks::Scene::GroupNode* getActiveModelFragmentNode(AssetSession* session = nullptr);
 NavoraViewFragment* getNavoraViewFragment();
 bool inRenderWorkspace();

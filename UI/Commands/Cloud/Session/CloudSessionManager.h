@@ -36,7 +36,7 @@ public:
 /// handles uploads when he signs out. Must be used on the user-interface thread unless stated otherwise.
 class CloudSessionManager : public QTimer, public Ks::CloudStatusEventSite {
 public:
-    /// The state of the user's hub. The names appear in the log.
+    /// The state of the user's hub, or the reason why it is unknown. The names appear in the log.
     enum HubStatus {
         eReady = 0,
         eConfigurationPending = 1,

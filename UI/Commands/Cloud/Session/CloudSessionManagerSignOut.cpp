@@ -165,7 +165,7 @@ void CloudSessionManager::closeAllDocuments() const {
         definition->executeCommand(CommandContext::activeContext(CommandContext::programCode));
     };
     closeAll();
-    // If the user signs out in this program, he has already agreed that uploads continue at the next sign-in.
+    // The command Sign Out has already asked the user about uploads, which continue at the next sign-in.
     if (!OperationContext::isOperationActive(OperationContext::eUserLoggedOutElsewhere))
         return;
     // The user can work in the window during the uploads, so he must be asked about changed designs again.

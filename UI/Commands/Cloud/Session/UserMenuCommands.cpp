@@ -28,7 +28,7 @@ ShareCmdDef::ShareCmdDef()
                      .icon = Resources::Share(),
                      .textCommand = {"ShareCmd", "Share menu item."},
                      .requiresConnection = true,
-                     // After the sign-in, the control with the user's name is shown instead.
+                     // After the sign-in, the control below shows the user's name.
                      .visible = [] { return !Ks::BaseAuth::isGlobalInstanceAuthenticated(); }}) {
     Ks::NimboEventSource::get()->subscribe(this);
 }
@@ -55,8 +55,8 @@ void ShareCmdDef::onClicked() {
     session->ensureSessionAndActivateUI();
 }
 
-/// The control with the user's name. Clicking it offers the account and signing out or, if nobody is signed
-/// in, signing in.
+/// The control with the user's name. Clicking it offers the account and signing out. It is disabled while
+/// nobody is signed in.
 class UserDisplayNameCmdDef : public SimpleCommand, public Ks::NimboEventSite {
 public:
     UserDisplayNameCmdDef()
@@ -79,7 +79,7 @@ public:
         QMenu menu;
         menu.setObjectName("userMenu");
         std::map<const QAction*, CommandDefinition*> commands;
-        for (const wchar_t* id : userName().empty() ? std::vector{L"ShareCommand"} : signedIn) {
+        for (const wchar_t* id : signedIn) {
             auto* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
             if (id != signedIn.back() && !command->isVisible(&context))
                 continue;

@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// The control Sign In. While somebody is signed in, it is hidden, and `UserDisplayNameCommand` is shown
-/// instead. A click calls `onClicked`; the command itself does nothing.
+/// The control Sign In. It is hidden while somebody is signed in; the control `UserDisplayNameCommand` shows
+/// the user's name then. A click calls `onClicked`; the command itself does nothing.
 class ShareCmdDef : public SimpleCommand, public Ks::NimboEventSite {
 public:
     ShareCmdDef();

@@ -35,8 +35,8 @@ using Ks::Strings::sanitizeName;
 
 namespace {
 
-/// The version that is shared. `isOpenedDoc` is false if the user has chosen the file in a list, so that it
-/// isn't the active design.
+/// The version that is shared. `isOpenedDoc` is true for the active design, and false for a file that the
+/// user has chosen in a list.
 struct Share {
     HString versionUrn;
     bool isOpenedDoc = true;

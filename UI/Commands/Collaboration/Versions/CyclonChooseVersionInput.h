@@ -23,7 +23,7 @@ public:
     const std::shared_ptr<Ks::Comp::XRefDocFacade>& xrefDocFacade() const { return facade_; }
     /// Loads the list again, beginning with the first page.
     void updateVersionsData(bool milestonesOnly);
-    /// Loads the part of the list again that was loaded before, to show changes of other people.
+    /// Loads the part of the list again that was loaded before, to show versions that were added or renamed.
     void refresh();
 
     /// Whether a version is selected that differs from the current one.

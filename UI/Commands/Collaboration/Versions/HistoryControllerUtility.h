@@ -11,8 +11,10 @@ class ComponentInstance;
 
 namespace Ku::Commands::HistoryControllerUtility {
 
-/// Returns why no version can be created now: "CV_UNSUPPORTED", "CV_NEEDSAVE", "CV_UPLOADING" or
-/// "CV_HISTORICAL". Empty if a version can be created. `document` is null for a design that isn't open.
+/// Returns why no version can be created now; empty if one can be created. "CV_UNSUPPORTED": the design is
+/// configured, read-only, or inserted in a design that is itself inserted. "CV_NEEDSAVE": it has unsaved
+/// changes or is in no project. "CV_UPLOADING": its last save is still being uploaded. "CV_HISTORICAL": an
+/// earlier version is open. `document` is null for a design that isn't open.
 Ks::HString getCurrentVersionState(const Ks::Document* document, bool isGrandXrefDocument, bool isDirty,
                                    const Ks::HString& subType);
 

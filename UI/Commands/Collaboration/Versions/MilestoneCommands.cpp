@@ -420,8 +420,8 @@ private:
             const Ks::Document* const document = designToVersion(fromSelection_);
             if (!document)
                 return nullptr;
-            // During its first upload a design has no lineage yet. The command is created nevertheless, to
-            // tell the user why it fails.
+            // During its first upload a design has no `lineageUrl` yet, but already a `lineageId`. With this
+            // id, the command finds the upload and tells the user about it.
             complete.addArgument("extUrn", document->isCloud() ? document->lineageId() : IString());
             complete.addArgument("fileUri", document->url());
             complete.addArgument("name", document->documentName());

@@ -340,8 +340,8 @@ void ShowHistoryController::fileUploaded(Ks::CloudFileStoreEvent& event) {
 }
 
 void ShowHistoryController::onTimelineUpdated(MilestoneEvent& event) {
-    // The page marks the entry for the version in the tab. If this version has just become a milestone, its
-    // entry is another row now.
+    // The page marks the entry for the version that is in use. If this version has just become a milestone,
+    // its entry is another row now.
     if (event.lineageUri() == shownLineage())
         onInputDataChange();
 }

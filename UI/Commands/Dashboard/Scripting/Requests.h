@@ -15,8 +15,8 @@ using Ks::waitUnlessClosing;
 
 Ks::Status awaitTicket(const Ks::HString& name, const Ks::JSONNode& arguments,
                        Ks::JSONNode* answer = nullptr);
-/// Runs `work` on the service's thread and waits for the result. `work` may run after the wait has ended, so
-/// it must own the data that it uses.
+/// Runs `work`, which calls the service, on the cloud browser's thread and waits for the result. `work` may
+/// run after the wait has ended, so it must own the data that it uses.
 Ks::Status awaitService(const Ks::HString& operation, std::function<Ks::Status()> work);
 
 /// Moves a folder's files, and its subfolders if wanted, to the trash: all of them or none. Doesn't ask the

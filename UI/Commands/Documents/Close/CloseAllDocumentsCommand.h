@@ -32,7 +32,7 @@ private:
 class CloseAllDocumentsCmd : public Command {
 public:
     using Command::Command;
-    /// Whether designs are being closed right now.
+    /// Whether a command of this class is closing designs right now.
     static bool isTheActiveCommand() { return executing_; }
 
 protected:

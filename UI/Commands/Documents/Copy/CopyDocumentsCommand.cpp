@@ -191,8 +191,8 @@ private:
         design["isSampleFile"] = file_->isSample();
     }
 
-    /// Asks whether to copy a sample, which is only possible together with all its components. Returns false
-    /// when it isn't copied.
+    /// A sample can only be copied together with all its components. If it has any, asks the user about that,
+    /// or tells him why it is impossible. Returns false when the sample isn't copied.
     bool askAboutSample() const {
         CopySummary summary(version_);
         summary.generateDesignCopySummaryData();
@@ -318,7 +318,7 @@ const SimpleCommands commands{
     {"CopyDocumentsCmdDef", [] { return hidden("CopyDocumentsCommand", "Copy documents", copyDocuments); }},
     {"MoveDocumentsCmdDef", [] { return hidden("MoveDocumentsCommand", "Move documents", moveDocuments); }}};
 
-/// Copies or moves the items for pages that send a ticket with {"items": […]}, or with one item.
+/// Copies or moves the items for pages that send a ticket with {"items": […]}, with a list, or with one item.
 const Ks::Initializer tickets([] {
     for (const auto& [ticket, command] : {std::pair("copy_items", L"CopyDocumentsCommand"),
                                           std::pair("move_items", L"MoveDocumentsCommand")}) {
