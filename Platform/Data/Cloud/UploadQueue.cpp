@@ -878,7 +878,7 @@ void UploadQueue::settle(const Found& entry, bool asks) {
     } else if (offerSaveAs(item)) {
         return;
     }
-    // This comes last, since the user may have opened the design during the dialog.
+    // The dialog may have opened the design. Then it has to be marked as changed too.
     markUnsaved(item);
 }
 
