@@ -5,7 +5,7 @@
 namespace Ks::CloudBrowser {
 
 /// The components and drawings of one version of a design, and how a copy treats them. The copying itself
-/// uses these lists, too. The two `generate…` functions fill them; call these from any thread.
+/// uses these lists, too. The two `generate…` functions fill them, and can be called on any thread.
 class CopySummary {
 public:
     /// The largest numbers of components and drawings that can be copied with one design.

@@ -101,7 +101,7 @@ DesignState lookUp(const HString& lineage) {
     return state;
 }
 
-/// Adds the conditions that only this computer knows.
+/// Adds the conditions that are known without asking the service.
 DesignState withLocalFacts(DesignState state, const HString& lineage) {
     if (const auto mocked = MissingXRefUtil::MissingXRefMockHelper::find(lineage))
         return DesignState(*mocked);

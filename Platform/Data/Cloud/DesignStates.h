@@ -105,7 +105,7 @@ public:
     DesignState of(const Comp::ComponentInstance& instance);
     /// The lineage of that design.
     static HString lineageOf(const Comp::ComponentInstance& instance);
-    /// Like `of`, but waits for the service. For callers that are about to refuse an action.
+    /// Like `of`, but waits for the service. For callers that need the present state at once.
     DesignState ask(const HString& lineageUrn);
     /// Returns the conditions that apply to all designs in a folder.
     static DesignState ofPlace(const HString& projectId, const HString& folderId);

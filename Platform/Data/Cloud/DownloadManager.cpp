@@ -14,8 +14,8 @@ using CloudService::CloudFileStore;
 
 namespace {
 
-/// The URNs that the user has requested, as a JSON list, which is deleted when all of them are downloaded.
-/// Each user has a separate list.
+/// The URNs that the user has requested, as a JSON list. It is deleted after the last download, or when the
+/// user cancels the downloads. Each user has a separate list.
 Option<HString>& requests() {
     static auto* group = new OptionGroup("Downloads");
     return group->option<HString>("Requests", "[]");
@@ -126,8 +126,9 @@ void DownloadManager::downloadNext() {
     if (queue_.empty()) {
         if (preparing_ == 0 && std::exchange(hasWork_, false)) {
             requests().reset();
-            // Without downloads, this event empties the page's list of waiting files. The list can still have
-            // files that were cached already or no longer exist, since these have no events of their own.
+            // This event names no downloads, so the page empties its list of waiting files. The list can
+            // still have files that were cached already or no longer exist, since these have no events of
+            // their own.
             DownloadEventSource::get()->fireDownloadEvent(DownloadEvent(DownloadEvent::resumed));
         }
         return;

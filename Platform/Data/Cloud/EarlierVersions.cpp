@@ -167,7 +167,7 @@ void fetchWorkingCopy(const HString& lineageUrn) {
         auto downloaded = CloudFileStore::cloudError;
         store.downloadLatest(lineageUrn, downloaded);
     } catch (const std::runtime_error& error) {
-        // Offline, the component stays as it is.
+        // The service has refused the download, so the component stays as it is.
         appLog(LogType::warning, std::string("The newest version of a component: ") + error.what());
     }
 }

@@ -35,8 +35,8 @@ bool isInWork(Document& document);
 /// when that copy can't be written. Can be called on any thread.
 std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached, bool evenNewest = false);
 
-/// Returns an error if the design's working copy is another document with unsaved changes, or if the newest
-/// version of a component contains the design.
+/// Returns an error if the design's working copy is another document with unsaved changes, or if a component
+/// contains the design, in the version that the document shows or in the newest one.
 Status checkCanBecomeLatest(Document& document);
 /// Runs `save` after making the document the working copy of its design. If the former working copy is open,
 /// it is closed. If `save` fails, the document becomes the earlier version again.

@@ -10,8 +10,8 @@
 /// For all types that are not listed here, a copy of the file is queued without changes.
 namespace Ks::CloudService::ImportType {
 
-// The files of these three types are read when their upload starts, and are never changed. Each import has a
-// job.
+// For these three types, the user's files are read when their upload starts. The program never changes them.
+// Each import has a job.
 /// One file. It becomes a design if there is a translator for the format. Otherwise, or if the request's
 /// asset type is `nonCADAssetTypeIdentifier`, it is stored unchanged.
 inline constexpr char part[] = "part";

@@ -121,8 +121,8 @@ std::map<HString, IString> overtakenSources(const Document& document) {
             const Document* const component = link->keepsGeometry() ? nullptr : link->toDocument();
             // Derived geometry inside a component can only be updated in the component itself.
             const bool isOwn = link->keepsGeometry() && &holder == &document && !document.isReadOnly();
-            // This runs after each change, so the state is only determined for components that are marked as
-            // outdated.
+            // This runs after each change, so the state of a component is only determined if the component is
+            // marked as outdated.
             if (isOwn || (component && !component->isCloudTipVersion())) {
                 const DesignState state = DesignStates::get()->of(*link);
                 if (state.has(DesignState::newerVersion) && !state.isMissing())

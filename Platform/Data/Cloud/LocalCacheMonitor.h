@@ -14,7 +14,7 @@ public:
 /// Receives changes of the set of files that can be opened offline.
 class LocalCacheMonitorEventSite : public EventSite {
 public:
-    /// Also called for a newer version of a cached file.
+    /// Also called when a cached file gets a newer version, or when its `keepOffline` changes.
     virtual void cacheFileAdded(LocalCacheMonitorEvent&) {}
     /// The last cached version of the design was removed.
     virtual void cacheFileRemoved(LocalCacheMonitorEvent&) {}

@@ -58,7 +58,8 @@ void list(const JSONRef& place, const Records& records, Write&& write) {
 struct Membership {
     explicit Membership(const Store::Project& project);
 
-    /// "CONTROLLED", "CLOSED", "SECRET" or "OPEN".
+    /// "CLOSED" for a project of the kind "legacy", "CONTROLLED" and "SECRET" for the kinds with these names,
+    /// "OPEN" for all others. `Store::Project` explains the kinds.
     HString projectType;
     /// "SUCCESSFUL" for a member, else "NONE".
     HString status;

@@ -41,7 +41,7 @@ void describeReferences(const Document& document, const JSONRef& references) {
     }
 }
 
-/// Adds the data of a configured design. The service creates its configurations after the upload. If it was
+/// Adds the data of a configured design. Its configurations are created during the upload. If it was
 /// converted from a standard design, that one becomes the first configuration.
 void describeConfigurations(const Document& document, const JSONRef& version) {
     auto* const store = CloudFileStore::get();

@@ -882,7 +882,7 @@ void UploadQueue::settle(const Found& entry, bool asks) {
     } else if (offerSaveAs(item)) {
         return;
     }
-    // Marks the design again, since the user may have opened it during the dialog.
+    // The dialog may have opened the design. Then it has to be marked as changed too.
     markUnsaved(item);
 }
 

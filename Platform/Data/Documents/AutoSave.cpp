@@ -173,8 +173,8 @@ public:
     explicit Watch(AutoSaveController* controller) : controller_(controller) {
         DocumentEventSource::get()->subscribe(this);
     }
-    /// The upload queue handles this event first. A save that it couldn't take is still unsaved work, and
-    /// gets a new copy within a minute.
+    /// `SavedDesigns` handles this event first, and adds the save to the upload queue. If that has failed,
+    /// the save is still unsaved work, and gets a new copy within a minute.
     void documentSaved(DocumentEvent& event) override {
         if (event.status().isOk())
             controller_->forget(event.document());

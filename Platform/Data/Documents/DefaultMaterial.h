@@ -14,7 +14,8 @@ public:
         return group;
     }
 
-    /// While it is still being downloaded, saving a design warns the user that it has the previous one.
+    /// While that appearance is being downloaded, saving a design warns the user that the design still has
+    /// the previous one.
     bool isDownloadingDefaultMaterial() const { return downloading_; }
     void isDownloadingDefaultMaterial(bool value) { downloading_ = value; }
 

@@ -14,8 +14,8 @@ constexpr double farthest = 1e9;
 /// Larger sizes and angles would overflow in the single precision of pictures.
 constexpr double largestNumber = 1e15;
 
-/// Checks a design and all open designs that it refers to. The error names `path`. Its code is "DAMAGED" for
-/// an object that contains itself, else "LIMIT".
+/// Checks a design and all loaded designs that it refers to. The error names `path`. Its code is "DAMAGED"
+/// for an object that contains itself, else "LIMIT".
 Status check(const Asset& asset, const IString& path);
 
 }  // namespace DesignLimits

@@ -29,7 +29,7 @@ class Document : public Object, public RefCounted {
 public:
     ~Document() override;
 
-    // ---- identity. The attributes can be changed, since a failed Save As restores their former values.
+    // ---- identity. Opening, saving and uploading set these attributes. A failed save restores them.
     Attribute<boost::uuids::uuid> identifier;
     /// The version that was opened or saved, and its lineage. Both are empty until the design is stored in
     /// the cloud.

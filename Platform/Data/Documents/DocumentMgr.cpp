@@ -236,7 +236,7 @@ static void addWithReferences(const Document& document, DocumentSet& documents) 
     }
 }
 
-/// The open designs and all designs that they refer to.
+/// The designs that were not only opened as references, and all designs that they refer to.
 DocumentSet DocumentMgr::documentsInUse() const {
     DocumentSet used;
     for (const auto& document : documents_) {

@@ -5,7 +5,7 @@
 
 namespace Ks::Utility {
 
-/// Why a document can't be saved together with the design that refers to it.
+/// Why a document can't be saved.
 enum class UnsavableReason {
     none = 0,
     openedForReference = 1,

@@ -18,7 +18,7 @@ const AssetSubType assetSubTypeTable[] = {
     {"FlatPatternAssetSubType", L"Flat Pattern"},
 };
 
-// Text commands list the types in this order, and take the first one for an example.
+// Text commands list the types in this order. A new document has the first one if no type is named.
 AssetType designType{veltraAssetType, L"Design", "VeltraDocType", false};
 AssetType drawingType{drawingAssetType, L"Drawing", "VeltraDrawingDocType", false};
 AssetType otherType{nonCadAssetType, L"File", "GenericFileDocType", true};

@@ -54,7 +54,7 @@ private:
     ImageSetResource* icon_ = nullptr;
 };
 
-/// The known kinds of design. Modules register theirs by constructing an AssetType.
+/// The known kinds of design. Each `AssetType` adds itself when it is constructed.
 class AssetTypeMgr {
 public:
     static AssetTypeMgr* get();

@@ -25,7 +25,7 @@ public:
         explained_ = document_.changeCount();
         wasDirty_ = document_.isDirty();
     }
-    /// Called before each change that undo and redo can reverse.
+    /// Called for each change that undo and redo can reverse, before the document counts it.
     void explain() {
         ++explained_;
         if (std::exchange(wasDirty_, true) && !document_.isDirty())

@@ -18,7 +18,7 @@ using namespace Store;
 namespace {
 
 /// The id that the user had in an earlier run, for the case that no account tells it: the folder with his
-/// uploads has this id as its name. If there is no such folder, returns a new id.
+/// uploads has this id as its name. If there isn't exactly one such folder, returns a new id.
 HString formerUserId() {
     const auto users = folderEntries(PathInfo::uploadsDirectory());
     return users.size() == 1 ? users.front().filename().string() : newId();

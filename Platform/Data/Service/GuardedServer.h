@@ -21,7 +21,8 @@ public:
     explicit GuardedServer(Admission admission);
     ~GuardedServer() override;
 
-    /// Starts the server at this port of the machine, or at any free one. Returns the port, or 0 on failure.
+    /// Starts the server at this port of the machine; 0 stands for any free port. Returns the port, or 0 on
+    /// failure.
     int start(int port = 0);
 
 private:

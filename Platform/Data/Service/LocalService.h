@@ -13,9 +13,8 @@ namespace Ks {
 /// The embedded service. It stores hubs, projects and designs on this machine, safely against crashes. Each
 /// call is synchronous, may come from any thread and never needs the user-interface thread. Calls act for the
 /// signed-in user, or for the user of a `LocalServiceActor`. When a call fails, nothing has changed. Errors
-/// have codes that callers may compare: "NOT_FOUND", "NO_PERMISSION", "NAME_TAKEN", "INVALID_NAME",
-/// "DISK_FULL", "FILE" for other problems with files, "ALREADY_RUNNING", and "CB_RTO" when the service does
-/// not answer.
+/// have codes that callers may compare, such as "NOT_FOUND", "NO_PERMISSION", "NAME_TAKEN", "DISK_FULL",
+/// "FILE" for other problems with files, and "CB_RTO" when the service does not answer.
 class LocalService {
 public:
     /// The data in the user's data folder are opened when they are first needed, unless `open` was called.
