@@ -229,7 +229,8 @@ private:
             Qt::QueuedConnection);
     }
 
-    /// Takes over the selection of the design, and scrolls to objects that were not selected before.
+    /// Takes over the selection of the design, and scrolls to the selected objects. Those whose keys are in
+    /// `former` were selected before, so it doesn't scroll to them.
     void takeSelection(const QStringList& former = {}) {
         if (!session_ || following_)
             return;
@@ -291,7 +292,7 @@ private:
             (event.asset() == shown || event.asset() == Ks::EIPMgr::get()->editingAsset(shown->document())))
             refreshLater();
     }
-    /// Shows a component that was missing and has been found.
+    /// Called for new links, and when components were loaded again, such as a missing one that was found.
     void assetRefAdded(Ks::AssetEvent& event) override {
         if (event.asset() == model_.asset())
             refreshLater();
