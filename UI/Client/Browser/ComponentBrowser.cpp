@@ -310,7 +310,7 @@ private:
             (event.asset() == shown || event.asset() == Ks::EIPMgr::get()->editingAsset(shown->document())))
             refreshLater();
     }
-    /// Shows a component that was missing and has been found.
+    /// Called for new links, and when components were loaded again, such as a missing one that was found.
     void assetRefAdded(Ks::AssetEvent& event) override {
         if (event.asset() == model_.asset())
             refreshLater();

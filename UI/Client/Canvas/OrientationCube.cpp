@@ -54,7 +54,7 @@ OrientationCube::OrientationCube(GraphicsCanvas* canvas) : QWidget(canvas), canv
 
 void OrientationCube::place() {
     move(canvas_->width() - width() - 8, 8);
-    // A canvas without a view doesn't draw the cube, so only drawings have to be handled here.
+    // Without a view, the cube has no sides to draw, so only drawings have to be handled here.
     const bool isPaper = canvas_->view() && isDrawing(*canvas_->view());
     setVisible(UIBaseOptionGroup::get()->wantToShowOrientix() && !isPaper && canvas_->width() > 3 * side &&
                canvas_->height() > 2 * side);

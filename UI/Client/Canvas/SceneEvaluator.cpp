@@ -24,7 +24,7 @@ Ks::ObjectPath SceneEvaluator::objectPath() const {
 namespace {
 
 struct {
-    /// Doesn't own the selection, since an owned selection would keep its design in memory.
+    /// Becomes null when the object is deselected, since it doesn't keep the selection alive.
     Ks::PassiveRef<Ks::LogicalSelection> selection;
     Ks::Scene::RawHitInfo hit;
 } lastClick;

@@ -34,7 +34,7 @@ private:
 /// The point at which the last selected object was clicked. The selection itself only knows the object.
 namespace SelectedHit {
 void remember(Ks::LogicalSelection* selection, const SceneEvaluator& scene);
-/// Null if another object is selected, or if this one was selected without a click in a canvas.
+/// Null unless this is the last object that was clicked in a canvas, and it has stayed selected.
 const Ks::Scene::RawHitInfo* of(const Ks::ObjectPath& path);
 }  // namespace SelectedHit
 

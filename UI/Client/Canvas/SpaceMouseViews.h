@@ -4,8 +4,8 @@
 
 namespace Ku {
 
-/// A direction from which a design can be viewed. Only the directions in `cameraInfo` matter, since callers
-/// fit the view afterwards.
+/// A direction from which a design can be viewed. Callers fit the view afterwards, so the distance and the
+/// extents in `cameraInfo` matter only for empty designs.
 class SpaceMouseView {
 public:
     enum VIEWTYPE {

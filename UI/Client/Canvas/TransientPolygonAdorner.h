@@ -6,7 +6,8 @@
 
 namespace Ku {
 
-/// Shows a translucent area over a canvas, such as a selection rectangle, until this object is destroyed.
+/// Shows a translucent area over a canvas, such as the rectangle to which the user zooms, until this object
+/// is destroyed.
 class TransientPolygonAdorner {
 public:
     /// Makes an area over the canvas of the active design. Returns null when there is none.

@@ -62,7 +62,7 @@ private:
 class GraphicsView;
 /// The period of a change that is not animated.
 inline constexpr int atOnce = -1;
-/// The period, or `atOnce` if the user has switched animations off.
+/// The period, or `atOnce` if the user has switched off the preference "Animate Look At and named views".
 int periodIfWanted(int period = 0);
 /// Changes the camera that shows the model, and animates the change. A period of 0 means the usual one.
 void changeCamera(GraphicsView& view,

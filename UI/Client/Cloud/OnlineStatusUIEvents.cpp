@@ -46,8 +46,8 @@ Ks::IString StatusIconChangeEvent::describe(int icon) {
 
 namespace {
 
-/// Shows notices about the services that projects depend on, and their messages about jobs. The program stays
-/// online even if these services fail.
+/// Shows notices about the services that copying designs depends on, and the cloud's messages about jobs. The
+/// program stays online even if these services fail.
 class ServiceNotices : public OnlineStatusUIEventSite {
 public:
     ServiceNotices() { OnlineStatusUIEventSource::get()->subscribe(this); }

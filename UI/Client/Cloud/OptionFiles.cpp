@@ -24,14 +24,15 @@ std::filesystem::path copyOf(const Ks::HString& userId) {
     return Ks::PathInfo::userDataDirectory() / "preferences" / (userId + ".json");
 }
 
-/// The preferences that this computer and the service had when they were last the same.
+/// The preferences that this computer last uploaded or downloaded. Where the service's copy differs from
+/// them, another computer has changed it.
 std::filesystem::path agreedFileOf(const Ks::HString& userId) {
     return Ks::PathInfo::optionsDirectory() / userId / "uploaded.json";
 }
 
-/// Copies into `options` what other computers have changed in the service's `copy` since this computer and
-/// the service last had the same preferences. If they never had, that is everything. Returns false when
-/// nothing was changed.
+/// Copies into `options` what other computers have changed in the service's `copy` since this computer last
+/// uploaded or downloaded preferences. If it never has, that is everything. Returns false when nothing was
+/// changed.
 bool takeChangesFromElsewhere(const Ks::HString& userId, const Ks::JSONRef& copy,
                               const Ks::JSONNode& options) {
     const Ks::JSONNode agreed = Ks::readJSONFile(agreedFileOf(userId));
@@ -74,7 +75,7 @@ void download(const Ks::HString& userId) {
     showWantedPanels();
 }
 
-/// Uploads the preferences. Changes of other computers stay in the service's copy until they are downloaded.
+/// Uploads the preferences, but keeps what other computers have changed in the service's copy.
 void upload(const Ks::HString& userId, const Ks::HString& content) {
     const Ks::JSONNode merged(content), copy = Ks::readJSONFile(copyOf(userId));
     if (Ks::FileUtil::writeFile(copyOf(userId), takeChangesFromElsewhere(userId, copy, merged)
@@ -151,8 +152,8 @@ void UploadOptionsThread::forceUploadFiles() {
     std::thread([this, run = lastRun_, content = *file, user] {
         const Ks::NamedThread thread("UploadOptionsThread");
         const Ks::Status status = Ks::LocalService::get()->answer("preferences");
-        // Locked, so that an older upload can't end after a newer one. Its preferences would look like
-        // changes of another computer.
+        // Locked, so that two uploads don't write at the same time. The older preferences could then look
+        // like changes of another computer.
         static auto& mutex = *new std::mutex;
         const std::lock_guard lock(mutex);
         if (status.isOk() && run_ == run)

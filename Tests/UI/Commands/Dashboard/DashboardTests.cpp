@@ -302,7 +302,7 @@ TEST_F(Dashboard, AnUpdateKeepsTheProgramOfflineAndSaysSo) {
     expectBox(L"is releasing an update");
     run(L"Commands.Start WorkOfflineCommand");
     expectBox(L"released an update while you were offline");
-    // The program also stays offline when the cloud browser asks it to go online.
+    // This task goes online only if the program is neither online nor offline yet.
     DataPanel::startSwitchToOnlineIfAvailable();
     waitUntil([] { return !DataPanel::isSwitchToOnlineQueued(); });
     EXPECT_FALSE(OnlineStatusController::get()->isOnline());

@@ -166,7 +166,8 @@ TEST_F(Destinations, TheTabKeySelectsTheFirstFileButNoOtherDestination) {
         }));
         script({{L"nothing", L"click"}});
         picker.doModal();
-        // With a filter, the user chooses files, and Tab selects the first row: the folder "Housing".
+        // With a filter, the user chooses files, and Tab selects the first row: the folder "Housing". Without
+        // one, he chooses a destination, and Tab selects nothing.
         EXPECT_EQ(selected, filter.empty() ? "nothing" : "Housing");
     }
 }

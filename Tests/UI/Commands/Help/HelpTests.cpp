@@ -232,7 +232,7 @@ TEST(Manual, answers_questions_among_its_first_three_results) {
         {"why can't I edit this, it says somebody else is using it", "collaboration"},
         {"why is everything in millimeters", "units"},
         {"zoom to fit everything", "views"},
-        // A furniture maker who has never used a program of this kind.
+        // Questions of a furniture maker who has never used a program of this kind.
         {"how do I turn the table around to see it from below", "views"},
         {"see the cupboard straight from front", "views"},
         {"I zoomed too much and now my chair is gone", "views"},
@@ -273,7 +273,7 @@ TEST(Manual, answers_questions_among_its_first_three_results) {
         {"write to my colleague that this corner is wrong", "comments"},
         {"tell me when somebody changed my file", "collaboration"},
         {"what are all the little pictures on top for", "panels"},
-        // An engineer who comes from another CAD program, and types as little as possible.
+        // Questions of an engineer who comes from another CAD program, and types as little as possible.
         {"new part", "assemble"},
         {"how do I start a new assembly", "assemble"},
         {"open sldprt file", "upload"},
@@ -314,7 +314,7 @@ TEST(Manual, answers_questions_among_its_first_three_results) {
         {"give my team access", "projects"},
         {"on the train no wifi, can I still work", "offline"},
         {"macro to export all parts", "scripting"},
-        // The manager of a project, who looks at designs more than he changes them.
+        // Questions of a project's manager, who looks at designs more than he changes them.
         {"how do I open a design without changing anything by accident", "collaboration"},
         {"send link to customer", "sharing"},
         {"can the customer download the file from my link or only look at it", "sharing"},

@@ -34,7 +34,7 @@ using Ks::BaseAuth;
 using Ks::OnlineState;
 using Icon = Ku::StatusIconChangeEvent;
 
-/// The started program, after the user of this computer has signed in.
+/// The started program, with a signed-in user and online.
 class Session : public Tests::OpenWindow,
                 protected Ks::CloudFileStoreEventSite,
                 protected Ku::OnlineStatusUIEventSite {
