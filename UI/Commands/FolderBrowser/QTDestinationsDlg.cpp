@@ -75,7 +75,8 @@ QTDestinationsDlg::QTDestinationsDlg(QWidget* parent, ActionType type, QTFolderB
     m_bShowFiles = false;
 }
 
-/// Offline, the dialog for inserting has no samples, because it lists only what is on this computer.
+/// Offline, the dialog for inserting has no samples, since dialogs with samples can't show any folder then,
+/// see `updateFolder`.
 bool QTDestinationsDlg::hasSamples(ActionType action) {
     return action == eOpen || (action == eInsertDocument && Ks::OnlineStatusController::get()->isOnline());
 }

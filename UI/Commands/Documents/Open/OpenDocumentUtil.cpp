@@ -132,7 +132,8 @@ bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     // A design from an archive can't be changed, so its missing links aren't replaced.
     if (!file)
         return params.isCloud || params.readOnly || replaceMissing(document, status);
-    // A drawing can't be shown without its design. Other designs are shown without the missing components.
+    // Online, a drawing is only opened if its design is available. Offline it is always opened, since the
+    // design may only be missing on this computer. Other designs are shown without the missing components.
     const auto missing = missingLinks(*document);
     if (file->assetType != Ks::drawingAssetType || missing.empty() ||
         !Ks::OfflineFileCache::get()->isOnline())
@@ -208,7 +209,7 @@ bool show(const OpenDocumentParams& params, Ks::Status& status) {
     return false;
 }
 
-/// While offline, creates the thumbnail that lists show, since the service can't do that.
+/// If the design was opened offline and has no thumbnail yet, creates the one that lists show.
 void makeThumbnail(const Ks::IString& path) {
     const auto picture = Ks::toPath(path).replace_extension("png");
     if (Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(path)) &&
