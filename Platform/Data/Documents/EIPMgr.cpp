@@ -110,7 +110,7 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
     showNotice(document, edited);
 
     // The chain lists the designs from `document` down to the edited one. When one of them is saved, the next
-    // one above it is marked as changed, since it shows the new version only after it is saved too.
+    // one above it is marked as changed, so that the user can also save a version of it with the new content.
     std::vector<PassiveRef<Document>> chain{document};
     for (const auto& entity : path.entities()) {
         const auto* const step = query<Comp::ComponentInstance>(entity.get());

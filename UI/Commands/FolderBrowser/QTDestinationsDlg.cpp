@@ -75,7 +75,8 @@ QTDestinationsDlg::QTDestinationsDlg(QWidget* parent, ActionType type, QTFolderB
     m_bShowFiles = false;
 }
 
-/// Offline, the dialog for inserting has no samples, because it lists only what is on this computer.
+/// Offline, the dialog for inserting has no samples, since dialogs with samples can't show any folder then,
+/// see `updateFolder`.
 bool QTDestinationsDlg::hasSamples(ActionType action) {
     return action == eOpen || (action == eInsertDocument && Ks::OnlineStatusController::get()->isOnline());
 }
@@ -188,7 +189,7 @@ QLayout* QTDestinationsDlg::buildButtons() {
     // Shows the list even if it is still loading, because the user types the project's name into it.
     connect(m_newProjectButton, &QPushButton::clicked, this, [this] { m_pages->setCurrentIndex(1); });
     m_newFolderButton->setVisible(m_wantToAddProjectAndFolder);
-    // Guests of a team can't create projects.
+    // Not every member of a team has the right to create projects.
     const auto hub = Browser::get()->currentTenant();
     m_newProjectButton->setEnabled(!isOffline() && hub && hub->canCreateProjects());
     updateNewFolderButtonState();

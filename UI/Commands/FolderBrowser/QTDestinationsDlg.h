@@ -63,8 +63,8 @@ public:
     }
     bool hasReferences() const { return m_hasReferences; }
     const Ks::HString& getSourcePrjId() const { return m_sourcePrjId; }
-    /// Returns the chosen folder in the format for copying and moving, or {"canceled": true} if there is no
-    /// choice.
+    /// Returns the chosen folder as JSON, in the format for copying and moving. If the user has cancelled,
+    /// the member "canceled" is true.
     Ks::IString getMergedProjectJson();
 
     /// Fires an event with the state of the check box for drawings, for validations. Only during a replay.

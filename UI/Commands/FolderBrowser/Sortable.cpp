@@ -24,8 +24,8 @@ bool QTSortableItem::operator<(const QTableWidgetItem& other) const {
     return sortable_->getSortColumn() == 1 ? own.time < others.time : own.name < others.name;
 }
 
-/// If the Tab key has moved the focus to the table, its current row isn't selected yet, and the first arrow
-/// key selects it. Return opens the selected row. If there is none, it presses the dialog's default button.
+/// If the Tab key has moved the focus to the table and no row is selected yet, the first arrow key selects
+/// the current one. Return opens the selected row. If there is none, it presses the dialog's default button.
 bool QTResizeTableWidget::event(QEvent* event) {
     const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
     const bool isSelected = !selectedItems().isEmpty();

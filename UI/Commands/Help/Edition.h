@@ -5,7 +5,7 @@
 
 namespace Smeltar {
 
-/// The product's names and codes, for programs that this one starts, such as the performance feedback agent.
+/// The product's names and codes for the performance feedback agent, a program that this one starts.
 class SmeltarApplicationEditionService : public Ks::Services::ApplicationEditionService {
 public:
     static SmeltarApplicationEditionService* get() {

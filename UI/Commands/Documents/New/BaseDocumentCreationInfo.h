@@ -16,8 +16,8 @@ namespace Ku {
 class AssetSession;
 class CommandContext;
 
-/// A kind of design that New can create, such as a part or an assembly. Modules add their kinds to
-/// NewDocumentHandler, which owns them.
+/// A kind of design that New can create, such as a part or an assembly. DesignKinds.cpp creates the kinds,
+/// and NewDocumentHandler owns them.
 class BaseDocumentCreationInfo {
 public:
     virtual ~BaseDocumentCreationInfo() = default;

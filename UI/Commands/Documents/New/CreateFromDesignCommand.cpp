@@ -17,8 +17,7 @@ static bool hasEntries(const CommandContext& context) {
            });
 }
 
-/// A menu of commands that create something from the active design. Its entries are defined in the toolbar's
-/// file.
+/// A menu of commands that create something from the active design. Its entries are defined in QAT.xml.
 struct CreateFromDesignCmdDef : SimpleCommand {
     CreateFromDesignCmdDef()
         : SimpleCommand(

@@ -37,7 +37,7 @@ const Ks::UniqueString* displayName() {
 }
 
 /// Returns the subtype of a new design: 0 for a standard part, 1 for sheet metal. If the options have no part
-/// type, it is 64 for a design with parts and assemblies, or else 32.
+/// type, it is 64 for a design with parts and assemblies, or else 32; see `DesignExperience::getSubType`.
 int subTypeOf(Ks::EDocumentStructureType structure, const Ks::JSONRef& options) {
     const Ks::HString partType = options["part"]["type"].asHString();
     if (partType == "Standard")

@@ -60,7 +60,8 @@ void prepareRecording(CommandContext& context) {
                             Ks::ToIString(to_string(SessionTranscriptingHelper::defaultDocumentUuid())));
 }
 
-/// Creates a design as soon as the program is ready, after the user has chosen its kind.
+/// Creates a design as soon as the program is ready. Lets the user choose its kind first, unless the default
+/// kind is wanted.
 class CreateNewDocTask : public Ks::Task {
     KS_INTERFACE("CreateNewDocTask", CreateNewDocTask, Ks::Task)
 public:

@@ -2,8 +2,8 @@
 
 namespace Ku::Commands {
 
-/// Queues a task that opens the palette Quick Setup, unless the user has turned it off. In each run of the
-/// program it is opened only once, and again after another user has signed in.
+/// Queues a task that opens the panel Quick Setup if the user had left it open. The panel isn't opened a
+/// second time until another user has signed in.
 void queueWelcomeTutorials();
 
 }  // namespace Ku::Commands

@@ -338,7 +338,8 @@ eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
         content = CloudFileStore::missingReferences;
     } catch (const Ks::CloudService::RateLimitedException&) {
         requestInfo->rateLimited(true, 0.0);
-        // While the service refuses downloads as too many, any cached version is better than none.
+        // While the service refuses downloads as too many, any cached version is better than none, even if
+        // the user wanted an earlier one.
         openVersion = false;
         useCachedDesign();
         version = nullptr;

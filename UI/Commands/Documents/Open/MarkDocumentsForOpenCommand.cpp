@@ -13,8 +13,8 @@ static void markAsOpening(const CommandContext& context) {
 }
 
 /// Shows files of a project as being opened. The argument "datasets" is a JSON array of their ids. The user
-/// can't see this command, and the program doesn't run it itself: it is there for installed modules, which
-/// run it by its id.
+/// can't see this command, and nothing in this program runs it. Modules that are developed elsewhere can run
+/// it by its id.
 struct MarkDocumentsForOpenCmdDef : SimpleCommand {
     MarkDocumentsForOpenCmdDef()
         : SimpleCommand(

@@ -132,7 +132,8 @@ bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     // A design from an archive can't be changed, so its missing links aren't replaced.
     if (!file)
         return params.isCloud || params.readOnly || replaceMissing(document, status);
-    // A drawing can't be shown without its design. Other designs are shown without the missing components.
+    // Online, a drawing is only opened if its design is available. Offline it is always opened, since the
+    // design may only be missing on this computer. Other designs are shown without the missing components.
     const auto missing = missingLinks(*document);
     if (file->assetType != Ks::drawingAssetType || missing.empty() ||
         !Ks::OfflineFileCache::get()->isOnline())

@@ -88,7 +88,8 @@ bool isNewFromLocal(const Ku::CommandContext* context);
 /// is none, or when the user doesn't want it.
 bool getLocalVersionFile(const Ks::IString& path, Ks::IString& localFile);
 Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Status& status);
-/// Formats a time such as "yyyyMMddThhmmss" for the user. Empty if the text is not a valid time.
+/// Converts a time in the format "yyyyMMddThhmmss" to the text that the user reads. Empty if the text is not
+/// a valid time.
 Ks::IString formatSavedTime(const Ks::IString& stamp);
 
 }  // namespace OpenDocumentUtil

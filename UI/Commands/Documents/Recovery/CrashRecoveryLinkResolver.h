@@ -5,8 +5,8 @@
 
 namespace Ks {
 
-/// While this object exists, the links of a recovered design lead to the recovery copies that were made with
-/// it.
+/// While this object exists, the links of a recovered design lead to the recovery copies of its components,
+/// which were made together with its own copy.
 class CrashRecoveryLinkResolver : public LinkResolverBase {
 public:
     explicit CrashRecoveryLinkResolver(const IString& contextFolder);

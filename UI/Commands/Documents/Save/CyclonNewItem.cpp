@@ -278,7 +278,6 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
     if (!record)
         return false;
 
-    // Runs the save at once, since its result is needed below.
     CommandContext save(CommandContext::programCode, SessionMgr::assetSession(document->activeAsset()));
     for (const auto* name :
          {Ks::UniqueString::find("ConfigSaveState"), CommandContext::waitContentArgumentName()}) {

@@ -173,8 +173,8 @@ void labelDocuments(const std::vector<Ks::Document*>& documents, const VersionLa
     context->addArgument(CyclonNewItemCmdDef::milestoneName(), label.milestoneName);
 }
 
-/// Marks designs that refer to a saved one as changed, since they only show its new version after they are
-/// saved themselves.
+/// Marks designs that refer to a saved one as changed, so that the user can also save a version of them with
+/// its new content.
 void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& saved) {
     const auto isSaved = [&saved](const Ks::Document* one) {
         return std::find(saved.begin(), saved.end(), one) != saved.end();

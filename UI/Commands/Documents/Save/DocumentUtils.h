@@ -80,8 +80,8 @@ public:
     static void addMilestoneVersionArguments(CommandContext& context, const Ks::IString& milestoneName,
                                              const Ks::IString& lineageUrn,
                                              const Ks::IString& versionedLineageUrn);
-    /// The first function makes lists show an item for a file whose upload has just started. The second one
-    /// marks this item as failed.
+    /// Make the lists of files show what is being uploaded. Call the first function when a design gets a new
+    /// item, and the second one when a save has failed.
     static void createTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& parentFolder,
                                         const Ks::IString& name);
     static void removeTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& parentFolder,

@@ -164,8 +164,8 @@ void QTSaveFileOptions::connectEvents() {
     if (m_partNumberType) {
         connect(m_partNumberType, &QComboBox::currentIndexChanged, this,
                 &QTSaveFileOptions::partNumberTypeChanged);
-        // If drawings can be copied, the default is a new part number, since the copied drawings would
-        // otherwise show that of the original design.
+        // Begins with the user's last choice. Before the first choice, the default is a new part number if
+        // drawings can be copied too, or else the shared one.
         const int last = UIBaseOptionGroup::get()->lastPartNumberTypeIndex();
         m_partNumberType->setCurrentIndex(last >= 0 && last < m_partNumberType->count()
                                               ? last
@@ -509,8 +509,8 @@ bool QTSaveFileOptions::mayWriteLocalFile() {
     if (file == m_agreedPath)
         return true;
     std::vector<std::filesystem::path> written{file};
-    // Only installed modules export this type. They write a .zip file first, which would also replace an
-    // existing one.
+    // This program doesn't export this type, but modules that are developed elsewhere can. They write a .zip
+    // file first, which would also replace an existing one.
     if (m_question.isExport && file.extension() == ".zam")
         written.push_back(std::filesystem::path(file).replace_extension(".zip"));
     for (const auto& path : written) {

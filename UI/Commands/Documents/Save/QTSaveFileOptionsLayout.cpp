@@ -354,7 +354,7 @@ void QTSaveFileOptions::setLocationExpanded(bool expanded) {
     if (!m_hideableUI)
         return;
     m_hideableUI->setVisible(expanded);
-    // Guests of a team can't create projects.
+    // Not every member of a team has the right to create projects.
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
     m_newProjectButton->setVisible(expanded && (!hub || hub->canCreateProjects()));
     m_newFolderButton->setVisible(expanded);
