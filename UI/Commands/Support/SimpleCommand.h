@@ -51,14 +51,14 @@ struct CommandDeclaration {
     /// If set, the command pauses a running interactive command, or ends one of the same category.
     StackingCategory stacking = StackingCategory::noCategory;
     bool inContextMenu = false;
-    /// For a command that is only sometimes in context menus.
+    /// For a command that is only sometimes in context menus. If it isn't set, `inContextMenu` decides.
     Condition inContextMenuIf;
     bool whileEditingInPlace = true;
     /// The area of work in usage reports, such as "Render". If it is set, runs are reported as `ReportV2`.
     Ks::IString domainIntent;
     Condition visible;
     Condition applies;
-    /// Without an action the command is only the title of a menu.
+    /// Without an action the command does nothing. It can be the title of a menu.
     Action run;
 };
 

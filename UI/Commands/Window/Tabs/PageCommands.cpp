@@ -76,7 +76,7 @@ void showPage(const CommandContext& context) {
 
 }  // namespace
 
-/// Does nothing. Exists for scripts and toolbars that use its name. The home tab has its own command.
+/// Does nothing and is never shown, but scripts can name it. `ShowVeltraHomeCmdDef` shows the home tab.
 struct HomeCmdDef : SimpleCommand {
     HomeCmdDef()
         : SimpleCommand({.id = "HomeCommand",
