@@ -28,7 +28,7 @@ private:
 /// The window of the manual with its contents, a search field and a page.
 class ManualWindow : public QDialog {
 public:
-    /// Shows a page. If the window is already open, it is used again.
+    /// Shows a page in the manual's window, and opens this window if necessary.
     static void showPage(const QUrl& address);
 
 private:

@@ -219,7 +219,7 @@ private:
             Ks::Application::get()->idleTasks()->add(
                 [] { WalkthroughMgr::get()->startForEnvironment({}, false, userLanguage()); }, "Walkthrough");
     }
-    // Ends the walkthrough, because its hints point at controls that no longer exist.
+    // Ends the walkthrough, because its hints may point at controls that are no longer shown.
     void environmentDeactivated(EnvironmentEvent&) override { WalkthroughMgr::get()->stop(); }
     void shellDeactivated(ShellEvent&) override { WalkthroughMgr::get()->stop(); }
 };

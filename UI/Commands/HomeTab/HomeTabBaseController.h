@@ -20,8 +20,8 @@ namespace Ku::Commands {
 
 enum class HomeTabMode { HomeTab = 0, DataPanel = 1 };
 
-/// Launches and closes the home tab, and sends the events of the session to its pages. The two derived
-/// classes differ only in their pages.
+/// Launches and closes the home tab, and sends the events of the session to its pages. The derived classes
+/// provide these pages.
 class HomeTabBaseController : private Ks::CloudFileStoreEventSite,
                               private Ks::OnlineStatusEventSite,
                               private Ks::NimboEventSite,
@@ -88,7 +88,7 @@ private:
     bool launched_ = false;
 };
 
-/// Keeps the active controller. All controllers are singletons, so destroying one only closes it.
+/// Keeps the active controller. All controllers are static objects, so `destroyHomeTab` only closes it.
 class HomeTabSimpleFactory {
 public:
     /// Closes the active controller if another one is needed. Returns null for `NoHomeTab`.

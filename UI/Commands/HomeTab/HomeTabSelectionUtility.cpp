@@ -20,8 +20,8 @@ namespace {
 
 using Error = UDAHomeTabLaunchError;
 
-/// Checks whether the home tab supports all hubs of the signed-in user. The result is kept until the next
-/// sign-in.
+/// Checks whether the home tab supports all hubs of the signed-in user. The result is kept until somebody
+/// signs in or out, or `reset` is called.
 class HubCheck : private Ks::NimboEventSite {
 public:
     struct Verdict {
@@ -34,8 +34,7 @@ public:
         return check;
     }
 
-    /// Null while the hubs aren't loaded yet. The answer is also stored for the next start without a
-    /// connection.
+    /// Null while no hubs are loaded. The answer is also stored for the next start without a connection.
     const std::optional<Verdict>& verdict() {
         if (!verdict_)
             verdict_ = check();

@@ -22,7 +22,7 @@ enum class UDAHomeTabLaunchError {
 class HomeTabSelectionUtility {
 public:
     /// Whether the home tab is available: its feature flag is on, and it supports all hubs of the user.
-    /// Online, this is false until the hubs are loaded.
+    /// Online, this is false until the hubs are loaded. On servers and in most tests, it is always false.
     static bool isHomeTabEnabled();
     /// Stores whether this user can have the home tab as the start-up screen. If not, the user's preference
     /// for it has no effect.
@@ -42,7 +42,8 @@ public:
     static void launchUDAHomeTab();
     /// Closes the home tab and launches it again.
     static void reloadUDAHomeTab();
-    /// Shows the project's files in the home tab. Returns false if the home tab isn't shown.
+    /// Shows the project's files in the home tab. Returns false if the home tab isn't shown or the
+    /// project is unknown.
     static bool openProject(const Ks::HString& projectId);
     /// The id of the folder that is open in the home tab, also while the user works on a design. Empty when
     /// another list is open.

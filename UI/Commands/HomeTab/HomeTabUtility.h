@@ -44,7 +44,7 @@ Ks::JSONNode describeCurrentHub();
 /// The ids of product, user and session, as JSON text.
 Ks::HString buildAnalyticsMetaData();
 void createOrJoinTeam();
-/// Whether the user is new and hasn't chosen a field of work yet.
+/// Whether to show the form that asks new users for their field of work.
 bool shouldLaunchPersonalization();
 /// Adds the user's field of work: its number as "intent" and its name as "localizedIntentName".
 void describeUserIntent(const Ks::JSONRef& json);

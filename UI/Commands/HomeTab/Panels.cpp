@@ -40,7 +40,7 @@ Ks::JSONNode persistedUIOptions(const Ks::HString& hubId) {
     return json;
 }
 
-/// Returns a menu, without the upload of a new version if the file doesn't support that.
+/// Returns a menu. If it is a plain list, leaves out the upload of a new version if the file takes none.
 Ks::JSONNode getFilteredContextMenu(const Ks::JSONNode& arguments) {
     const Ks::HString type = arguments["extensionType"].asHString(), mime = arguments["mimeType"].asHString();
     const auto isOfMimeType = [&](const Ks::HString& each) {

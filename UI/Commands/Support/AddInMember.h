@@ -8,7 +8,7 @@ namespace Ku::Commands {
 
 /// An object that exists as long as this module is loaded, such as a command definition. Its source file
 /// registers it:
-///     KU_ADDIN_MEMBER(MinimizeCmdDef);
+///     KU_ADDIN_MEMBER(CycleTabsForwardCmdDef);
 /// The list in CommandsAddIn.cpp defines the order in which these objects are created.
 class AddInMember {
 public:

@@ -7,7 +7,8 @@ namespace Ku::Commands {
 
 /// The text command `KuCommands.<name>`, which runs a command. A `SimpleCommand` makes it from its
 /// declaration. For another command, add a line beside its definition:
-///     static const KuCommandsTextCommand fitText{"FitCmd", "Fit the view.", FitCmdDef::info()};
+///     static const KuCommandsTextCommand uploadText{"UploadCmd", "Upload file to cloud.",
+///                                                  UploadCmdDef::info()};
 class KuCommandsTextCommand : public TranscriptedCommandTextCommand {
 public:
     /// Converts the parameters of a line into arguments of the command.

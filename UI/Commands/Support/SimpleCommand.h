@@ -51,14 +51,14 @@ struct CommandDeclaration {
     /// If set, the command pauses a running interactive command, or ends one of the same category.
     StackingCategory stacking = StackingCategory::noCategory;
     bool inContextMenu = false;
-    /// For a command that is only sometimes in context menus.
+    /// For a command that is only sometimes in context menus. If it isn't set, `inContextMenu` decides.
     Condition inContextMenuIf;
     bool whileEditingInPlace = true;
     /// The area of work in usage reports, such as "Render". If it is set, runs are reported as `ReportV2`.
     Ks::IString domainIntent;
     Condition visible;
     Condition applies;
-    /// Without an action the command is only the title of a menu.
+    /// Without an action the command does nothing. It can be the title of a menu.
     Action run;
 };
 
@@ -70,15 +70,16 @@ struct DeclaredInfo {
 }  // namespace Detail
 
 /// A command in one declaration:
-///     struct MinimizeCmdDef : SimpleCommand {
-///         MinimizeCmdDef()
-///             : SimpleCommand({.id = "MinimizeCommand",
-///                              .name = localizedString("MinimizeCommand", "Minimize"),
-///                              .textCommand = {"MinimizeCmd", "Minimize Window."},
-///                              .applies = canMinimize,
-///                              .run = minimize}) {}
+///     struct CycleTabsForwardCmdDef : SimpleCommand {
+///         CycleTabsForwardCmdDef()
+///             : SimpleCommand({.id = "CycleTabsForwardCommand",
+///                              .name = localizedString("CycleTabsForwardCommand", "Show Next Tab"),
+///                              .shortcut = "ctrl+tab",
+///                              .textCommand = {"CycleTabsForwardCmd", "Cycle Tabs Forward.", "%s%s"},
+///                              .applies = windowIsShown,
+///                              .run = [] { cycleTabs(1); }}) {}
 ///     };
-///     KU_ADDIN_MEMBER(MinimizeCmdDef);
+///     KU_ADDIN_MEMBER(CycleTabsForwardCmdDef);
 class SimpleCommand : private Detail::DeclaredInfo, public CommandDefinition {
 public:
     explicit SimpleCommand(CommandDeclaration declaration);
@@ -96,7 +97,7 @@ private:
 };
 
 /// Registers several similar commands, with a row for each:
-///     const SimpleCommands tabCommands{{"CycleTabsForwardCmdDef", [] { return cycle("Next", 1); }}, …};
+///     const SimpleCommands windowCommands{{"MinimizeCmdDef", [] { return forWindow("Minimize", …); }}, …};
 /// A row contains a function instead of a declaration, since texts and icons can be looked up only when the
 /// add-in is created.
 class SimpleCommands {

@@ -21,7 +21,7 @@ QWidget* makeHeader(QDialog* dialog, const char* labelName, const char* closeBut
 /// Adds rich text, which is wrapped at the end of a line. Names have to be escaped with
 /// Strings::sanitizeName.
 QLabel* addText(QVBoxLayout* column, const QString& text);
-/// Adds the last row, with buttons at its right end.
+/// Adds the last row, for buttons at its right end.
 QHBoxLayout* addButtonRow(QVBoxLayout* column);
 QPushButton* addButton(QHBoxLayout* row, const char* objectName, const QString& text, bool isDefault = false);
 /// Adds the last row with "cancel" and "okButton", which reject and accept the dialog. Returns the latter.

@@ -4,8 +4,8 @@
 
 namespace Ku {
 
-/// A clickable label that shortens its text in the middle, so that both ends of a path are visible. Emit
-/// `textChanged` after changing the text.
+/// A clickable label that shortens its text in the middle, so that both ends of a path are visible. Whoever
+/// changes the text also has to emit `textChanged`, since a QLabel doesn't report changes.
 class ElideLabel : public QLabel {
     Q_OBJECT
 public:

@@ -29,7 +29,7 @@ struct CoachMarkStep {
     QRect target;
     QString title;
     QString content;
-    /// The size of the bubble with its arrow.
+    /// The size of the bubble with its arrow and the space for the circles on the target.
     QSize size;
     /// The position of the arrow, from the top left corner of the bubble.
     QPoint offset;

@@ -130,9 +130,10 @@ struct ContentHandlers {
     SamplesEventHandler samples;
 };
 
-/// Reports to analytics where the user has started an invitation: {"accessPoint", "clickEvent"}.
+/// Reports a click of the user in an invitation to analytics. "accessPoint" says where he has started it,
+/// "clickEvent" what he has clicked.
 void trackMultiSeatEvent(const Ks::JSONNode& arguments);
-/// Subscribes to push notifications about other users' changes in the project.
+/// Subscribes to push notifications about changes in the project.
 void subscribeToProjectNotifications(const Ks::CloudBrowser::Group& project);
 /// Adds the user's membership in the folder's project and his permissions for the folder.
 void addAccessFields(const Ks::JSONRef& json, const Ks::CloudBrowser::Folder& folder);

@@ -3,6 +3,7 @@
 #include "Platform/Base/Event.h"
 
 /// Events of the window Job Status, for modules that have their own jobs and want to add a tab for them.
+/// Such modules are developed elsewhere; `Testing/Mocks/JobMocks.cpp` simulates them.
 namespace Ku {
 
 class QTJobManagerDlg;

@@ -35,7 +35,7 @@ struct JobRow {
 
     bool operator==(const JobRow&) const = default;
 
-    /// When `isOnline` is false, unfinished jobs that need the service are shown as paused.
+    /// When `isOnline` is false, jobs that still need the service are shown as paused.
     static JobRow of(const Ks::JobManager::Job& job, bool isOnline);
 };
 

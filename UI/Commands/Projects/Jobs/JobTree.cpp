@@ -55,7 +55,7 @@ public:
 class JobTreeDelegate : public QStyledItemDelegate {
 public:
     explicit JobTreeDelegate(QTreeWidgetEx* tree) : QStyledItemDelegate(tree), tree_(*tree) {
-        // The timer is started only when a bar is painted, so hidden bars cost nothing.
+        // The timer is started only when a moving bar is painted, so hidden bars cost nothing.
         nextFrame_.setSingleShot(true);
         nextFrame_.setInterval(30);
         nextFrame_.callOnTimeout([this] {

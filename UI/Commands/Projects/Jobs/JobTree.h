@@ -9,7 +9,7 @@
 namespace Ku {
 
 /// A list of jobs, the newest first. Its rows are painted and have no widgets, since there may be a thousand.
-/// A click on an action, or Enter in its row, emits `actionRequested`.
+/// A click on an action, or Enter or Space in its row, emits `actionRequested`.
 class QTreeWidgetEx : public QTreeWidget {
     Q_OBJECT
 public:
@@ -52,7 +52,7 @@ private:
     QPersistentModelIndex hovered_;
     /// The part of the list that is being painted: only the cells of the progress bars while these move.
     QRegion painted_;
-    /// The numbers of the jobs that were visible when the list was last painted.
+    /// The positions of the first and the last job that were visible when the list was last painted.
     int firstVisible_ = 0, lastVisible_ = 0;
 };
 

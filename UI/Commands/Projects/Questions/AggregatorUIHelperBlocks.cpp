@@ -102,8 +102,8 @@ void restoreSource(const Ks::HString& design, const Ks::IString& drawing) {
         "Open drawing");
 }
 
-/// Joins the missing projects. If the user wanted to open the design, opens it then. After other commands,
-/// such as sharing, looks for the missing components of the active design.
+/// Joins the projects that contain the missing components. If the user wanted to open the design, opens it
+/// then. After other commands, such as sharing, looks for the missing components of the active design.
 void joinProjects(AggregatorUIHelper& helper, int kind, const Ks::HString& fileId) {
     if (const Ks::Status status = Ks::CloudBrowser::BlockedReferences::join(fileId); status.isError())
         return helper.showMessage(localizedString("JoinFailed", "The project could not be joined"),

@@ -23,7 +23,7 @@ public:
 
 Q_SIGNALS:
     void dragDrop(const Ku::FileDialog::Filenames& pathList);
-    /// The user has clicked the link "#browse" in the text.
+    /// The user has clicked a link to "#browse". Only translations of the text may contain one.
     void on_selectButton_clicked();
 
 protected:

@@ -33,7 +33,7 @@ private:
     std::map<OptionType, std::map<Ks::HString, Ks::HString>> groups_;
 };
 
-/// Fired on the user-interface thread before an import starts, but not for archives. Add-ins may add options.
+/// Fired on the user-interface thread before Upload runs `CyclonFileImportCommand`. Add-ins may add options.
 struct TranslationOptionsEvent : Ks::Event {
     TranslationOptionsEvent(CommandContext* context, TranslationOptions* options)
         : commandContext(context), translationOptions(options) {}

@@ -11,12 +11,12 @@ struct UploadProblem {
     QString text;
     /// Whether the user has to add files. Otherwise he has to change something in the list.
     bool isIncomplete = false;
-    /// The paths of the files to mark. Empty when the problem concerns the whole list.
+    /// The paths of the files to mark.
     std::set<Ks::IString> files = {};
 };
 
 std::optional<UploadProblem> findUploadProblem(const UploadFiles& files, const UploadFileTypes& types);
-/// Why this file can't be uploaded, whatever else is in the list. Rich text; empty when it can.
+/// Why this configured design can't be uploaded, as rich text. Empty if it can, and for all other files.
 QString whyRefused(const UploadFile& file, const UploadFileTypes& types);
 
 }  // namespace Ku

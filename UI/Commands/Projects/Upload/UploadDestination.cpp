@@ -98,7 +98,7 @@ void UploadDestination::startWhereTheUserIs() {
         return setFolder(folder);
     }
     // While the data panel shows the list of projects, there is no current folder. Then the root folder of
-    // the last used project is taken.
+    // the project for new files is taken.
     const auto project = Browser::get()->getGroupByIdAsync(projectId_);
     setFolder(project ? project->rootFolder() : nullptr);
 }

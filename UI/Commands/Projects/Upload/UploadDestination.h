@@ -18,7 +18,7 @@ class UploadDestination : public QFrame, private Ks::OnlineStatusEventSite {
 public:
     /// The folder to start with: either `folderId`, or `folderHierarchy`, a JSON list of the ids from the
     /// project's root folder down to the folder. `projectGroupId` is the project of this list. Without an id
-    /// or a list, the data panel's current folder is used.
+    /// or a list, the data panel's current folder is used, or else the project for new files.
     struct Start {
         Ks::HString folderId, folderHierarchy, projectGroupId;
     };

@@ -27,7 +27,7 @@ public:
     void markRed(const std::set<Ks::IString>& paths);
 
 Q_SIGNALS:
-    /// Emitted when the list of files or the top-level assembly has changed.
+    /// Emitted when the list of files has changed, or the user has selected the top-level assembly.
     void changed();
 
 private:

@@ -5,13 +5,13 @@
 
 namespace Ku {
 
-/// Only teams can use components whose files come from other programs. A user without a team who uploads such
-/// files is invited to create one.
+/// Invites a user without a team to create one, when he uploads parts from other programs to a project that
+/// he administers.
 class UploadTeamInvitation : public QTHubOnboardingWidget {
 public:
     UploadTeamInvitation();
 
-    /// Shows the invitation if these files need a team.
+    /// Shows the invitation if it applies to this user, these files and this project.
     void offer(const UploadFiles& files, const Ks::HString& projectId);
 
 private:

@@ -11,7 +11,7 @@ class SnapshotEvent : public Ks::Event {
 public:
     static constexpr char pageEvent[] = "captureThumbnail";
     explicit SnapshotEvent(Ks::HString payload) : payload(std::move(payload)) {}
-    /// JSON with "imageData", a data URL, and "localFilePath". The receiver has to delete the file.
+    /// JSON with "imageData", a data URL, and "localFilePath". The file is deleted when the program ends.
     Ks::HString payload;
 };
 

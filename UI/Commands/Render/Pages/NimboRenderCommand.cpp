@@ -18,8 +18,8 @@ bool isWritable(const CommandContext& context) {
     return !document || document->isCloud() || !document->isReadOnlyOnDisk();
 }
 
-/// Owns the three render pages. Also makes the batch renderer repeat unfinished jobs of the service when a
-/// session begins, and shuts it down before this module is unloaded.
+/// Owns the three render pages. When a session begins, makes the batch renderer start the service's
+/// unfinished jobs again. Shuts the renderer down before this module is unloaded.
 class NimboRenderCmdDef : public SimpleCommand,
                           private ApplicationEventSite,
                           private Ks::CloudFileStoreEventSite {

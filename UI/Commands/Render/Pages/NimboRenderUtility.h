@@ -13,13 +13,14 @@ namespace Ku {
 
 class WebBrowser;
 
-/// Functions that the render pages and commands share. They are about the active design.
+/// Functions that the render pages and commands share. If they need a design and get none, they use the
+/// active one.
 namespace Commands::NimboRenderUtility {
 
 /// Returns an empty object if the design isn't in a project.
 Ks::CloudService::CloudFile getActiveCloudFile();
 bool isActiveDesignUploading();
-/// Whether the design or a component that was changed in it has unsaved changes.
+/// Whether the design or one of its components has unsaved changes.
 bool hasChanges(Ks::Document& document);
 /// Waits until the file is uploaded. The window can be used meanwhile. Returns false if `isWanted` returns
 /// false, or after two minutes, in which case the user gets an alert.

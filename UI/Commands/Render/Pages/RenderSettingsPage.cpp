@@ -112,8 +112,8 @@ bool awaitStoredVersions(Ks::Document& document, const QPointer<QDialog>& dialog
 }
 
 /// Describes the stored version of the design. With `saveFirst`, saves the design before that and waits for
-/// its upload. Returns "{}" if there is no stored version or if saving has failed, and an empty text if the
-/// dialog should be closed.
+/// its upload. Returns "{}" if there is no stored version or if saving or uploading has failed, and an
+/// empty text if the dialog should be closed.
 Ks::HString buildDesignContext(bool saveFirst, QPointer<QDialog> dialog) {
     const Ks::StrongRef<Ks::Document> document = ActiveAssetUtils::getActiveDocument();
     if (!document)

@@ -70,7 +70,7 @@ void chooseMode(const Parameters& parameters, CommandContext&) {
         if (parameters.hasFlag(flag))
             tests->setMockLogin(mode);
     }
-    // From now on the user has to enter the password again.
+    // From now on the user signs in with the sign-in page again.
     if (before != off && tests->mockLogin() == off && !ScriptedAnswers::get()->automated())
         StandardAuth::initializeGlobalInstance(BaseAuth::globalInstance()->configuration());
     if (parameters.parameters() >= 1)

@@ -21,8 +21,8 @@ using Result = Ks::TextCommandResult;
 
 // ---- delays in a script
 
-/// Returns the delay. For a negative one it throws an exception, which the caller converts to code 1 and an
-/// error message.
+/// Returns the delay. For a negative one it throws an exception, which ends the text command with code 1
+/// and an error message.
 int delay(const Parameters& parameters) {
     const int value = parameters.parameterAsInt(0);
     if (value < 0)

@@ -12,7 +12,7 @@ namespace Ku::Commands {
 
 ManagementShell* ManagementShell::make(ShellMgr* manager) {
     SessionMgr::get(-1, true);
-    // The first window starts the session. No window is made if the program is about to end or another start
+    // The first window starts the session. No shell is made if the program is about to end or another start
     // is still running.
     if (SessionMgr::primarySessionMgrActive() && !CloudSessionManager::get()->startSessionUntilHubReady())
         return nullptr;

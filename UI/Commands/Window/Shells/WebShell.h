@@ -30,7 +30,7 @@ public:
     ~WebShell() override;
 
     HomeTabBaseController* baseController() const { return controller_; }
-    /// The browser in which commands such as Back and Reload navigate.
+    /// The browser in which commands such as Back and Refresh navigate.
     WebBrowser* dashboard() const { return homePanelBrowser() ? homePanelBrowser() : homeTabBrowser(); }
     WebBrowser* homePanelBrowser() const { return browser("HomePanel"); }
     WebBrowser* homeTabBrowser() const { return browser("HomeTab"); }

@@ -76,7 +76,7 @@ void showPage(const CommandContext& context) {
 
 }  // namespace
 
-/// Does nothing, since `ShowVeltraHomeCmd` shows the home tab. Exists for scripts that contain it.
+/// Does nothing and is never shown, but scripts can name it. `ShowVeltraHomeCmdDef` shows the home tab.
 struct HomeCmdDef : SimpleCommand {
     HomeCmdDef()
         : SimpleCommand({.id = "HomeCommand",
