@@ -36,7 +36,7 @@ bool waitFor(const std::function<bool()>& done, int milliseconds, bool takesInpu
 void severalAtOnce(std::size_t count, const std::function<void(std::size_t)>& work) {
     std::atomic<std::size_t> next = 0;
     std::vector<std::jthread> threads;
-    for (std::size_t i = 0; i < std::min<std::size_t>(count, 8); ++i)
+    for (std::size_t i = 0; i < std::min<std::size_t>(count, 24); ++i)
         threads.emplace_back([&] {
             for (std::size_t number = next++; number < count; number = next++)
                 work(number);

@@ -37,7 +37,7 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     IString toldReason;
     UploadQueue queue{cache};
     /// Locked while a downloaded version is put into its place in the cache, until its record is there too.
-    std::mutex replacing;
+    FolderLocks replacing;
     std::atomic<int> filesOpening{0};
     /// Counters that are incremented to stop running downloads: all of them, or the one that the window waits
     /// for.

@@ -2,6 +2,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/OutputFile.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
@@ -242,6 +243,13 @@ bool CloudFileStore::Data::findCached(const Store::Item& item, const CloudFile& 
     return true;
 }
 
+/// Copies a file and flushes it. Its folder is flushed later, together with the record.
+static Status copyFlushed(const fs::path& from, const fs::path& to) {
+    const UnfinishedFile unfinished(to);
+    const Status status = FileUtil::copy(from, to);
+    return status.isOk() ? FileUtil::flush(to) : status;
+}
+
 /// Puts the content of a version into the cache. `working` is the design's working copy, if there is one, and
 /// `savedBefore` the time of its last change before the download.
 Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
@@ -254,11 +262,12 @@ Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
         fs::remove(beside, error);
         fs::remove(pictureBeside, error);
     });
-    Status status = copyFile(content, beside);
+    fs::create_directories(beside.parent_path(), error);
+    Status status = copyFlushed(content, beside);
     if (const Path picture = LocalService::get()->thumbnail(file.versionUrn); !picture.empty())
-        copyFile(picture, pictureBeside);
+        copyFlushed(picture, pictureBeside);
 
-    const std::lock_guard oneAtATime(replacing);
+    const auto oneAtATime = replacing.lock(file.localPath.parent_path());
     // Another thread may have downloaded a version of the design meanwhile.
     const auto now = cache.byPath(file.localPath);
     const bool isReplaced = now && fs::exists(file.localPath, error);

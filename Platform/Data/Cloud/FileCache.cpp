@@ -123,7 +123,7 @@ HString safeFileName(const IString& name, std::string_view extension) {
 
 void FileCache::open(const Path& folder) {
     {
-        const std::lock_guard writing(writing_);
+        const auto writing = writing_.lockAll();
         Entries found;
         std::error_code error;
         for (fs::directory_iterator entry(folder, error), end; entry != end; entry.increment(error)) {
@@ -198,7 +198,7 @@ std::optional<int> FileCache::newestVersion(const HString& lineageUrn) const {
 }
 
 Status FileCache::save(const CloudFile& file) {
-    const Status status = write(file, std::unique_lock(writing_));
+    const Status status = write(file, writing_.lock(file.localPath.parent_path()));
     if (std::error_code ignored; status.isOk())
         fs::remove(file.localPath.parent_path() / announcedName, ignored);
     return status;
@@ -230,7 +230,7 @@ Status FileCache::write(const CloudFile& file, std::unique_lock<std::mutex> writ
 }
 
 void FileCache::change(const Path& file, const std::function<void(CloudFile&)>& change) {
-    std::unique_lock writing(writing_);
+    auto writing = writing_.lock(file.lexically_normal().parent_path());
     std::optional<CloudFile> record = byPath(file);
     if (!record)
         return;
@@ -242,7 +242,7 @@ void FileCache::change(const Path& file, const std::function<void(CloudFile&)>& 
 }
 
 Status FileCache::remove(const Path& file) {
-    std::unique_lock writing(writing_);
+    auto writing = writing_.lock(file.lexically_normal().parent_path());
     const auto record = byPath(file);
     if (!record)
         return {};

@@ -7,11 +7,27 @@
 #include <boost/multi_index/ordered_index.hpp>
 #include <boost/multi_index_container.hpp>
 
+#include <array>
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 namespace Ks::CloudService {
+
+/// Lets one thread at a time work in each folder of the cache. On a slow disk, a thread spends most of its
+/// time waiting for flushes, and threads that work in different folders do that together.
+class FolderLocks {
+public:
+    std::unique_lock<std::mutex> lock(const std::filesystem::path& folder) {
+        return std::unique_lock(locks_[hash_value(folder) % locks_.size()]);
+    }
+    std::vector<std::unique_lock<std::mutex>> lockAll() { return {locks_.begin(), locks_.end()}; }
+
+private:
+    /// Some folders share a lock.
+    std::array<std::mutex, 32> locks_;
+};
 
 /// The cached designs of one user. Each has a folder with its working copy, its thumbnail and its record.
 /// Earlier versions have other folders, so that they never replace it. Can be used on any thread.
@@ -65,7 +81,7 @@ private:
     Status write(const CloudFile& file, std::unique_lock<std::mutex> writing);
 
     /// Locked while files are written. Lookups don't need it, so they don't wait.
-    std::mutex writing_;
+    FolderLocks writing_;
     mutable std::mutex mutex_;
     Path folder_;
     Entries entries_;

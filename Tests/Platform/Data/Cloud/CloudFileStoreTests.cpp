@@ -5,6 +5,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CacheLimit.h"
@@ -523,6 +524,30 @@ TEST(FileCache, KnowsAfterAKillWhichVersionOfAFileIsThere) {
     ASSERT_TRUE(cache.announce(version(2, "two")).isOk());
     ASSERT_TRUE(Ks::FileUtil::writeFile(path, "two").isOk());
     EXPECT_EQ(versionAfterRestart(), 2);
+}
+
+TEST(FileCache, DoesNotLetDesignsWaitForEachOther) {
+    Ks::CloudService::FileCache cache;
+    const auto folder = Tests::newFolder();
+    cache.open(folder);
+    const auto save = [&](std::size_t number) {
+        Ks::CloudService::CloudFile file;
+        file.lineageUrn = "urn:varn.local:lineage:" + std::to_string(number);
+        file.localPath = folder / std::to_string(number) / "Part.v3d";
+        return cache.save(file).isOk();
+    };
+    ASSERT_TRUE(save(0));
+    std::atomic<int> saved = 0;
+    std::future<void> others;
+    cache.change(folder / "0" / "Part.v3d", [&](auto&) {
+        others = std::async(std::launch::async, [&] {
+            Ks::severalAtOnce(8, [&](std::size_t number) { saved += save(number + 1); });
+        });
+        Tests::waitUntil([&] { return saved > 0; });
+        EXPECT_GT(saved, 0) << "a flush of one record must not delay all the others";
+    });
+    others.wait();
+    EXPECT_EQ(cache.files().size(), 9u);
 }
 
 TEST_F(CloudFiles, AReferenceThatCantBeHadInItsVersionShowsTheOneThatIsHere) {
