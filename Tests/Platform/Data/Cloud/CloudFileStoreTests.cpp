@@ -433,6 +433,9 @@ TEST_F(CloudFiles, BeyondTheLimitOfTheCacheWhatWasUnusedForLongestGoes) {
     Tests::waitUntil([&] { return !store->isCloudFile(paths[2]); });
     for (const int stays : {0, 1, 3})
         EXPECT_TRUE(std::filesystem::exists(paths[std::size_t(stays)])) << stays;
+    Ks::CloudService::removeCopies();
+    EXPECT_FALSE(store->isCloudFile(paths[3]));
+    EXPECT_TRUE(store->isCloudFile(paths[0]) && store->isCloudFile(paths[1]));
 }
 
 TEST_F(CloudFiles, ANameServesOnceInAFolder) {
