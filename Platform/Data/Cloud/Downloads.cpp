@@ -267,7 +267,7 @@ Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
     if (const Path picture = LocalService::get()->thumbnail(file.versionUrn); !picture.empty())
         copyFlushed(picture, pictureBeside);
 
-    const auto oneAtATime = replacing.lock(file.localPath.parent_path());
+    const auto oneAtATime = replacing.lock(file.localPath);
     // Another thread may have downloaded a version of the design meanwhile.
     const auto now = cache.byPath(file.localPath);
     const bool isReplaced = now && fs::exists(file.localPath, error);

@@ -198,7 +198,7 @@ std::optional<int> FileCache::newestVersion(const HString& lineageUrn) const {
 }
 
 Status FileCache::save(const CloudFile& file) {
-    const Status status = write(file, writing_.lock(file.localPath.parent_path()));
+    const Status status = write(file, writing_.lock(file.localPath));
     if (std::error_code ignored; status.isOk())
         fs::remove(file.localPath.parent_path() / announcedName, ignored);
     return status;
@@ -230,7 +230,7 @@ Status FileCache::write(const CloudFile& file, std::unique_lock<std::mutex> writ
 }
 
 void FileCache::change(const Path& file, const std::function<void(CloudFile&)>& change) {
-    auto writing = writing_.lock(file.lexically_normal().parent_path());
+    auto writing = writing_.lock(file);
     std::optional<CloudFile> record = byPath(file);
     if (!record)
         return;
@@ -242,7 +242,7 @@ void FileCache::change(const Path& file, const std::function<void(CloudFile&)>& 
 }
 
 Status FileCache::remove(const Path& file) {
-    auto writing = writing_.lock(file.lexically_normal().parent_path());
+    auto writing = writing_.lock(file);
     const auto record = byPath(file);
     if (!record)
         return {};

@@ -19,8 +19,10 @@ namespace Ks::CloudService {
 /// time waiting for flushes, and threads that work in different folders do that together.
 class FolderLocks {
 public:
-    std::unique_lock<std::mutex> lock(const std::filesystem::path& folder) {
-        return std::unique_lock(locks_[hash_value(folder) % locks_.size()]);
+    /// Locks the folder of a file.
+    std::unique_lock<std::mutex> lock(const std::filesystem::path& file) {
+        const std::size_t number = hash_value(file.lexically_normal().parent_path());
+        return std::unique_lock(locks_[number % locks_.size()]);
     }
     std::vector<std::unique_lock<std::mutex>> lockAll() { return {locks_.begin(), locks_.end()}; }
 
