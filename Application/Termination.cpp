@@ -58,9 +58,9 @@ void serve() {
 }  // namespace
 
 Termination::Termination() {
-    // When a desktop ends the session, it closes the display soon, whatever the user answers. So recovery
-    // copies are made at once. If the user cancels the end of the session, each of them is removed when its
-    // design is saved or closed.
+    // When a desktop ends the session, it closes the display soon and doesn't wait for answers to our
+    // questions. So recovery copies are made at once. If the session goes on after all, each of them is
+    // removed when its design is saved or closed.
     QObject::connect(qApp, &QGuiApplication::commitDataRequest, qApp, [] { backUpAll(); });
     if (::pipe2(channel.data(), O_CLOEXEC | O_NONBLOCK) != 0)
         return;

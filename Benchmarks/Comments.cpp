@@ -26,7 +26,7 @@ constexpr char watch[] = R"((async () => {
     document.title = "Comments shown";
 })())";
 
-/// The current design gets 1,000 comments, each with a camera as a person's would have.
+/// The current design gets 1,000 comments, each with a camera, like the comments that users write.
 TextCommandResult fill(const TextCommandParameters&) {
     LocalService& service = *LocalService::get();
     const HString design = ToHString(DocumentMgr::get()->currentDocument()->lineageId());

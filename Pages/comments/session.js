@@ -41,8 +41,10 @@ const keepTexts = batched(
 );
 
 /**
- * Returns the draft for a design or comment: `{ text, picture, link, status, failure }`. The text and the picture are
- * kept when the page is replaced because the user works offline. The text is also kept after the program ends.
+ * Returns the draft for a design or comment: `{ text, picture, link, status, failure }`. `link` is the object or point
+ * that the user has selected for the comment. `status` is the message while the comment is being posted, and `failure`
+ * says why that has failed. The text and the picture are kept when the page is replaced because the user works offline.
+ * The text is also kept after the program ends.
  */
 export function draftFor(id) {
     if (!drafts.has(id)) {

@@ -39,9 +39,10 @@ export async function callForText(message, args = {}) {
 export const call = async (message, args) => read(await callForText(message, args));
 
 /**
- * Adds a handler for an event: `on("CDERefresh", (data, details) => …)`. Events that have arrived before are delivered
- * now. If the application has asked a question, the handler returns the answer. Returns a function that removes the
- * handler.
+ * Adds a handler for an event: `on("CDERefresh", (data, details) => …)`. If the event came inside an AGG_EVENT or
+ * KTestWebAutomation, `details` is the data of that outer event, such as `complete` and `failed`. Events that have
+ * arrived before are delivered now. If the application has asked a question, the handler returns the answer. Returns a
+ * function that removes the handler.
  */
 export function on(name, handler) {
     if (!handlers.has(name)) handlers.set(name, new Set());

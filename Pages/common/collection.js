@@ -28,7 +28,10 @@ export function framed(glyph, source) {
  * - `label`: the name of the list for screen readers;
  * - `view`: "table" (the default), "rows", "entries" or "grid";
  * - `columns`: the columns of the table, `{ id, title, tooltip, icon, width, sortable, cell(item) }`, the name first;
- * - `glyph(item)`, `picture(item)`, `caption(item)`, `badges(item)`, `busy(item)`: the parts of an item;
+ * - `glyph(item)`: the name of the icon that is shown until the picture is loaded;
+ * - `picture(item)`: the address of the picture, or a promise of it;
+ * - `caption(item)`, `badges(item)`: texts or elements below and beside the name;
+ * - `busy(item)`: whether an operation with the item is running, so that the item is drawn paler;
  * - `onOpen(item)`, `onMenu(items, anchor)`, `onSelect(items)`, `onSort(columnId)`, `onDragStart(item, event)`.
  */
 export class Collection {

@@ -48,7 +48,8 @@ function moveFocus(buttons, { key }) {
 /**
  * Opens a menu at a button or a mouse event. A second click on the button closes it. `groups` are lists of entries,
  * which are separated by lines. Empty groups are omitted. An entry is `{ title, run, disabled, tooltip, checked,
- * multiple, external }`, or a text, which is shown as a heading.
+ * multiple, external }`, or a text, which is shown as a heading. With `multiple`, several entries of the group can be
+ * checked. With `external`, an icon says that the entry opens the web browser.
  */
 export function showMenu(anchor, groups) {
     const isOpen = openedAt === anchor;

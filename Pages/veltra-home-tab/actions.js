@@ -233,6 +233,8 @@ async function menuFor(place, items) {
 
 /**
  * Opens the menu of items. `place` is the part of the page that shows them: `{ section, isSearchActive, menuType }`.
+ * `section` is the name of their menus in the schema. Only the details panel passes `menuType`, the name of the menu
+ * that is used instead if the content panel has its own browser.
  */
 export async function showItemMenu(place, items, anchor) {
     if (items[0].type === "Project")

@@ -29,7 +29,7 @@ function draw(place, [user, { isHomeTabDefaultTab }, { hometabUrl }]) {
             tile("samples", "Explore the samples", "Look around finished designs.", () => selectPivot("Samples")),
             tile("project", "Go to your projects", "Everything your team has made.", () => selectPivot("Projects")),
         ),
-        // The advice for the user's focus is in a configuration file. Without it, this line is left out.
+        // The advice for the user's focus is in FirstLaunchConfiguration.json. Without this file, the line is left out.
         user.configuration &&
             offer(`Your focus: ${user.localizedIntentName}. ${advice(user)}`, "Change", () => call("openIntentSelector")),
         !isHomeTabDefaultTab && offer("See this tab whenever Veltra starts.", "Start here", makeDefault),

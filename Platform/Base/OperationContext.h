@@ -21,7 +21,8 @@ public:
 
     static void startOperation(int type, std::wstring_view reason, void* data = nullptr);
     static void endOperation(int type, std::wstring_view reason, void* data = nullptr);
-    /// With `data`, returns whether the operation runs for exactly this data.
+    /// With `data`, returns whether the operation was started with the same pointer. So far, none is started
+    /// with one.
     static bool isOperationActive(int type, const void* data = nullptr);
 };
 

@@ -119,7 +119,8 @@ public:
     Option<bool> enableDebugAnalytics{"EnableDebugAnalytics", false, this};
 
     bool isThemeOption(const OptionBase* option) const { return option == &theme; }
-    /// The user's language in the form that this service expects.
+    /// The user's language in the form that a service expects, such as "DEU" for "WikiVeltra" and "Bitly",
+    /// and "de-DE" for all others.
     IString userLanguageToServiceLocale(std::string_view service) const;
 
 private:

@@ -55,8 +55,8 @@ public:
         /// "Dashboard", "ExchangeMaterial" or "Query".
         HString lookupKind;
         IString query;
-        /// A help topic. It is opened in the help for "VELTHLP" or, if `query` isn't empty, in the help for
-        /// "veltra". The text of `query` isn't used then.
+        /// The id of a help topic, which is opened in place of a search for `query`. The topics are in the
+        /// help site's folder "VELTHLP" or, if `query` isn't empty, in its folder "veltra".
         IString contextId;
         /// Selects the help of the beta version, if there is no query and no topic.
         bool betaHelp = false;

@@ -16,10 +16,12 @@ class TestMgr {
 public:
     static TestMgr* get();
 
-    /// Whether an automated test runs.
+    /// Whether a script runs as a test. Features then skip questions, and designs can be created without a
+    /// sign-in. Scripts set this with `Test.Mode testing on`.
     static bool testing() { return get()->testing_; }
     void testing(bool value) { testing_ = value; }
-    /// Whether the program runs its own tests. Scripts set this with `Test.Mode context on`.
+    /// Whether the program runs its own tests. Then there is no welcome for new users, fewer notices appear,
+    /// and changed designs are closed without a question. Scripts set this with `Test.Mode context on`.
     static bool testContext() { return get()->testContext_; }
     void testContext(bool value) { testContext_ = value; }
 
