@@ -19,8 +19,8 @@ export function dismiss(key) {
 /**
  * Shows a notice at the bottom of the page. `level` is "info", "good", "warning", "error", or "busy" for running work.
  * Notices of the levels "info" and "good" disappear after some seconds. A warning stays as long, and then until the
- * user clicks or presses a key, so that nobody misses it. Others, and notices with an `action`, `{ title, run }`, stay
- * until they are closed. A notice replaces the one with the same `key`, and a fifth notice replaces the oldest.
+ * user clicks, presses a key, or switches to or from the page. Others, and notices with an `action`, `{ title, run }`,
+ * stay until they are closed. A notice replaces the one with the same `key`, and a fifth notice replaces the oldest.
  */
 export function notify(content, { level = "info", action, key = content } = {}) {
     dismiss(key);

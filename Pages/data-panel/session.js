@@ -23,7 +23,7 @@ export const app = {
     currentLineage: "",
     /** Whether other designs can be inserted into the active one. Into a drawing or a part they can't. */
     takesDesigns: false,
-    /** Who has a design open or reserved, by the lineage of the design. */
+    /** Who has a design open or reserved, `{ inUsedByUserData, reserveUser }`, by the lineage of the design. */
     collaboration: new Map(),
 };
 

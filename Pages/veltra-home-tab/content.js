@@ -36,7 +36,7 @@ let wantedSelection;
 /** The folder that the user had to leave because it was no longer available. */
 let lostFolderId;
 let isStale = false;
-/** The last folder of the user in each team. */
+/** The user's last folder in each team, `{ projectId, folderId, name }`, by the id of the team. */
 const locations = new Map();
 
 const folderIdOf = (item) => item.rootFolderUrn ?? item.id;
