@@ -24,12 +24,13 @@ public:
     /// Adds a line to the recording, if there is one.
     void write(const IString& line);
 
-    /// Runs a script. It stops at the first line that fails, unless that line begins with "-".
+    /// Runs a script. It stops at the first line that fails, unless that line begins with "-". The errors are
+    /// returned and also added to `status`.
     Status replay(const std::filesystem::path& file, Status& status, ETranscriptType type = eText);
     /// Runs one line of a script and then the tasks that it has queued. Lines fail while the program is
     /// closing.
     static TextCommandResult runStep(const IString& line);
-    /// The number of the running line. It counts the lines of all scripts.
+    /// The number of script lines that were run since the program was started, including the running one.
     int step() const { return step_; }
     /// A number that changes with each recording, and with each replay that isn't a part of another one. It
     /// shows other code when to forget the data that it keeps for one of them.
@@ -54,7 +55,7 @@ private:
     std::mutex mutex_;
     std::filesystem::path file_;
     std::FILE* stream_ = nullptr;
-    /// The first error of the current recording.
+    /// The system's code for the first error of the current recording, or 0.
     int error_ = 0;
     std::atomic<bool> recording_{false}, validateAlerts_{false}, debugging_{false};
     std::atomic<int> replaying_{0}, runNumber_{0}, step_{0};

@@ -47,7 +47,8 @@ private:
 /// Returns 0 if the text isn't a number.
 double localeTolerantLexicalCast(std::wstring_view text);
 
-/// Converts a language such as "de-DE" to the form that a service uses.
+/// Converts a language such as "de-DE" to the form that a service uses. This is "DEU" for the services
+/// "WikiVeltra" and "Bitly", and "de-DE" for all others.
 IString korvaneLocaleToServiceLocale(const IString& language, std::string_view service);
 
 /// The address of the help pages in the user's language. Empty if the settings file has no help site.

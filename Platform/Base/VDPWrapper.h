@@ -11,8 +11,8 @@ namespace Ks {
 /// sends. Must be used on the user-interface thread.
 class VDPWrapper {
 public:
-    /// Called with {"<session id>": [{"id": …, "jsonPayload": {…}}]}. Returns 0 if it has accepted the
-    /// insights.
+    /// Called with {"<session id>": [{"id": …, "jsonPayload": {"title": …, "text": …, …}}]}. Returns 0 if it
+    /// has accepted the insights.
     using InsightCallback = std::function<int(const char* records)>;
 
     static VDPWrapper* get();
@@ -30,7 +30,7 @@ public:
     /// Passes insights to the callback. Returns false if insights are off or no callback accepts them.
     bool deliver(const HString& records) const;
 
-    /// The file in which the service stores its data about a user.
+    /// The file in which the guide stores how often a user has run each command, and which tips he has seen.
     static std::filesystem::path profileFile(const IString& userId);
 
 private:

@@ -39,7 +39,7 @@ public:
 
     /// Writes the list of all entries, which completes the file.
     void list();
-    /// Returns the system's code for what went wrong, or 0.
+    /// Has to be called at the end. Returns the system's code for what went wrong, or 0.
     int finish();
     int error() const { return error_ ? error_ : file_.error(); }
     /// Makes the writer fail, for example because a file can't be read or has changed meanwhile. `source` is

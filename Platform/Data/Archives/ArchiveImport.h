@@ -26,6 +26,7 @@ public:
     struct Summary {
         bool isArchive = false;
         bool isConfiguredDesign = false;
+        /// The version of the manifest of configurations, such as "1.0"; empty if there is no manifest.
         HString pimVersion;
     };
     static Summary inspect(const Path& file);

@@ -32,7 +32,8 @@ public:
     /// Writes the design as it is now, with unsaved changes. Fails when one of its components can't be read,
     /// but not when the source of derived geometry is missing.
     Status write(Document& design, const Options& options) const;
-    /// Writes the stored state of a design, not that of open or cached files. Can be called on any thread.
+    /// Writes the stored state of a design, not that of open or cached files. `urn` is a version, or a
+    /// lineage for the newest version. Can be called on any thread.
     Status writeStored(const HString& urn) const;
     /// Unpacks the archive and returns the path of its main design; empty when the archive is refused. The
     /// files are deleted when the program starts again.

@@ -67,7 +67,7 @@ struct V3zNode {
 
 /// The designs of an archive, as its description lists them.
 struct V3zNodeMap {
-    /// Refuses an incomplete node, and a second one with the same id.
+    /// Adds a node. Ignores an incomplete one, and a second one with the same id.
     void operator<<(V3zNode node);
     V3zNode* find(int id);
     V3zNode& root() { return nodes.at(rootId); }

@@ -163,7 +163,8 @@ public:
     virtual void error(const HString& reason);
     virtual void error(const Status& status) { error(ToHString(status.toString())); }
 
-    /// The translator that callers pass to `registerWorkflow`. It changes nothing and is never called.
+    /// All callers pass this function to `registerWorkflow`, which requires a translator for the arguments
+    /// but doesn't use it.
     static HString translateArgs(const HString& args) { return args; }
 
 private:

@@ -7,10 +7,10 @@
 
 namespace Ks::CloudBrowser {
 
-/// Finds out whether the items of a JSON list refer to other items or are referred to, before they are copied
-/// or moved. `answer` is called later, on the user-interface thread. Its parameters are whether there are
-/// references, how many of the items are used by others, how many use others, and the project of the items,
-/// or "inUse" when one of them is being deleted.
+/// Finds out whether the items in [{"id": …}, …] refer to other items or are referred to, before they are
+/// copied or moved. `answer` is called later, on the user-interface thread. Its parameters are whether there
+/// are references, how many of the items are used by others, how many use others, and the id of the items'
+/// project, or "inUse" when one of them is being deleted.
 using RelationshipsAnswer = std::function<void(bool referenced, int used, int users, const HString& reply)>;
 void hasRelationships(const HString& itemsJson, const RelationshipsAnswer& answer);
 

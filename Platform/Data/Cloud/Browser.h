@@ -103,7 +103,7 @@ public:
     /// names: all of them, or none. Shows the progress. Must be called on the user-interface thread.
     virtual Status doCopyMove(bool move, const HString& itemsJson, const IString& destinationJson);
     /// The parameters are an error if there is one, the job's state ("IN_PROGRESS", "FINISHED" or "FAILED"),
-    /// its progress from 0 to 100, and the id of its result.
+    /// its progress from 0 to 100, and the id of the project that it has transferred.
     using JobCompletion = std::function<void(const Status&, const HString&, const HString&, const HString&)>;
     virtual void getJobStatus(const HString& jobId, const JobCompletion& completion);
 

@@ -9,6 +9,7 @@ namespace Ks {
 /// An entry of the upload queue, as lists show it.
 struct UploadQueuedFileInfo {
     IString fileName;
+    /// The file with the content that is uploaded.
     std::filesystem::path filePath;
     /// The saved file in the cache.
     std::filesystem::path oriDocFilePath;
@@ -56,7 +57,8 @@ struct CloudFile {
     /// Whether it stays on this computer for offline work.
     bool keepOffline = false;
     std::filesystem::path localPath;
-    /// The arguments with which a new design was created, and instructions for its next upload.
+    /// The arguments with which a new design was created, and instructions for its next upload, such as
+    /// "copyDrawingsOf".
     JSONNode openArguments;
 
     /// The version number as text; empty when there is no version yet.

@@ -94,9 +94,11 @@ public:
     /// `more` holds further data of the new version, such as "references" and "properties".
     Status queueUpload(const Path& file, const IString& versionDescription = {}, RequestInfo info = {},
                        const JSONNode& more = JSONNode());
-    /// Imports a file into a project. The request is {"projectId", "parentFolder", "CyclonItemId",
-    /// "CyclonItemName", "versionNotes", …}. Adds "itemName", "itemFileName", "uploadFile" and "lineageUrn"
-    /// to the request, and returns when the file is queued.
+    /// Imports a file into a project, and returns when it is queued. The request names the folder for a new
+    /// item as "parentFolder", or the item that gets a new version as "CyclonItemId". Imports.h explains its
+    /// "type". Adds "itemName", "itemFileName", "uploadFile" and "lineageUrn" to the request. With
+    /// `replaceExisting`, an item with the same name in the folder gets a new version. With `temporaryFile`,
+    /// the file is deleted after it was copied.
     bool importDocument(const Path& file, std::shared_ptr<JSONNode> request, Status& status,
                         bool replaceExisting = false, bool temporaryFile = false);
 
@@ -142,7 +144,8 @@ public:
     /// Keeps a design and its references on this computer for offline work.
     Status makeAvailableOffline(std::string_view lineageUrn);
 
-    /// Fires an event with a message for the user, which notices and pages show.
+    /// Fires an event with a message for the user, which notices and pages show. The second parameter says
+    /// whether the message is in the log already.
     static void fireErrorMessage(const IString& message, bool = false,
                                  const IString& title = defaultErrorTitle());
     static const IString& defaultErrorTitle();

@@ -45,7 +45,7 @@ private:
     HString regionId_;
 };
 
-/// A message of the file store for the user.
+/// A message of the file store for the user. `flag` says whether it is in the log already.
 class CloudFileStoreErrorEvent : public Event {
 public:
     CloudFileStoreErrorEvent(IString message, bool flag, IString title)

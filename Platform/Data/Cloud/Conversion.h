@@ -7,7 +7,7 @@
 namespace Ks::CloudService {
 
 struct Conversion {
-    /// The version of the file to convert, which another program has made.
+    /// The version to convert. It belongs to a file of another program.
     HString versionUrn;
     /// The folder for the new design, and its name.
     HString folderUrn;
@@ -22,8 +22,8 @@ bool canConvert(const HString& extension);
 /// Returns false, and never calls `done`, when the same conversion is already waiting or running.
 ///
 /// Each step is announced by the message `jobManager.refreshDashboard` with "lineageUrn" and a "status":
-/// "ConversionStarted", then "TranslationFinished" with "newFileLineageUrn", or "ConversionFailed" or
-/// "TranslationFailed" with "error_reason".
+/// "ConversionStarted", then "TranslationFinished" with "newFileLineageUrn". After an error it is
+/// "TranslationFailed" if the file can't be translated, otherwise "ConversionFailed", with "error_reason".
 bool convertToVeltra(Conversion conversion, std::function<void(const Status&)> done = {});
 
 }  // namespace Ks::CloudService

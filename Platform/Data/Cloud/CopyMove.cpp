@@ -172,7 +172,8 @@ private:
         HString id, name;
         std::size_t parent;
     };
-    /// The version that copies refer to instead of an item, and a stored version with the same content.
+    /// `versionUrn` is the version that copies refer to instead of an item. It may be a copy that isn't
+    /// stored yet, so `contentUrn` is a stored version with the same content.
     struct Successor {
         HString versionUrn, contentUrn;
     };

@@ -34,7 +34,8 @@ public:
     void generateDrawingCopySummaryData();
     /// References from a version of a drawing to the design.
     std::vector<Store::Reference> drawings;
-    /// The versions of these drawings, sorted by whether they can be copied.
+    /// The versions of these drawings: those that show this version of the design, those that show another
+    /// one, and those that the user can't open.
     std::vector<HString> validDrawingUrns, outOfDateDrawingUrns, inaccessibleDrawingUrns;
     std::vector<IString> outOfDateDrawingNames;
 

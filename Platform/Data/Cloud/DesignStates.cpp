@@ -198,8 +198,8 @@ struct DesignStates::Data : LocalServiceEventSite,
         const auto& [state, isFresh, isFromService] = found->second;
         if (ICollaborationService::isConnected())
             return {state, !isFresh || !isFromService};
-        // Offline, an outdated state is renewed only on the user-interface thread. This thread reads the
-        // service's data as they were when the connection was lost; others would read later changes.
+        // Offline, an outdated state is renewed only on the user-interface thread, which reads the service's
+        // data as they were when the connection was lost. Other threads would read later changes.
         return {state, !isFresh && isUIThread()};
     }
 

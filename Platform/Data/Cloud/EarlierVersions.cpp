@@ -117,8 +117,9 @@ fs::path fetch(const HString& versionUrn) {
     }
 }
 
-/// Opening the newest version replaces the file of the working copy. If that file is open with an older
-/// version, returns its document; null for any other version than the newest.
+/// Returns the open document whose file would be replaced by opening this version. This is the design's
+/// working copy, if it is open in an older version and `versionUrn` is the newest one. Otherwise returns
+/// null.
 StrongRef<Document> overtakenBy(const HString& versionUrn) {
     const HString lineage = Store::lineageOfVersion(versionUrn);
     const auto working = CloudFileStore::get()->fileById(lineage);
@@ -149,16 +150,16 @@ Status latestHasChanges() {
         "LATEST_CHANGED");
 }
 
-/// Whether the link shows a copy of a component that belongs to an earlier version, so that it doesn't change
-/// with the component's working copy.
+/// Whether the link shows a read-only copy of a component, which doesn't change with the component's working
+/// copy, although the link isn't fixed to one version.
 bool showsCopy(const LinkInfo& link) {
     const Document* const component = link.toDocument();
     return component && !link.keepsGeometry() && !isPinned(link) &&
            isBesideWorkingCopy(toPath(component->path()));
 }
 
-/// Downloads the newest version of a component, if this computer only has a copy that belongs to an earlier
-/// version.
+/// Downloads the newest version of a component if this computer has read-only copies of it, but no working
+/// copy.
 void fetchWorkingCopy(const HString& lineageUrn) {
     CloudFileStore& store = *CloudFileStore::get();
     if (const auto cached = store.fileById(lineageUrn); !cached || isWorkingCopy(*cached))
@@ -172,8 +173,8 @@ void fetchWorkingCopy(const HString& lineageUrn) {
     }
 }
 
-/// Gives the document the newest versions of its components, in place of those that belong to an earlier
-/// version. Returns the changed links with their former components.
+/// Makes the links that `showsCopy` finds show the working copies of their components, and thus the newest
+/// versions. Returns these links with their former components.
 std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followComponents(Document& document,
                                                                                         Status& status) {
     std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> then;

@@ -31,7 +31,8 @@ Status updateMilestoneByPIM(const HString& name, const HString& description, con
 }  // namespace MilestoneService
 
 namespace VersionPluginsService {
-/// For tests, `Store.Answers 503 0 PIMGQLXS` makes the service unavailable.
+/// Whether the service for `createVersionAsync` is available. In tests, `Store.Answers 503 0 PIMGQLXS` makes
+/// it unavailable.
 bool isServiceAvailable();
 /// Makes the newest version of a design a milestone. A notice shows the result.
 void createVersionAsync(const HString& lineageUrn, const HString& name);

@@ -244,7 +244,9 @@ public:
     /// nothing then, unless the content is cached.
     void content(const ContentCompletion& completion);
     bool createFolder(const HString& name, const Completion<Folder>& completion);
-    /// Describes the project, with this folder as its "rootFolder", in the form that pages and copying use.
+    /// Describes the project, with this folder as its root: {"id", "name", "loquoServer", "rootFolder":
+    /// {"fd", "parentVd", "name", "contentLink"}}. "loquoServer" is the address of the hub, "fd" the id of
+    /// the folder, and "parentVd" the id of the folder that contains it.
     JSONNode mergedProjectJson() const;
 
 private:

@@ -24,6 +24,7 @@ enum class eDownloadStatus {
     referenceNotFound = 6,
     cloudError = 7,
     alreadyOpen = 8,
+    /// The usual result: the design's file is on this computer.
     rootFileOnDisk = 9
 };
 

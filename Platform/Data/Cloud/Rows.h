@@ -72,7 +72,8 @@ struct Membership {
 std::shared_ptr<File> waitingFile(const HString& lineageUrn);
 /// Returns the name of a file type for menus: "V3D", "STEP", "CATPart".
 HString fileTypeOf(const HString& extension);
-/// Returns the newest milestone of a file: {"name", "category", "description", "property", "versionUrn"}.
+/// Returns the newest milestone of a file: {"name", "category", "description", "property", "versionUrn"}. The
+/// category is that of `milestoneCategory`. "property" has all properties of the version, as JSON text.
 std::optional<JSONNode> latestMilestone(const HString& lineageUrn);
 
 }  // namespace Ks::CloudBrowser

@@ -20,7 +20,8 @@ void isLost(const QueueItem& item, const Status& status);
 /// Notices about saves that were uploaded after other users have changed or deleted the design.
 void passedColleague(const QueueItem& item);
 void broughtBack(const QueueItem& item);
-/// Shows a notice that a save waits until other users release the design, and removes the notice.
+/// The first function shows a notice that a save waits until other users release the design. The second one
+/// removes this notice.
 void waitsForOthers(const QueueItem& item, const Status& reason);
 void waitsNoLonger(const QueueItem& item);
 

@@ -67,7 +67,8 @@ public:
     virtual ~UIAdapter() = default;
 };
 
-/// Stores the pictures of comments. Each has a key that ends in a file name.
+/// Stores the pictures of comments. Each has a key that ends in a file name. `answer` receives the text of
+/// the storage's response.
 class IOSSService {
 public:
     virtual ~IOSSService() = default;

@@ -82,7 +82,7 @@ private:
                  std::function<Answer()> work, const std::function<void(const Status&)>& failed = {});
     void lookForNews(const HString& documentUrn);
     Answer renew(const HString& documentUrn, const HString& requestToken);
-    /// Announces what has changed since `former`.
+    /// Reads the comments of a design again, and announces what has changed since `former`.
     Answer renew(const HString& documentUrn, const HString& requestToken, const TreeNode::Pointer& former);
     Answer save(const HString& documentUrn, const HString& parentId, const IString& picture,
                 const RequestData& request, const HString& requestToken);
