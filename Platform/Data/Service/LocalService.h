@@ -183,7 +183,7 @@ public:
     Status answer(std::string_view operation,
                   std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now()) const;
     bool answersAtOnce(std::string_view operation) const;
-    /// The HTTP code of an answer now; 28 stands for a timeout.
+    /// The HTTP code of an answer now; 28 if the service gives no answer.
     int answerCode(std::string_view operation) const;
     /// `how` is "good", "slow" (by so many milliseconds), "failing", "nonsense" (an answer that can't be
     /// read), "absent" (no answer), or the HTTP code of a refusal. The operation is the name with which
