@@ -173,8 +173,9 @@ public:
     explicit Watch(AutoSaveController* controller) : controller_(controller) {
         DocumentEventSource::get()->subscribe(this);
     }
-    /// `SavedDesigns` handles this event first, and adds the save to the upload queue. If that has failed,
-    /// the save is still unsaved work, and gets a new copy within a minute.
+    /// `SavedDesigns`, a static object that has subscribed before this one, handles the event first and adds
+    /// the save to the upload queue. If that has failed, the save is still unsaved work, and gets a new copy
+    /// within a minute.
     void documentSaved(DocumentEvent& event) override {
         if (event.status().isOk())
             controller_->forget(event.document());

@@ -34,7 +34,9 @@ public:
         : Event(timing), file(std::move(file)), document(document) {}
     IString file;
     StrongRef<Document> document;
-    /// What the user has done with a recovered design, such as "SaveAs" or "CloseWOSave", and the result.
+    /// Only for `crashRecoveryAnalytics`: what the user has done with a recovered design, and the result. The
+    /// values are "Save", "SaveAs", "SaveAsLatest", "SaveWhileClosing", and "CloseWOSave" for closing without
+    /// saving.
     Attribute<IString> followUpWorkflow;
     Attribute<Status> status;
 };

@@ -31,11 +31,11 @@ public:
 
     // ---- identity. Opening, saving and uploading set these attributes. A failed save restores them.
     Attribute<boost::uuids::uuid> identifier;
-    /// The version that was opened or saved, and its lineage. Both are empty until the design is stored in
-    /// the cloud.
+    /// The URNs of the version that was opened or saved, and of its lineage. Both are empty until the design
+    /// is stored in the cloud.
     Attribute<IString> url;
     Attribute<IString> lineageUrl;
-    /// The id of the design's lineage. A new design has one as well, but gets another with its first save in
+    /// The URN of the design's lineage. A new design has one as well, but gets another with its first save in
     /// a project.
     Attribute<IString> lineageId;
     void resetLineageId();
@@ -111,7 +111,8 @@ public:
     HString getCustomFlag(const HString& key) const;
     void setCustomFlag(const HString& key, const HString& value);
     const std::map<HString, HString>& customFlags() const { return customFlags_; }
-    /// The version of this program that wrote the file; 0 for a new design.
+    /// The version of this program that wrote the file, as `VersionInfo::number` returns it; 0 for a new
+    /// design.
     Attribute<std::uint64_t> lastSavedSoftwareVersion;
     /// Whether this is a file of another program. False for now, since such files are converted when they are
     /// opened.

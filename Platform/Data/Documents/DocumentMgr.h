@@ -63,15 +63,16 @@ public:
     const DocumentType* documentType(std::string_view key) const;
     const DocumentType* documentType(std::wstring_view key) const { return documentType(ToHString(key)); }
 
-    /// If the document shows the design as it was at an earlier time, that time; otherwise empty.
+    /// If the document shows the design as it was at an earlier time, that time, such as
+    /// "2026-03-01T12:00:00.000Z"; otherwise empty.
     HString documentTimestamp(const Document* document) const;
     void documentTimestamp(const Document* document, const HString& time);
     /// Changes the references of the open documents to a file that was moved.
     void remap(const IString& oldPath, const IString& newPath);
     /// Reads a design without opening it. If its copy in the cache is damaged, it is downloaded again.
     static StrongRef<Document> loadOrFetchAgain(const IString& path, bool toBeShown, Status& status);
-    /// The id in the design's lineage. The recovery copies of a design and of its components share a
-    /// `contextFolderName`, which begins with this id.
+    /// The last part of the design's lineage URN. The recovery copies of a design and of its components share
+    /// a `contextFolderName`, which begins with it.
     IString getContextFolderName(const Document* document) const;
     std::vector<Asset*> getAssetsInMemory() const;
 
@@ -82,7 +83,9 @@ public:
         IString name, path, lineageUrn, versionUrn, displayName;
         auto operator<=>(const UpdateLinkInfo&) const = default;
     };
-    /// Changes the references of a file that is not open. Can be called on any thread.
+    /// Changes the references of a file that is not open, except the links in `unrepairedNames`. With
+    /// `placedInCache`, the file also gets a new identifier, because it becomes a design of its own.
+    /// `properties` replaces the text of all its properties. Can be called on any thread.
     bool updateLinkInfoOnDisk(const IString& path, const std::set<IString>& unrepairedNames,
                               const std::set<UpdateLinkInfo>& updates, bool placedInCache,
                               const std::optional<HString>& properties = {});

@@ -18,7 +18,8 @@ using UnsavableDocuments = std::vector<std::pair<Document*, UnsavableReason>>;
 
 /// The documents that a save writes, each after its own references: the components that were changed or
 /// contain changed ones, and the document itself as the last one. `unsavable` gets those that would have to
-/// be saved but can't.
+/// be saved but can't. With `asLatest`, the document itself can always be saved, even if it is read-only or
+/// an earlier version.
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable,
                                            bool asLatest = false);
 std::vector<Document*> getSavableDocuments(Document* document, bool asLatest = false);

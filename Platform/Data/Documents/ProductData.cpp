@@ -142,8 +142,8 @@ JSONNode assetOf(const Component& component, const Document& document) {
     return asset;
 }
 
-/// What a text command reads: the current design, only its unsaved changes, or its newest version in the
-/// service.
+/// What a text command reads. The type "localMain" stands for the current design, "localIsolated" only for
+/// its unsaved changes, and "remote" for its newest version in the service.
 struct Journal {
     HString type;
     StrongRef<Document> document;

@@ -13,7 +13,7 @@ public:
 class TranslatorContext {
 public:
     Attribute<HString> identifier;
-    /// Always true, since a translated file is opened as a new document.
+    /// Always true, since a translated file is opened as a new document. No translator reads it so far.
     Attribute<bool> open{true};
     /// For scripts that only read: whether the document gets no tab, or isn't drawn.
     Attribute<bool> noUI, noGraphics;

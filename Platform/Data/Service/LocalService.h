@@ -183,10 +183,11 @@ public:
     Status answer(std::string_view operation,
                   std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now()) const;
     bool answersAtOnce(std::string_view operation) const;
-    /// The HTTP code of an answer now; 28 stands for a timeout.
+    /// The HTTP code of an answer now; 28 if the service gives no answer.
     int answerCode(std::string_view operation) const;
     /// `how` is "good", "slow" (by so many milliseconds), "failing", "nonsense" (an answer that can't be
-    /// read), "absent" (no answer), or the HTTP code of a refusal. An empty operation means all.
+    /// read), "absent" (no answer), or the HTTP code of a refusal. The operation is the name with which
+    /// callers ask for an `answer`, such as "upload"; an empty one means all.
     Status answers(const HString& how, int milliseconds = 2000, const HString& operation = {});
     /// `state` is "good", "full" or "read-only". Changes then behave as on such a disk.
     Status disk(const HString& state);

@@ -8,7 +8,7 @@
 namespace Ks::Store {
 
 /// The type of these jobs. Their properties are "projectId", "projectName", "hubId" and "hubName", later also
-/// "result" or "error".
+/// "result", the id of the moved project, or "error", the reason as text for users.
 inline constexpr char transferJobType[] = "moveProject";
 
 /// Each user has only one job for a project. A second call returns the running one, or an error if that leads

@@ -13,7 +13,8 @@ namespace Ks::Store {
 using Time = std::int64_t;
 Time now();
 
-/// The rights of a user at a place. Each role includes the ones before it.
+/// The rights of a user at a place. Each role includes the ones before it. The service allows a viewer no
+/// more than a reader, but menus of the home tab offer a viewer more, such as the details of a file.
 enum class Role { none = 0, reader = 1, viewer = 2, editor = 3, administrator = 4 };
 
 struct User {

@@ -60,8 +60,8 @@ QByteArray randomBytes(int count) {
     return bytes;
 }
 
-/// Takes half a second, so that nobody can try many passwords. No caller may hold a lock meanwhile. Returns
-/// no value if the user has cancelled.
+/// Takes half a second, so that nobody can try many passwords. No caller may hold a lock meanwhile, since
+/// painting the window or another thread may need it. Returns no value if the user has cancelled.
 std::optional<HString> hashPassword(const IString& password, const HString& salt, int count) {
     QByteArray key;
     const bool isWanted = LongWork::run(

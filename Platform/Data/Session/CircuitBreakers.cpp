@@ -72,7 +72,8 @@ void CircuitBreakerMonitor::startPollingService(const UniqueString* stateStoreId
             return;
         auto* const store = CircuitBreakerStateStoreMgr::get()->getStateStore(stateStoreId);
         // If a second breaker opens while the program is offline because of the first, `resetCircuitBreaker`
-        // closes both without an event. The program waits for this event to go online, so it is fired here.
+        // closes both without an event. The program goes online only after the event that this breaker has
+        // closed, so that is fired here.
         store->state() == CircuitBreakerStateStore::open ? store->record(true) : changed(stateStoreId, false);
     };
     polling_ =

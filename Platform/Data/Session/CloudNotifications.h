@@ -11,7 +11,7 @@ namespace Ks {
 /// Messages of the cloud services to the user.
 namespace PIM {
 
-/// A message that the user has to read, and the workflow that it belongs to.
+/// A message that the user has to read. The workflow is only a name for the usage data.
 class PIMModalNotificationEvent : public Event {
 public:
     PIMModalNotificationEvent(IString title, IString message, IString workflow)

@@ -67,7 +67,7 @@ public:
     /// Whether the user is signed in and works online.
     static bool isConnected();
     // Offline, the next two functions do nothing. When the program goes online, Presence.cpp tells the
-    // service about all open designs.
+    // service about all open designs. `reason` is only written to the log.
     static void addCollaborator(const Document* document, const HString& reason);
     static void removeCollaboratorAndUnreserveAsNeeded(const HString& lineage, const HString& reason);
 

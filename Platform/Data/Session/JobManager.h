@@ -58,11 +58,12 @@ public:
         comment = 13
     };
     struct Step {
-        /// 1 and 2 mean that the service is working on this step.
+        /// 0 while this program works on the step. 1 and 2 both mean that the service does; uploads use 1.
         int state = 0;
     };
 
-    /// `description` has the members that lists read: "name", "status", "progress", "canCancel" and others.
+    /// `description` has the members that `JobRow` reads, such as "name", "status", "progress" and
+    /// "canCancel".
     Job(Type type, HString persistentId, JSONNode description);
     virtual ~Job() = default;
 

@@ -16,7 +16,7 @@ inline constexpr char invitationCreated[] = "varnholt.veltra.dm:hub.invitation.c
 inline constexpr char hubSubject[] = "urn:varnholt.veltra.dm.batch:hub:";
 inline constexpr char upgradeCreated[] = "varnholt.veltra.dm.batch:hub.mpc.job.created-1.0.0";
 inline constexpr char upgradeCompleted[] = "varnholt.veltra.dm.batch:hub.mpc.job.completed-1.0.0";
-/// The hub flag that says whether the upgrade of the hub's projects is scheduled or completed.
+/// The hub flag with the state of the upgrade of the hub's projects, such as "SCHEDULED" or "COMPLETED".
 inline constexpr char upgradeFlag[] = "veltra.feature.folderpermissions.hub.conversion";
 }  // namespace Push
 
