@@ -34,7 +34,7 @@ public:
     Option<bool> groundShadowEnabled{"GroundShadowEnabledId", true, this};
     Option<bool> groundReflectionEnabled{"GroundReflectionEnabledId", false, this};
     Option<bool> ambientOccludedEnabled{"AmbientOccludedEnabledId", true, this};
-    /// 0 no shadows, 3 soft ones.
+    /// 3 if bodies cast shadows on each other, else 0. There are no other values.
     Option<int> objectShadowType{"ObjectShadowTypeId", 0, this};
     /// A value of `SelectionEffectOptions`.
     Option<int> selectionEffectOption{"SelectionEffect", 1, this};
@@ -64,8 +64,8 @@ public:
     /// Draws short lines that show which way the faces point. `Graphics.SurfaceNormals` switches them.
     Option<bool> enableSurfaceNormalDisplay{"EnableSurfaceNormalDisplay", false, this};
 
-    /// Whether the user had no ready team at this sign-in. Usually he is new, and his first team was just
-    /// created.
+    /// Whether the user had no team that he could work in when he signed in. Usually he is new, and his first
+    /// team was created during the sign-in.
     Option<bool> firstTimeUser{"FirstTimeUser", false, this};
 
     static constexpr wchar_t s_ThemeDefault[] = L"ThemeDefault";
@@ -73,7 +73,9 @@ public:
     Option<IString> environmentID{"EnvironmentID", s_ThemeDefault, this};
     static IString themeToEnvironmentID(const IString& theme);
 
-    /// Where the user last put the dividers of four viewports, for designs that don't store it. A JSON array.
+    /// Where the user last put the dividers of four viewports, for designs that don't store it. A JSON array
+    /// of three numbers from 0 to 1: the height of the upper row, and the width of the left viewport in the
+    /// upper and in the lower row.
     Option<HString> SplitViewportRects{"SplitViewportRects", "[]", this};
 
 private:

@@ -18,8 +18,8 @@ QString program() {
 
 }  // namespace
 
-/// The program is killed once for every six of VELTRA_KILLS, since each round takes long. The target
-/// `killtest` sets a larger number.
+/// The environment variable VELTRA_KILLS says how often a test kills the program. This test divides the
+/// number by six, since each round takes long. The target `killtest` sets a larger one.
 TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_killed) {
     const auto data = Tests::newFolder();
     const QStringList designs{"Loose", "Holder", "Far"};

@@ -13,13 +13,15 @@ namespace Ks::BatchRender {
 ///
 /// A job's information is a JSON object with the settings that `readJob` copies, and with "JobInfo", which
 /// has "JobId", "JobStatus" ("Queued", "Rendering", "Complete", "Canceled" or "Failed"), "Progress" in per
-/// cent, "RenderTime" in seconds, "Created", "Error", and the address of the "Thumbnail".
+/// cent, "RenderTime" in seconds, "Created" in milliseconds since 1970, "Error" (a message for users), and
+/// the address of the "Thumbnail".
 class BatchRenderManager {
 public:
     static BatchRenderManager* get();
     static std::filesystem::path folder();
 
-    /// Queues a local job and returns its id; empty when it is refused.
+    /// Queues a local job and returns its id; empty when it is refused. `job` is the JSON text that the
+    /// Render Settings page has written.
     HString dispatch(std::unique_ptr<TemporaryFile> scene, const HString& job, Status& status);
     /// Queues a job of the render service, which renders a stored version. An unfinished job begins again
     /// after a restart.

@@ -30,7 +30,8 @@ fs::path folder() {
     return FileUtil::makePrivateFolder(BatchRenderManager::folder() / "Service");
 }
 
-/// The versions that have a gallery: {"<version>": {"design", "id"}}.
+/// The versions that have a gallery, by their URNs: {"<URN>": {"design": "<lineage>", "id": 1}}. The id is
+/// the number of the version's uploaded scene.
 JSONNode sources() {
     const JSONNode known = readJSONFile(folder() / "sources.json");
     return known.isObject() ? known : JSONNode();

@@ -19,8 +19,8 @@ constexpr int tile = 16;
 struct Studio {
     struct Lamp : Sky::Lamp {
         Axes axes;
-        /// The part of the rays to lamps that go to this one, and how likely a ray to any lamp takes a
-        /// direction within this one, per solid angle.
+        /// `share` is the part of the rays towards lamps that go to this lamp. `likelihood` is that part per
+        /// solid angle: how likely such a ray takes a certain direction within this lamp.
         float share, likelihood;
     };
 

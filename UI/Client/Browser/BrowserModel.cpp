@@ -60,7 +60,7 @@ std::vector<DesignObject*> objects(const Ks::Comp::Component* component, const K
     return found;
 }
 
-/// " (v3)" or the milestone's name, for a component with a version that the user has chosen.
+/// If the user has chosen a version for the component: " (v3)", or a milestone's name, such as " (Rev A)".
 QString chosenVersion(Ks::Entity* object) {
     const auto* const instance = Ks::query<ComponentInstance>(object);
     const auto link = instance ? instance->linkInfo() : nullptr;

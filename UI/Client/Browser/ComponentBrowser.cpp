@@ -247,8 +247,8 @@ private:
             Qt::QueuedConnection);
     }
 
-    /// Takes over the selection of the design, and scrolls to its objects, except for those with keys in
-    /// `former`.
+    /// Selects the rows of the objects that are selected in the design, and scrolls to them. It doesn't
+    /// scroll to rows whose keys are in `former`, since these were selected before.
     void takeSelection(const QStringList& former = {}) {
         if (!session_ || following_)
             return;

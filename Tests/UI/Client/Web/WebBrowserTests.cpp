@@ -92,7 +92,8 @@ TEST(WebBrowser, AHiddenPageRestsEvenIfSomethingMovesInIt) {
     };
     browser.browser->setVisible(true);
     Tests::waitUntil([&] { return browser.browser->loaded() && wakeUps() > 10; });
-    // Meanwhile the page draws a picture that nobody takes before the page is hidden.
+    // During this pause the page draws its next picture. The window doesn't take it before the page is
+    // hidden, since the event loop isn't running.
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     browser.browser->setVisible(false);
     Tests::waitUntil([&] { return wakeUps() < 5; });

@@ -245,7 +245,7 @@ TEST_F(AssemblyWithComponent, IsSavedOfflineWithNewComponentsWhateverOthersHaveC
     EXPECT_EQ(saves[0].name, L"Nut");
     EXPECT_EQ(saves[0].parentFolderUrn, place.id);
 
-    // Only the uploads find out that the folder is closed.
+    // The program learns only from the refused uploads what the colleague has done.
     for (int i = 0; i < 2; ++i)
         Ku::ScriptedAnswers::get()->add(L"Open");
     online(true);

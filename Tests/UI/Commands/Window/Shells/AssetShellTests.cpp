@@ -356,7 +356,8 @@ TEST_F(AssetShells, show_a_panel_that_was_folded_for_room_at_the_first_click) {
     EXPECT_TRUE(panel->visible() && !panel->collapsed());
     Tests::waitUntil([&] { return name() == L"Hide Data Panel"; });
 
-    // When the user folds the panel, it no longer counts as requested.
+    // There is room for only one of the two panels, the one that the user has opened last. Once he has folded
+    // the data panel, that is the browser.
     panel->collapsed(true);
     EXPECT_FALSE(browser->collapsed());
     panel->collapsed(false);
