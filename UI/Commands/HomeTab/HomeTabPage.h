@@ -60,7 +60,8 @@ public:
     /// Records the current hub as the one that the page shows.
     void recordCurrentHub();
     /// Describes the current hub and the user's rights in it, for the start of a page and for the event
-    /// "ScopeChanged". `reload` becomes a member of that event.
+    /// "ScopeChanged". With `reload`, this event makes the page request its configuration again even if it
+    /// already shows this hub.
     Ks::JSONNode describeScope(bool reload) const;
     /// Tells the page that the current hub has changed.
     virtual void scopeSwitched();
@@ -86,17 +87,19 @@ public:
     /// Files that are being converted, by lineage: {"fileName", "parentFolderUrn", "lineageUrn"}, and
     /// "newFileLineageUrn" as soon as the new design is stored.
     Ks::JSONNode pendingConversions;
-    /// Files that the page is opening from search results.
+    /// The lineages of files that the page is opening from search results.
     std::vector<Ks::HString> searchedFilesBeingOpened;
 
-    /// A file that is being uploaded to a folder.
+    /// A file that is being uploaded to a folder. `fileName` includes the extension. `fileUri` is the
+    /// lineage, which an archive gets only after the upload.
     struct Upload {
         Ks::HString parentFolderUrn, name, fileName, fileUri;
     };
     /// Zip files that are being uploaded. They stay in this list until the upload queue reports them as
     /// complete, which it does after the event `fileUploaded`.
     std::vector<Upload> nonImmediateUploadFiles;
-    /// The uploads to a folder, as the text of a JSON array; empty if there are none.
+    /// The uploads to a folder, as the text of a JSON array; empty if there are none. Each entry has the
+    /// members "parentfolderurn", "name", "filename" and, if it is known, "fileUri".
     Ks::HString getQueuedFilesJson(const Ks::HString& folderUrn) const;
 
 protected:
@@ -107,7 +110,7 @@ protected:
     void sendActivation();
     virtual void completeScopeChange(const Ks::JSONNode&) {}
 
-    /// Records the current hub. Returns its migration status: whether its data are ready for the home tab.
+    /// Records the current hub. Returns its migration status, as `getHubMigrationStatus` does.
     Ks::HString setInitialHub();
     /// Records and returns the pivot that the home tab starts with.
     ContentType chooseFirstPivot();

@@ -39,7 +39,7 @@ Ks::JSONNode objectWith(const char* key, const auto& value) {
     return json;
 }
 
-/// {"id", "sourceId", "name"}; empty without a hub.
+/// {"id", "sourceId", "name"}; empty without a hub. Both ids are the same.
 Ks::JSONNode describeCurrentHub();
 /// The ids of product, user and session, as JSON text.
 Ks::HString buildAnalyticsMetaData();
@@ -49,12 +49,14 @@ bool shouldLaunchPersonalization();
 /// Adds the user's field of work: its number as "intent" and its name as "localizedIntentName".
 void describeUserIntent(const Ks::JSONRef& json);
 
-/// Empty if no location was saved for this hub.
+/// Returns the project and folder that the user last opened under Projects, in the JSON that the page has
+/// sent. Empty if no location was saved for this hub.
 Ks::HString getProjectsLocationForHub(const Ks::HString& hubId);
 void saveProjectsLocationForHub(const Ks::HString& hubId, const Ks::HString& location);
 
-/// The migration status tells whether the data of the hub and its projects are ready for the home tab. Empty
-/// for an unknown hub. If `cached` is false, requests the status from the service and waits briefly.
+/// The migration status tells whether the data of the hub and its projects are ready for the home tab. If
+/// they are, it is "PROJECT_MIGRATED". `getMigrationStatusMessage` explains the other values. Empty for an
+/// unknown hub. If `cached` is false, requests the status from the service and waits briefly.
 Ks::HString getHubMigrationStatus(const Ks::HString& hubId, bool cached);
 /// Returns the cached status if the hub is known to be migrated. Otherwise requests it from the service.
 Ks::HString getHubMigrationStatus(const Ks::HString& hubId);

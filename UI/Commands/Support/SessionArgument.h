@@ -6,7 +6,9 @@
 
 namespace Ku::Commands {
 
-/// The arguments for `KuCommands.<name> <session>`, which runs a command for one of the open designs.
+/// The arguments for `KuCommands.<name> <session>`, which runs a command for one of the open designs. A
+/// session is named by the `sessionWideID` of its document and the position of the design in the document:
+/// "12:0".
 inline void sessionArgument(const Ks::TextCommandParameters& parameters, CommandContext& context) {
     const auto* const sessions = Ks::SerializableObjectFactory::findFactory("AssetSession");
     Ks::Object* const session =

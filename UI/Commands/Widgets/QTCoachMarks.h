@@ -31,7 +31,8 @@ struct CoachMarkStep {
     QString content;
     /// The size of the bubble with its arrow and the space for the circles on the target.
     QSize size;
-    /// The position of the arrow, from the top left corner of the bubble.
+    /// The position of the arrow along its side of the bubble: `x` at the top or bottom, `y` at the left or
+    /// right. The other coordinate is 0.
     QPoint offset;
     Direction direction = top;
     /// The point of the target that circles mark: a corner, or the middle of an edge.

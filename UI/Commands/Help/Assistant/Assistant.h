@@ -45,7 +45,7 @@ private:
 
 namespace ChatController {
 /// Shows the form for a support request, which is saved to a file, since there is no support chat in this
-/// program. `entryPoint` tells from where the user has opened the form.
+/// program. `entryPoint` tells in this file from where the user has opened the form, such as "Help menu".
 void showSupportForm(const Ks::IString& entryPoint);
 }  // namespace ChatController
 

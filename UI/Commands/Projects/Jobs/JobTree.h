@@ -20,7 +20,8 @@ public:
     void fill(std::vector<JobRow> rows);
     /// Null if the job is not in this list.
     const JobRow* row(const Ks::IString& id) const;
-    /// Replaces the row with `formerId`, or adds a new row if there is none.
+    /// Replaces the row with `formerId`, which is the id of the job itself or of the job that has started it.
+    /// If there is no such row, adds a new one.
     void put(JobRow row, const Ks::IString& formerId);
     void remove(const Ks::IString& id);
     /// Moves the progress bar of a job that can't be measured.

@@ -323,7 +323,8 @@ void QTJobManagerDlg::handleModifiedJob(const Ks::JSONNode& json) {
     QTreeWidgetEx* const table = job ? tableOf(*job) : nullptr;
     if (!table)
         return;
-    // The row may have been created before the job got its permanent id.
+    // If another job has started this one, such as a conversion that starts an upload, "tempId" is the id of
+    // that job, whose row this one takes over.
     const Ks::IString rowId =
         table->row(job->persistentId()) ? job->persistentId() : json["tempId"].asIString();
     const bool isNew = !filled_ || !table->row(rowId);

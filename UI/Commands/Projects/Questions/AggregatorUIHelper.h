@@ -94,7 +94,8 @@ public:
 
 private:
     bool uploadAbortedDialogShown_ = false;
-    /// The answer for all designs that can't be uploaded since their projects are gone: Save As or Open.
+    /// The user's answer for all designs that can't be uploaded since their projects are gone: the number of
+    /// the button Save As or Open.
     std::optional<int> answerForGoneProjects_;
 };
 

@@ -5,8 +5,8 @@
 
 namespace Ku::Commands {
 
-/// Shows the folder dialog for a request of the cloud browser. With a filter, the user chooses files. Without
-/// one, `items` are copied or moved to the folder that he chooses.
+/// Shows the folder dialog for a request of the cloud browser. With a filter, such as "png;jpg", the user
+/// chooses files. Without one, `items` are copied or moved to the folder that he chooses.
 class DialogDestinationTask : public Ks::Task {
     KS_INTERFACE("Ku::Commands::DialogDestinationTask", DialogDestinationTask, Ks::Task)
 public:

@@ -240,7 +240,8 @@ void QTUploadFileOptions::animateToHeight(int wanted) {
 }
 
 void QTUploadFileOptions::on_selectButton_clicked() {
-    // Doesn't start in the program's own folder, which has no files to upload.
+    // The program may be installed below a folder "appdeploy". The dialog doesn't start there, since the
+    // program's own folder has no files to upload.
     const bool isInstallation =
         FileDialogUI::get()->getLastDirectoryOrDefault().find(L"appdeploy") != Ks::IString::npos;
     const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);

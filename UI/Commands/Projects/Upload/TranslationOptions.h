@@ -10,6 +10,8 @@ namespace Ku {
 class CommandContext;
 
 /// The options for the translation of a file. They are stored with the version that the translation creates.
+/// Those of the type `source` tell how to read the file, such as its unit, and those of the type `target`
+/// what the new design gets, such as a design history.
 class TranslationOptions {
 public:
     enum OptionType { source = 0, target = 1, other = 2 };

@@ -32,7 +32,7 @@ public:
     /// The reason why nothing can be uploaded to the folder. Empty if that is possible, or without a folder.
     QString refusal() const;
     const Ks::HString& projectId() const { return projectId_; }
-    /// Describes the destination with its project and hub. Empty without a destination.
+    /// The `mergedProjectJson` of the destination's folder, as text. Empty without a destination.
     Ks::HString mergedProjectJson() const;
 
 Q_SIGNALS:

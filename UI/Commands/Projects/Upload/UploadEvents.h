@@ -45,7 +45,7 @@ public:
     void addUploadedFile(const Ks::IString& filePath) { uploaded_.insert(filePath); }
 
     Ks::IString userContext;
-    /// The JSON of the destination's project.
+    /// The `mergedProjectJson` of the destination's folder.
     Ks::IString projectJson;
     /// Valid only during the event.
     CommandContext* commandContext = nullptr;

@@ -64,7 +64,7 @@ private:
     void batchRenderGalleryCreatedEvent(Ks::BatchRender::BatchRenderGalleryCreatedEvent& event) override;
 
     NimboThumbnailPreviewer viewer_{*this};
-    /// The design whose renderings the page shows; empty if the design isn't in a project.
+    /// The lineage of the design whose renderings the page shows; empty if the design isn't in a project.
     Ks::HString designId_;
     QTimer followTimer_;
 };

@@ -21,8 +21,8 @@ public:
     /// The web shell of the active window, even if another shell is shown; null if there is none.
     static WebShell* activeWebShell();
     static bool isWebShellActive();
-    /// Shows the web shell of the active window. If there is none, makes one for the pages of `controller`,
-    /// and returns true.
+    /// Shows the web shell of the active window. If there is none, makes one for the pages of `controller`.
+    /// Returns whether a shell was made.
     static bool ensureWebShell(HomeTabBaseController* controller);
     static WebShell* findWebShell(const ShellMgr* manager);
     static bool isZeroDocSupported();
