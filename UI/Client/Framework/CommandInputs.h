@@ -232,7 +232,8 @@ struct Spin {
     double step = 1;
 };
 
-/// "12.5 mm" for a value in centimetres. Angles are in radians. Without a unit, the plain number.
+/// Writes a value, which is in centimetres or radians, in this unit: "12.5 mm" for 1.25. Without a unit,
+/// returns the plain number.
 Ks::IString numberText(double value, const Ks::Units::Unit* unit, int decimals);
 
 /// A number with a unit. The value is in centimetres or radians, the user sees and types the input's unit.
