@@ -80,8 +80,8 @@ QImage GraphicsView::renderImage(QSize size, bool antiAliasing, bool transparent
     const Ks::StrongRef<Ks::Scene::IRenderParams> params = modelFragment()->renderParams();
     const auto restore = qScopeGuard([&, before = params->antiAliasing()] { params->antiAliasing(before); });
     params->antiAliasing(antiAliasing);
-    // `.antiAliasing` below also refines shadows, so it is on even if the caller wants no smooth edges. Then
-    // only huge pictures do without it, since it doubles the memory.
+    // `.antiAliasing` below also gives solids their shadows, so it is on even if the caller wants no smooth
+    // edges. In that case, only huge pictures do without it, since it doubles the memory.
     const bool isHuge = !antiAliasing && std::max(size.width(), size.height()) > 4096;
     return Ks::Scene::Renderer::picture(
         *node_, size, {.transparentBackground = transparent, .antiAliasing = !isHuge, .title = title});

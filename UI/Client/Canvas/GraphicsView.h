@@ -27,7 +27,8 @@ class GraphicsView;
 class NavoraViewFragment {
 public:
     explicit NavoraViewFragment(GraphicsView& view) : view_(view) {}
-    /// Shows the whole design from its home position. With a `period` of 0, the camera takes the usual time.
+    /// Shows the whole design from its home position. The camera moves there in `period` milliseconds; 0
+    /// means the usual time.
     void goHome(int period = 0);
     /// Called after the camera has turned, since "Perspective with Ortho Faces" may need the other projection
     /// now.
@@ -118,8 +119,8 @@ GraphicsCanvas* getActiveGraphicsCanvas();
 AssetGraphicsView* getActiveAssetGraphicView();
 
 /// Writes the active view into an image file and returns its path; empty if there is no view, or if `status`
-/// has an error. All parameters are optional: "imageWidth", "imageHeight", "bAntiAliasing", "bTransparentBg",
-/// "resultImageFilePath".
+/// has an error. All parameters are optional: "imageWidth" and "imageHeight" (the size of the view),
+/// "bAntiAliasing" (true), "bTransparentBg" (false) and "resultImageFilePath" (a temporary file).
 Ks::IString takeScreenshot(const Ks::JSONNode& parameters, Ks::Status& status);
 using ScreenshotFunctor = Ks::IString (*)(const Ks::JSONNode& parameters, Ks::Status& status);
 void registerDocumentScreenshotFunctor(ScreenshotFunctor functor);

@@ -12,7 +12,8 @@ class GraphicsCanvas;
 namespace MouseScript {
 enum Action { down, move, up, doubleClick, wheel };
 
-/// Sends real events. Buttons and modifiers are Qt's numbers. For `wheel`, `button` is the turn of the wheel.
+/// Sends real events. Buttons and modifiers are Qt's numbers. For `wheel`, `button` is the turn of the wheel,
+/// with 120 for each notch.
 void play(GraphicsCanvas& canvas, Action action, QPoint at, int button = 0, int modifiers = 0);
 /// The text command for such an event, for recordings.
 Ks::IString line(Action action, QPoint at, int button, int modifiers);

@@ -26,8 +26,8 @@ bool getHitPointForPositionFromSceneEval(QPoint position, DrGePoint3d& point);
 /// the text command `Options.EnableNewOrbitBehavior /off`, it is the axis of the design that is most upright
 /// in the picture.
 DrGeVector3d computeUpForConstrainedOrbit(const Ks::Scene::Camera& camera);
-/// Turns about the target by a movement in pixels, y upwards. If the user prefers the constrained orbit, the
-/// camera stays level and `roll` is ignored.
+/// Turns about the target by a movement in pixels, y upwards, and about the view direction by `roll` radians.
+/// If the user prefers the constrained orbit, the camera stays level and `roll` is ignored.
 void orbitAsPreferred(Ks::Scene::Camera& camera, double dx, double dy, double roll = 0);
 }  // namespace OrbitUtil
 

@@ -20,7 +20,7 @@ public:
 /// The canvases of one window, and which of them receives commands.
 class SplitViewMgr {
 public:
-    /// -1 means the active window. Never null.
+    /// The manager of the window with this index; -1 means the active window. Never null.
     static SplitViewMgr* get(int window = -1);
 
     GraphicsCanvas* activeCanvas() const;

@@ -8,8 +8,9 @@ class Document;
 
 namespace Ku::Commands {
 
-/// Closes a design after the user has decided about unsaved changes. The argument "DocumentPointer" or a
-/// session argument names the design; otherwise it is that of the context.
+/// Closes a design after the user has decided about unsaved changes. The arguments can name the design by a
+/// pointer to its document ("DocumentPointer"), or by its document session or asset session. Otherwise it is
+/// the design of the context.
 class CloseDocumentCmdDef : public CommandDefinition {
 public:
     CloseDocumentCmdDef();

@@ -93,8 +93,8 @@ private:
             showPlace();
     }
 
-    /// Drags the component in the plane that faces the eye most: the horizontal one, unless the design is
-    /// seen from the side.
+    /// Drags the component in the horizontal plane. If the design is seen from the side, uses the upright
+    /// plane that faces the eye most.
     void mouseDragBegin(MouseEvent& event) override {
         const auto scene = SceneEvaluator::get(event.position());
         if (event.button() != Qt::LeftButton || !scene)

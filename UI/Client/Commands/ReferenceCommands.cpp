@@ -307,7 +307,8 @@ bool canReplace(const CommandContext& context) {
     return instance && instance->asset() == editedAsset(context);
 }
 
-/// Replaces the selected component, or all components of the same design, by another design.
+/// Replaces the selected component by another design. If the user wants it, or the argument
+/// "ReplaceAllInstances" is 1, all other components of the same design are replaced too.
 void replaceComponent(const CommandContext& context, Ks::Status& status) {
     ComponentInstance* const instance = selectedComponent();
     Ks::Asset* const asset = editedAsset(context);

@@ -32,7 +32,8 @@ public:
                                                    Ks::IString& path, const CommandContext& context,
                                                    Ks::IString* selectedFilter = nullptr,
                                                    const Ks::IString& folder = {});
-    /// Completes the path of a file to write. If it can't be written there, tells the user and returns false.
+    /// Makes the path of a file to write absolute. If it can't be written there, tells the user and returns
+    /// false.
     static bool completeTarget(Ks::IString& path);
     /// `key` is the kind of file. The last folder is remembered for each kind.
     static bool getSpecialFilenameForOpen(const Ks::IString& filter, Ks::IString& path,

@@ -25,7 +25,7 @@ public:
     /// gets the entered one. An empty field shows `defaultDescription`, which is never returned.
     static bool getDescriptionForLabel(Ks::IString& description, const Ks::IString& defaultDescription,
                                        const Ks::IString& message);
-    /// `milestoneDocuments` gets the lineages of all designs that are saved together, and whether each of
+    /// `milestoneDocuments` gets the `lineageId` of all designs that are saved together, and whether each of
     /// them becomes a milestone too.
     static bool getDescriptionAndMilestoneForLabel(Ks::Document* document, Ks::IString& description,
                                                    Ks::IString& milestoneName, bool& isMilestone,

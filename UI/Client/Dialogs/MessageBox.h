@@ -21,7 +21,8 @@ public:
     /// Takes the next answer; false when there is none.
     bool take(Ks::IString& answer);
     void clear() { answers_.clear(); }
-    /// Makes the running line fail because of this question. The message says how to answer it beforehand.
+    /// Makes the running line fail because of this question, which may be rich text. The message names the
+    /// text command that answers it beforehand: `answer`.
     static void refuse(const Ks::IString& question, const Ks::IString& answer);
 
 private:

@@ -21,8 +21,8 @@ void showMissingXRefDialogs(const Ks::Document* document);
 /// them. Components in the trash are named too, even if they are still shown. Removes the notice if there are
 /// no such components.
 void showWarningForMissingXRefs(const Ks::Document* document);
-/// Restores these designs from the trash or from archived projects. Then looks again for everything that is
-/// missing in the open design, even if `lineages` is empty.
+/// Restores the designs with these lineage ids from the trash or from archived projects. Then looks again for
+/// everything that is missing in the open design, even if `lineages` is empty.
 Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
 /// Opens an e-mail to the people who can grant access. If there is no e-mail program, a message names them.
 void requestAccess(const Ks::CloudBrowser::AccessRequest& request);

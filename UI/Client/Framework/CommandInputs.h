@@ -223,7 +223,7 @@ class BoolValueCommandInput : public CommandInput<bool> {
     bool valueFromText(const Ks::IString& text) override;
 };
 
-/// The steps by which the user can change a number with arrows, in internal units.
+/// The steps by which the user can change a number with arrows, in centimetres or radians.
 struct Spin {
     bool wraps = false;
     double minimum = 0, maximum = 0;
@@ -232,10 +232,11 @@ struct Spin {
     double step = 1;
 };
 
-/// "12.5 mm" for a value in internal units. Without a unit, the plain number.
+/// Writes a value, which is in centimetres or radians, in this unit: "12.5 mm" for 1.25. Without a unit,
+/// returns the plain number.
 Ks::IString numberText(double value, const Ks::Units::Unit* unit, int decimals);
 
-/// A number with a unit. The value is in internal units, the user sees and types the input's unit.
+/// A number with a unit. The value is in centimetres or radians, the user sees and types the input's unit.
 class RealValueCommandInput : public CommandInput<double> {
     COMMAND_INPUT(RealValueCommandInput, CommandInput<double>)
     static RealValueCommandInput* make(CommandInputSet* set, std::uint8_t id, Info* info,

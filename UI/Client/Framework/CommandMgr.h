@@ -14,7 +14,7 @@ public:
     static CommandMgr* get();
     /// The manager of a session. Null if `session` is null.
     static CommandMgr* find(AssetSession* session);
-    /// The manager of the active design in a window, or the global one.
+    /// The manager of the active design in a window, or the global one. -1 stands for the active window.
     static CommandMgr* getActiveCommandManager(int window);
 
     Ks::Status executeCommand(std::wstring_view id, const CommandContext& context);

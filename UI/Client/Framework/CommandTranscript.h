@@ -29,8 +29,9 @@ void release();
 /// Records a step that isn't a command. Nothing is written if a recorded command causes the step, since its
 /// line repeats it.
 void write(const Ks::IString& line);
-/// Returns the line with which a replay repeats a change that the cloud browser makes; empty while nothing is
-/// recorded. Call this before the change, which may rename or remove what the arguments name.
+/// Returns the line with which a replay repeats a change that the cloud browser makes, such as "move"; empty
+/// while nothing is recorded. Call this before the change, which may rename or remove what the arguments
+/// name.
 Ks::IString workflow(const Ks::HString& name, const Ks::JSONRef& arguments);
 /// An argument in the form of `Commands.Start`, such as "int::3". Empty when it has no text form.
 Ks::IString typed(const CommandContext::Argument& value);

@@ -6,8 +6,8 @@
 
 namespace Ku {
 
-/// A range of numbers with one or two handles, in internal units. The first handle is never beyond the
-/// second.
+/// A range of numbers with one or two handles. Lengths are in centimetres, angles in radians. The first
+/// handle is never beyond the second.
 struct SliderRange {
     /// A mark on the track. A handle that is dragged to within `reach` pixels moves onto it.
     struct Limit {

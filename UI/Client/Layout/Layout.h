@@ -15,7 +15,7 @@ public:
     static Layout* load(const Ks::IString& path, const Ks::IString& filter = {});
     static Ks::IString loadVersion(const Ks::IString& path);
     /// Loads the layout as the user last had it. Returns null when there is no file. Also returns null for a
-    /// damaged file or one of another version, which is renamed.
+    /// damaged file or one of another version, and adds ".unusable" to its name.
     static Layout* restore(const Ks::IString& path, const Ks::IString& version);
     static bool persist(const Ks::IString& path, Layout* layout);
     /// A simple layout that only has canvases.

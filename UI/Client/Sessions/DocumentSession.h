@@ -14,7 +14,8 @@ public:
     /// Null after the document was destroyed, which may be later than its closing.
     Ks::Document* document() const { return document_.get(); }
     bool documentActivated() const { return isActive(); }
-    /// Shows the document's active design. Returns false when that was refused.
+    /// Shows the document's active design. Returns false if the document is closed, or if a
+    /// `SessionMgr::BlockSwitch` prevents the change.
     bool activateDocument();
 
 private:

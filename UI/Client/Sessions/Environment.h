@@ -61,7 +61,8 @@ public:
     /// In the order of the switcher.
     const std::vector<EnvironmentDefinition*>& environments() const { return definitions_; }
     EnvironmentDefinition* find(std::wstring_view id) const;
-    /// The workspace of the active design in a window; null when there is no design.
+    /// The workspace of the active design in a window; null when there is no design. -1 stands for the active
+    /// window.
     static EnvironmentDefinition* activeEnvironment(int window = -1);
     static bool isActiveEnvironmentSimResultsViewer();
 

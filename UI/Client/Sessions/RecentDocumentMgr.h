@@ -20,7 +20,8 @@ class RecentDocumentMgr {
 public:
     static RecentDocumentMgr* get();
 
-    /// Adds a design, or moves it to the end if it is in the list.
+    /// Adds a design, or moves it to the end if it is in the list. `identifier` is that of its document.
+    /// `path` is the file on this computer, also for a design in a project.
     void add(const Ks::IString& identifier, const Ks::IString& path, const Ks::IString& displayName,
              bool isCloud);
     /// The newest `count` designs. The pointers are valid until the list changes.

@@ -125,7 +125,7 @@ public:
     Toolbar* QATRight() const { return toolbarById("QATRight"); }
     Toolbar* toolbarById(std::string_view id) const;
     Toolbar* toolbarById(const Ks::IString& id) const { return toolbarById(Ks::ToHString(id)); }
-    /// The command toolbar of the active design in a window, or null.
+    /// The command toolbar of the active design in a window, or null. -1 stands for the active window.
     Toolbar* commandToolbar(int window = -1) const;
     /// Returns the toolbar with this id, and makes it if there is none.
     Toolbar* add(const Ks::HString& id);
