@@ -20,7 +20,8 @@ namespace Ku {
 
 namespace Cloud {
 
-/// Forwards the events of the sign-in service. While a session is starting, only sign-ins are forwarded.
+/// Forwards the events of the sign-in service to the `CloudSessionManager`. While a session is starting, only
+/// sign-ins are forwarded.
 class PulsaroEventHandler : public Ks::PulsaroEventSite {
 public:
     ~PulsaroEventHandler() override;
