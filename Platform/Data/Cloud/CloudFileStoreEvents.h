@@ -25,7 +25,7 @@ public:
     Object* getBrwoserJsObject() const { return browserJsObject; }
 
     HString hubUrl;
-    /// The purpose of switching the hub, as the caller has given it.
+    /// The id of the project for which the user has switched the hub, or empty.
     IString contextText;
     /// The cached file.
     IString filePath;

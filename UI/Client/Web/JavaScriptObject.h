@@ -93,7 +93,7 @@ private:
     JavaScriptObject* const owner_;
     bool connected_ = false;
     std::deque<JavaScriptObject::Message> outgoing_;
-    /// How much of the payload of the first outgoing message has been sent.
+    /// How many bytes of the payload of the first outgoing message have been sent.
     std::size_t begun_ = 0;
     QStringDecoder decoder_{QStringDecoder::Utf8};
 };

@@ -28,8 +28,8 @@ public:
     QWidget* getQWidget() const override;
 
 private:
-    /// Passes on the events of a page to the observers, except downloads. While the page isn't in front,
-    /// these only get events that need an answer, such as clicks on links.
+    /// Passes on the events of a page to the observers, except downloads. While the page isn't in front, it
+    /// only passes on events that need an answer, such as clicks on links.
     class Relay;
     struct Tab {
         std::unique_ptr<Relay> relay;

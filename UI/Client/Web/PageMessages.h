@@ -17,7 +17,7 @@ class JavaScriptObject;
 ///
 /// A handler takes nothing, the arguments, or the arguments and the page that sent them. Arguments that are
 /// plain text arrive as a JSON string. It returns nothing, JSON, a boolean, a number or text, which is sent
-/// as it is. An empty `std::optional` passes the message on to the next table.
+/// as it is. An empty `std::optional` means that it hasn't handled the message.
 class PageMessages {
 public:
     PageMessages() = default;

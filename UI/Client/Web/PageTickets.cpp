@@ -9,7 +9,7 @@ namespace Ku {
 
 namespace {
 
-/// Changes that are recorded. A replay needs nothing but their arguments.
+/// The tickets that are written to the transcript. A replay needs nothing but their arguments.
 constexpr const char* recordedTickets[] = {"create_project",   "create_folder", "rename_item",
                                            "create_milestone", "delete_items",  "restore_items"};
 

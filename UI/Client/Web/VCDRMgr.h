@@ -15,7 +15,7 @@ class VCDRComponentInterface {
 public:
     virtual ~VCDRComponentInterface() = default;
     virtual IString pageUrl() const = 0;
-    /// The address of the page on this machine.
+    /// The address of a copy of the page on this machine. If it is empty, `pageUrl` is loaded.
     virtual IString localPath() const = 0;
 };
 

@@ -26,8 +26,8 @@ public:
     /// Null means no design. Returns false if a `SessionMgr::BlockSwitch` prevents the change.
     virtual bool setCurrentAssetSession(AssetSession* session,
                                         const std::shared_ptr<Ks::NWReqInfo>& request = {}) = 0;
-    /// Shows the design of `state` in the workspace of `state`. `seamlessReturn` does so with the state's
-    /// `returnState`.
+    /// Shows the design of `state` and activates its environment there. `seamlessReturn` does so with the
+    /// state's `returnState`.
     virtual bool seamlessActivate(EnvironmentState* state) = 0;
     bool seamlessReturn(EnvironmentState* state);
     AssetSession* nextAssetSession() const;

@@ -2,8 +2,8 @@
 
 namespace Ku {
 
-/// While this object exists, tabs don't change, so that a save that fails isn't shown as successful in
-/// between. They are updated at the end. Saves may nest.
+/// While this object exists, tabs don't change, so that a save that fails is never shown as successful. They
+/// are updated at the end. Saves may nest.
 class NotifyDocumentTabOnSave {
 public:
     NotifyDocumentTabOnSave();

@@ -34,8 +34,9 @@ public:
     Shell* activeShell() const { return active_; }
     /// The new shell is active before the old one is deactivated.
     void activeShell(Shell* shell);
-    /// Activates the shell for a window without designs, which may open the home tab or a new design. No
-    /// shell is active while a session is starting.
+    /// Activates the shell for a window without designs. This shell may then open the home tab or a new
+    /// design. If the session is still being started by an earlier call, or the program is about to end, no
+    /// shell is active afterwards.
     void activateDefaultShell();
     Shell* defaultAssetShell();
     Shell* defaultAssetShellForAsset(Ks::Asset* asset);

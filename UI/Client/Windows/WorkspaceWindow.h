@@ -47,9 +47,9 @@ public:
     bool applicationStarting() const { return starting_; }
     void applicationStarting(bool value) { starting_ = value; }
 
-    /// Sets the title. The program's name is added.
+    /// Sets the title to `prefix`, `title` and the program's name.
     void updateTitle(const Ks::IString& title, const Ks::IString& prefix = {});
-    /// Makes the canvases of all windows draw changes. 255 means everything, 1 another step of ray tracing.
+    /// Draws the canvases of all windows again. If `mask` is 1, only continues their ray tracing by a step.
     void invalidate(int mask = 255);
     void forceImmediateRepaint();
 

@@ -26,8 +26,8 @@ namespace Commands {
 
 namespace {
 
-/// The order in which the members are made. They are destroyed in the opposite order. A new member only needs
-/// its name here.
+/// The names of all members of the add-in (see `AddInMember`), in the order in which they are made. They are
+/// destroyed in the opposite order.
 constexpr std::string_view order[] = {
     "CloudBrowserQuestions",
     "DefaultShellFactory",

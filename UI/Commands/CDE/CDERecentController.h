@@ -19,6 +19,7 @@ protected:
     /// Has to call `requestRecentFiles` and send the answers to the page as this event.
     virtual void handleGetRecentFiles(const Ks::HString& event) = 0;
     /// Requests the files with their milestones, but without pictures, which pages request for visible rows.
+    /// `origin` names the caller in the request, and has no effect.
     void requestRecentFiles(const Ks::HString& origin,
                             const Ks::CloudBrowser::Aggregator::Callback& callback) const;
 };

@@ -57,7 +57,8 @@ public:
     void updateUiUnitDisplaySettings();
     static void getUiUnitDisplaySettings(const Ks::JSONRef& json);
 
-    /// Runs a script in the page and waits for its result on the console.
+    /// Runs a script in the page. Returns when the script writes to the console that it has finished or
+    /// failed, or after the given time. The text is the reason for a failure.
     std::pair<JSAutomationStatus, Ks::IString> runJSAutomation(const Ks::IString& script,
                                                                unsigned milliseconds);
 

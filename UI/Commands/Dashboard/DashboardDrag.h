@@ -10,7 +10,8 @@ namespace Ku::Commands {
 /// Drags a design from the data panel onto the canvas, which inserts it into the open design.
 class DashboardDragDropEventSite : public DragDropEventSite {
 public:
-    /// The type of the drag's data, which is {"extUrn" or "downloadPath", "projectId"}.
+    /// The type of the drag's data, which is {"extUrn", "projectId"}, where "extUrn" is the file's id, or
+    /// {"downloadPath"} for a file that isn't uploaded yet.
     static constexpr char mimeType[] = "application/veltra-dashboard-mime";
     static DashboardDragDropEventSite* get();
 

@@ -58,7 +58,7 @@ void showRecentErrors(const CommandContext&, Ks::Status& status) {
         openFile(file);
 }
 
-/// Shows the number of errors and warnings in the log on the toolbar. The colour tells how recent the last
+/// Shows on the toolbar how many errors and warnings the log contains. The colour tells how recent the last
 /// error is.
 class HealthStatusCmdDef : public SimpleCommand, private Ks::OptionEventSite {
 public:

@@ -107,7 +107,7 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
     // Nothing is closed and no rendering is stopped before the last answer, so that a cancelled exit loses no
     // design. Other jobs are cancelled as soon as the user agrees, so that no later question names them
     // again. Documents can change during the other questions, so the user is asked about changes repeatedly.
-    // Scripts come last, since they end their work when they hear of the exit.
+    // Scripts are asked last, since they end their work when they hear of the exit.
     for (const auto step :
          {&confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation, &confirmChanges,
           &confirmUploads, &confirmChanges, &confirmScripts, &confirmChanges, &closeDocuments}) {

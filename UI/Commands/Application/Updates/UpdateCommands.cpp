@@ -42,8 +42,8 @@ struct UpdateNowCmdDef : SimpleCommand, private Ks::OnlineStatusEventSite {
 };
 KU_ADDIN_MEMBER(UpdateNowCmdDef);
 
-/// Stores the names of the waiting updates. Running the command logs them on a new thread, which then only
-/// sleeps for about two minutes.
+/// Stores the names of the waiting updates. Running the command logs them on a new thread, which then sleeps
+/// for about two minutes. Nothing depends on this sleep.
 class SubscriptionCmdDef : public SimpleCommand, private Ks::LiveUpdateEventSite {
 public:
     SubscriptionCmdDef()

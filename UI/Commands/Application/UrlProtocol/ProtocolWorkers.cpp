@@ -181,7 +181,7 @@ bool isReserved(const Ks::UniqueString* name) {
            name->name() == "projectId" || name->name().starts_with("Cyclon");
 }
 
-/// The folder that the data panel shows; empty while the panel lists the projects.
+/// The id of the folder that the data panel shows; empty while the panel lists the projects.
 IString currentBrowserFolder() {
     std::vector<Ks::HString> path;
     if (!Browser::get()->getcurrentPath(path) || path.empty())

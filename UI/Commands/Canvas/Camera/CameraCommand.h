@@ -104,6 +104,7 @@ private:
 };
 
 /// Call this after moving a camera: it updates the other canvases and the recording, and fires an event.
+/// `factor` is that of a zoom, and `offset` is the movement of the camera.
 void cameraMoved(CameraCmdEvent::CameraCmdType type, GraphicsView* view, Ks::Scene::Camera& camera,
                  double factor = 1, const DrGeVector3d& offset = {});
 

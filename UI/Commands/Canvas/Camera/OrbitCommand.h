@@ -84,7 +84,8 @@ private:
     Ks::StrongRef<Ks::Scene::Camera> camera_;
     DrGeVector3d up_ = DrGeVector3d::kZAxis;
     QPoint last_;
-    /// The angle by which the ring was dragged. While Incremental Move is on, the camera follows it in steps.
+    /// The angle by which the reticle's circle was dragged. While Incremental Move is on, the camera follows
+    /// it in steps.
     double rolled_ = 0;
     bool dragged_ = false;
     bool ownPivot_ = false;

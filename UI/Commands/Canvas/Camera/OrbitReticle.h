@@ -4,7 +4,8 @@
 
 namespace Ku::Commands {
 
-/// The axis that a drag turns about, which depends on where it starts on the reticle.
+/// The axis that a drag turns about, which depends on where it starts on the reticle. `free` means all
+/// directions, and `none` that the drag doesn't turn the view.
 enum class OrbitMode { none = -1, free = 0, axisX = 1, axisY = 2, axisZ = 3 };
 
 /// A circle with four ticks in the centre of a canvas. Its size doesn't depend on the camera.

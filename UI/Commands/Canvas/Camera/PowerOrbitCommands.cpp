@@ -70,7 +70,8 @@ private:
     CameraPivot mark_;
 };
 
-/// Turns about one of the camera's own axes, which depends on the button, when the mouse moves up or down.
+/// Turns about one of the camera's own axes when the mouse moves up or down. The axis depends on the mouse
+/// button that is held down.
 class PowerAxisOrbitCmd : public PowerOrbitCmd {
 public:
     using PowerOrbitCmd::PowerOrbitCmd;

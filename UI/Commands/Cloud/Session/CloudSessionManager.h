@@ -20,7 +20,8 @@ namespace Ku {
 
 namespace Cloud {
 
-/// Forwards the events of the sign-in service. While a session is starting, only sign-ins are forwarded.
+/// Forwards the events of the sign-in service to the `CloudSessionManager`. While a session is starting, only
+/// sign-ins are forwarded.
 class PulsaroEventHandler : public Ks::PulsaroEventSite {
 public:
     ~PulsaroEventHandler() override;
@@ -81,7 +82,7 @@ public:
     // ---- ending
     /// Signs out as soon as the current command has ended.
     void addLogoutTask();
-    /// Signs the user out. With `exitApplication`, the program then ends.
+    /// Signs the user out. With `exitApplication`, the program then ends. Always returns true.
     bool logOut(bool exitApplication) const;
 
     // ---- hubs
@@ -95,8 +96,8 @@ public:
     Ks::HString createDefaultSite(const Ks::HString& baseUrl, bool personal, int& httpCode,
                                   const std::shared_ptr<Ks::NWReqInfo>& request);
     static Ks::HString getSiteUrlFromCreateJson(const Ks::HString& document);
-    /// Makes this hub the current one. If another one was current before, fires an event that contains
-    /// `reason`.
+    /// Makes this hub the current one. If another one was current before, fires an event. `reason` is the id
+    /// of the project for which the user switches, or empty. It only appears in the log and in the event.
     void setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrowser::Tenant>& hub, const Ks::IString& reason);
 
 protected:

@@ -13,9 +13,9 @@ namespace Ku::Commands {
 
 /// Commands that connect a comment with the canvas. Only one of them can run at a time.
 namespace CommentCommands {
-/// Restores the view for which the comment "id" was written, and marks the comment's object or point while
-/// the command runs. A click ends it. With "switchWorkspace" as "action", first activates the comment's
-/// workspace.
+/// Restores the view for which a comment was written, and marks the comment's object or point while the
+/// command runs. A click ends it. The argument "id" is the comment's id. With "switchWorkspace" as "action",
+/// first activates the comment's workspace.
 inline constexpr wchar_t view[] = L"ViewCommentCmd";
 /// Lets the user click the object or the point that a new comment is about. "cmdContext" is "object" or
 /// "point".

@@ -14,7 +14,7 @@ namespace Ku {
 struct HistoryCommit {
     static HistoryCommit from(const Ks::JSONNode& arguments, const char* urnKey);
     /// Opens the entry; read-only if it isn't the newest one. Without `exactly`, the newest version is
-    /// opened.
+    /// opened. `extUrn` is the design's lineage.
     void open(const Ks::IString& extUrn, bool exactly = true) const;
 
     Ks::HString urn;

@@ -111,8 +111,8 @@ protected:
     bool succeeded_ = false;
 };
 
-/// Returns the URL of the active design or, if that shows a file of another program, the URL of the file.
-/// Replays use it, since the recorded ids are no longer valid.
+/// Returns the URN of the active design's version or, if the design shows a file of another program, that of
+/// the file's version. Replays use it, since the recorded ids are no longer valid.
 HString replayDocumentUri() {
     const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
     if (!document)
