@@ -14,7 +14,7 @@ class Folder;
 /// page then requests all its data. Must be used on the user-interface thread.
 namespace Ku::Commands::DataPanel {
 
-/// Sends an event with JSON to the page.
+/// Both functions send an event with JSON to the page.
 void send(const Ks::HString& event, const Ks::HString& json);
 void sendJavascriptEventEncoded(const Ks::IString& name, const Ks::IString& json);
 /// Opens the panel and sends the event as soon as the page is ready. The events include "openProject", which
@@ -28,7 +28,7 @@ QRect geometry();
 /// Sets the keyboard focus to the field that filters the projects.
 void activateProjectFilter();
 
-/// Shows or hides the wait cursor in the window and in the page.
+/// Shows or hides the wait cursor in the window and in the page. The page gets `mark`, but ignores it.
 void showWaitCursor(bool show, const Ks::IString& mark = {});
 void showSpinnerOnFileOrFolder(bool show, const Ks::IString& itemId);
 /// `key` names the kind of work: "upload", "sim", "generativedesign" or "drawingautomation".
@@ -55,12 +55,14 @@ Ks::IString getCurrentFolderSignedURL();
 /// pages. If a developer has set another address for the panel, `developmentFile` at that address is used
 /// instead. The query that the pages expect is included.
 Ks::IString pageAddress(const Ks::HString& file, const Ks::HString& developmentFile);
-/// The translated texts for these pages.
+/// The translated texts for these pages, as JSON; see `DashboardUtils::getDashboardLocalizeStrings`.
 Ks::HString localizedStrings();
-/// Answers a message from another page in the same way as a message from the panel's page.
+/// Answers a message from another page in the same way as a message from the panel's page. Returns false if
+/// the panel doesn't know the message.
 bool answer(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer);
 
-/// Queues a task that tries to go online, unless the application is known to be online or offline already.
+/// Queues a task that waits for the sign-in. It then tries to go online, unless the application is already
+/// known to be online or offline.
 void startSwitchToOnlineIfAvailable();
 bool isSwitchToOnlineQueued();
 /// Tells the user that going online takes a restart of the application. Can be called on any thread.

@@ -20,6 +20,7 @@ public:
     static Ks::HString getExtensions(const Ks::IString& fileFilter);
     /// Lets the user choose files in the cloud or on this computer, and appends their local paths to `names`.
     /// Returns false when there is nothing to insert, because the user has cancelled or has seen an error.
+    /// `localChosen` is set to whether he wanted files of this computer.
     static bool getFileNamesToInsert(const Ks::IString& title, bool& localChosen, bool showLocal,
                                      bool multiSelect, CommandContext* context, const Ks::IString& fileFilter,
                                      std::vector<Ks::IString>& names);

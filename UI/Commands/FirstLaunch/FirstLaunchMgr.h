@@ -48,10 +48,12 @@ public:
     void zeroDocLaunch(bool closeDocuments, bool force);
     /// True only while `zeroDocLaunch` runs.
     bool isZeroDocLaunched() const { return launching_; }
-    /// Queues a new design, unless one is open or the program starts with only the home tab. With `force`,
-    /// the home tab stays in front. Returns whether the design is shown in front.
+    /// Queues a new design, unless one is open or the program starts with only the home tab. `force` means
+    /// that the home tab has to be shown, so the design stays behind it. Returns whether the design is in
+    /// front.
     static bool ensureStartupDocument(bool force);
-    /// Tells the user, only once, that the home tab appears after the last design was closed.
+    /// Tells the user, only once, that the home tab appears after the last design was closed. With `force`,
+    /// tells him again.
     static void showZeroDocNotification(bool force);
 
     // Each flag takes effect as soon as it is turned on. If it is turned off, it keeps its effect until the

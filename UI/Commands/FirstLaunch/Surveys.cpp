@@ -70,8 +70,8 @@ public:
         return &controller;
     }
 
-    /// Returns the address of a survey. The setting is the address of a site, or "survey" for the program's
-    /// own page. Empty if there is no setting.
+    /// Returns the address of a survey, or an empty text if there is no setting. The setting is the address
+    /// of a site, or "survey" for the program's own page. `type` tells the page which survey to show.
     static Ks::IString address(const Ks::IString& setting, const char* type) {
         if (setting.empty())
             return {};

@@ -14,8 +14,9 @@ struct QTDestinationsDlg::Action {
     /// The key of the button's text if the program can't read this computer's files, and the user uploads
     /// them on the web.
     const char* uploadKey;
-    /// The permission that the user needs in the folder; empty if he needs none. For `eSelect` and for custom
-    /// actions that change files, `shouldEnableActionButton` demands another one.
+    /// The permission that the user needs in the folder; empty if he needs none. Not used for `eSelect` and
+    /// for custom actions that change files, for which `shouldEnableActionButton` chooses the permission
+    /// itself.
     const char* permission;
 };
 

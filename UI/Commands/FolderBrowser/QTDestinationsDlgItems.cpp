@@ -108,7 +108,7 @@ void QTDestinationsDlg::_continue(const QString& sourceProjectId, bool hasRefere
     m_requiredServer = sourceHub ? sourceHub->hubUrl() : Ks::HString();
     if (!m_onlyProjectId.empty() || (hub && sourceHub && hub->hubUrl() != m_requiredServer))
         m_newProjectButton->hide();
-    // While a script is replayed, the proposed destination is accepted.
+    // While a script is replayed, the proposed destination is accepted. For copies, `doModal` does that.
     if (Ks::TranscriptMgr::get()->replaying()) {
         fetchDialogDetails();
         if (m_action != eCopy)

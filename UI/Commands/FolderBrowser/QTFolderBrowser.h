@@ -299,7 +299,8 @@ private:
     // ---- new folders and projects
     /// The row of the last new folder. Invalid after the user has opened another folder.
     QPersistentModelIndex m_newFolder;
-    /// When the last name was entered, in milliseconds of the steady clock.
+    /// When the last name was entered, in milliseconds of the steady clock. `ignoreEvents` returns true for a
+    /// second after that.
     std::int64_t m_ignoreEventsSince = 0;
 
     QPointer<QLabel> m_titleLabel;

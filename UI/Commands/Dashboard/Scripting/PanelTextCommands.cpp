@@ -81,8 +81,8 @@ Result collaborationAvatars(const Parameters& parameters) {
 
 // ---- scripts in the page
 
-/// Returns the value of the script's last statement, which may be a call of `executeBrowserCommand("return",
-/// …)`.
+/// Returns the value of the script's last statement. For `executeBrowserCommand("return", value)`, this is
+/// `value`.
 Result evaluate(const IString& script) {
     auto* const view =
         panel().jsObject() ? qobject_cast<QWebEngineView*>(panel().browser()->getQWidget()) : nullptr;

@@ -36,6 +36,7 @@ Ks::IString pageUrl();
 void overridePage(const Ks::IString& page);
 
 /// Reports the progress of a long command to the text-command window and to the listeners of text commands.
+/// The window shows the message of `result` after the text. Nothing depends on its code.
 void announce(const Ks::IString& text, const Result& result = Result(1));
 
 }  // namespace Ku::Commands::Scripting

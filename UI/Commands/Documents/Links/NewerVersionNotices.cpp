@@ -93,7 +93,8 @@ private:
         return notice;
     }
 
-    /// The newer versions that were found last, for each notice. Empty for a design that is up to date again.
+    /// By the id of a design's notice: what `overtakenSources` has returned last. Empty for a design that is
+    /// up to date again.
     std::map<Ks::IString, std::map<Ks::HString, Ks::IString>> told_;
 };
 NewerVersionNotices notices;

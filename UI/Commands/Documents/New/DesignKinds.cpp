@@ -45,8 +45,8 @@ const Kind kinds[] = {
      &Resources::HybridDesign, Options::veltraDesign},
 };
 
-/// Whether the user prefers this kind. Without a preference, the option has the value of the last kind, so
-/// this value only counts if the user has chosen it.
+/// Whether the user prefers this kind. Without a preference, the option has the value `veltraDesign`, so this
+/// value only counts if the user has chosen it.
 bool isPreferred(const Kind& kind) {
     const auto* const options = Options::get();
     return options->defaultDocumentType() == kind.preference &&

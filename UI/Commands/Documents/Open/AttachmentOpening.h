@@ -29,6 +29,7 @@ struct AttachmentOpening {
     /// Returns the path of the file on this computer, without asking the service. Empty when there is none.
     std::filesystem::path cachedPath();
     /// Download the design and set `path`. The first one also sets `graph`: the design and all that it uses.
+    /// The second one is only used while `openWithRGEnabled` is off.
     Ks::eDownloadStatus prepareForOpenWithRG();
     Ks::eDownloadStatus prepareForLegacyOpen();
     /// Returns the name that the user knows, escaped for rich text.

@@ -37,7 +37,8 @@ public:
     using Command::Command;
 
     /// Opens a version, a lineage or a cached file. Returns null when no design was opened. After an error,
-    /// `status` has the reason, and is marked as reported if the user already knows it.
+    /// `status` has the reason, and is marked as reported if the user already knows it. `openArguments` has
+    /// the members that `AttachmentOpening` reads.
     static Ks::Document* openAttachment(const Ks::IString& lineageUri, const Ks::JSONNode& openArguments,
                                         Ks::Status& status, bool loadOffline, bool visible,
                                         CommandContext* context);

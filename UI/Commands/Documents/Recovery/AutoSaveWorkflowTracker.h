@@ -9,7 +9,7 @@ class AutoSaveWorkflowTracker : private AutoSaveEventSite {
 public:
     static AutoSaveWorkflowTracker* get();
 
-    /// Sets where the user is offered recovery copies, for the following reports.
+    /// Sets where the user is offered recovery copies, such as "File menu", for the following reports.
     void setRecoveryLocation(const IString& location) { location_ = location; }
     void crashRecoveryAnalyticsReporter(bool success, bool declined, const IString& reason = {}) const;
     void sendAnalyticsForCRFileDeleted() const;

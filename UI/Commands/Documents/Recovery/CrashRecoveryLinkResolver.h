@@ -6,7 +6,8 @@
 namespace Ks {
 
 /// While this object exists, the links of a recovered design lead to the recovery copies of its components,
-/// which were made together with its own copy.
+/// which were made together with its own copy. `contextFolder` is the `contextFolderName` of all these
+/// copies.
 class CrashRecoveryLinkResolver : public LinkResolverBase {
 public:
     explicit CrashRecoveryLinkResolver(const IString& contextFolder);

@@ -82,7 +82,8 @@ void warnOfFormerMaterial() {
         Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished));
 }
 
-/// The description and the milestone of a new version.
+/// The description and the milestone of a new version. `milestoneDocuments` tells by lineage which of the
+/// designs that are saved together become milestones too.
 struct VersionLabel {
     Ks::IString description;
     bool isMilestone = false;

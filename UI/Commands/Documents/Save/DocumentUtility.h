@@ -13,7 +13,7 @@ namespace Ku::Commands::Utils {
 /// Checks a design before a feature saves or exports it.
 class DocumentUtility {
 public:
-    /// Runs `SaveRefusals::check`, which doesn't find all reasons why a design can't be saved.
+    /// Does the same as the function in `DocumentUtils`, with notices of its own.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
 
     /// Finds the names of the appearances in use that MaterialX files can't contain. Returns false when there

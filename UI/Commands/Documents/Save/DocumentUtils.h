@@ -34,7 +34,9 @@ public:
     /// Pass this as the description to use the default text without asking the user.
     static constexpr wchar_t defaultDescription[] = L"%default%";
 
-    /// Saves a design in place, or as a new item of a project after asking for the place. `description`
+    /// Saves a design in place, or as a new item of a project after asking for the place. `fileName` is the
+    /// name for a new item, and gets the name that the user has chosen. `path` is the file to write if it
+    /// isn't the design's own. `customMessage` is shown above the question for the description. `description`
     /// describes the new version. If it is empty, the user is asked for it, and it is returned.
     /// `parentFolder` is the folder for a new design when `dialogs` is false. Returns `done`, `keepOpen`,
     /// `dontSave`, or `saveFailed` when the user has confirmed the place of a new item but the save has
@@ -81,7 +83,7 @@ public:
                                              const Ks::IString& lineageUrn,
                                              const Ks::IString& versionedLineageUrn);
     /// Make the lists of files show what is being uploaded. Call the first function when a design gets a new
-    /// item, and the second one when a save has failed.
+    /// item, and the second one when a save has failed. `entityId` is the path of the file that is uploaded.
     static void createTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& parentFolder,
                                         const Ks::IString& name);
     static void removeTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& parentFolder,
@@ -92,20 +94,23 @@ public:
     /// Doesn't change `projectId` when the file belongs to no project.
     static void getProjectID(const Ks::IString& path, Ks::IString& projectId);
 
-    /// Runs `SaveRefusals::check`, which doesn't find all reasons why a design can't be saved.
+    /// Returns false, and tells the user why, if `SaveRefusals::check` finds a reason not to save the design.
+    /// It doesn't check the user's permission to change the design; `checkSavable` does.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
 
     // ---- versions
     struct HistoricVersionInfo {
         bool isHistoric = false;
         Ks::HString versionUrn, tipVersionUrn, lineageUrn;
-        /// False if the versions could not be determined. True without any versions if `checkSwitch` is set
-        /// and the feature is off.
+        /// False if the versions could not be determined. With `checkSwitch`, and while
+        /// `selworthCopyAndSaveOutdatedDrawingEnabled` is off, they aren't looked up: this is true, and the
+        /// URNs are empty.
         bool detected = false;
     };
     static HistoricVersionInfo detectHistoricVersion(const Ks::Document* document, bool checkSwitch);
     static bool isHistoricVersion(const Ks::Document* document, bool checkSwitch);
-    /// Whether the document is a configured design with configurations in the cloud.
+    /// Whether the document is a configured design with configurations in the cloud. With `checkSwitch`,
+    /// returns false while `selworthSaveAsConfigDesignDrawingEnabled` is off.
     static bool isConfiguredDesign(const Ks::Document* document, bool checkSwitch);
 
     // ---- the drawings of a design

@@ -79,7 +79,7 @@ struct CloudPlace {
     /// The name of the configuration, if only one of a configured design is saved.
     Ks::IString configurationId;
 
-    /// "NonCadAssetType" for files of other programs.
+    /// "NonCadAssetType" for files of other programs, and empty for designs.
     Ks::IString assetType{};
     /// Whether the user wants to copy the drawings and the configuration rules too.
     bool includeDrawings = false;
