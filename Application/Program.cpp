@@ -115,8 +115,8 @@ void dress() {
     QApplication::setWindowIcon(Ku::Icons::named("mark"));
 }
 
-/// Runs the text commands of the command line, with which scripts say which buttons are to be pressed, and
-/// shows the service utility.
+/// Shows the service utility. The text commands of the command line run before, so that scripts can press its
+/// buttons with `Test.Dialog`.
 int runServiceUtility() {
     dress();
     for (const Ks::IString& each : linesToExecute()) {

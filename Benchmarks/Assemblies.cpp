@@ -52,8 +52,8 @@ QString makeAssembly(const QTemporaryDir& folder, int components) {
     const int side = int(std::sqrt(components));
     int i = 0;
     for (const auto& part : makeParts(folder, components)) {
-        // Creates the instance without the design's adapter, which would compare its name with those of all
-        // other components.
+        // `ComponentAssetAdapter::insert` isn't used here, since it would compare the instance's name with
+        // those of all other components.
         auto* const instance = asset->create<Comp::ComponentInstance>(root, part->displayName() + L":1");
         instance->xAssetLinkName(assembly->linkMgr()->addLink(part.get())->name());
         const int column = i % side, row = i / side;

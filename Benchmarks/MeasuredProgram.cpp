@@ -85,8 +85,8 @@ private:
     std::atomic<double> milliseconds_ = 0;
 };
 
-/// Measures until the result is visible, or, for a command that saves, until it has ended and the new version
-/// is stored.
+/// Runs the text command in the first parameter, and measures the time until its result is visible. For a
+/// command that saves, this is the time until it has ended and the new version is stored.
 Ks::TextCommandResult measure(const Ks::TextCommandParameters& parameters) {
     // Without a display, the window would be small and its pictures quick to draw.
     for (QWidget* window : QApplication::topLevelWidgets()) {

@@ -151,6 +151,7 @@ listen("refreshStatus", ({ statusType }) => {
 // Only requests for posting have a token. A report without one is about loading the list.
 listen("postingStatus", ({ requestToken, reason }) => requestToken || asking?.reject(new Error(reason)));
 listen("waitCursor", ({ show }) => (document.body.style.cursor = show ? "wait" : ""));
-// When a save fails, the page isn't told, and still says "Save in progress...". So it asks again when it is focused.
+// While a new design is being saved, the page says "Save in progress...". It isn't told if that fails. So without a
+// saved design, it asks for the state again whenever it gets the focus.
 addEventListener("focus", () => app.design || call("ActivityFeedRefresh"));
 ready.then(() => call("DashboardReady"));

@@ -51,8 +51,8 @@ export function batched(work, milliseconds = 50) {
 
 /**
  * Returns a function that loads a list again after a change. During an import, files arrive all the time, and the
- * application needs the longer for its answer the more items the list has. So the average time between two answers
- * grows with `length()`. The first changes after a quiet time are shown at once.
+ * application needs more time for a longer list. So there is a pause after each loading, which grows with `length()`.
+ * After a quiet time, the first pauses are skipped, up to `saved` milliseconds, so that the user sees changes at once.
  */
 export function following(load, length) {
     const [shortest, eachItem, saved] = [700, 2 / 3, 2000];

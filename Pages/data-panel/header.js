@@ -72,8 +72,8 @@ export async function followRole() {
 }
 
 /**
- * Shows the current hub again after it was renamed, or after the user was removed from the former one. The application
- * reloads the page for another hub only when all designs are closed.
+ * Shows the name of the current hub after it was renamed, or after the user was removed from the former one. In the
+ * second case, the application has selected another hub, but reloads the page for it only when all designs are closed.
  */
 export async function followHub() {
     const hub = await call("getCurrentHubInfo");

@@ -1,4 +1,5 @@
-// Creates the menu entries for items from the menus of the schema.
+// Creates the menu entries for items. The application sends the menus with the conditions for their entries; they are
+// called the schema and come from HomeTab/Schemas/Menus.cpp.
 
 import { format } from "../common/texts.js";
 import { app } from "./session.js";

@@ -16,7 +16,7 @@ const [team, primary, navigation, links] = ["team", "primary bar", "pivots", "li
 let hubs = [];
 /**
  * The team at the last check. If the user loses it, the application has already switched to another team at the next
- * check.
+ * check. Then only this variable still says which team was lost.
  */
 let lastHubId = app.hub.id;
 let current = app.firstPivot;

@@ -9,7 +9,8 @@
 
 namespace Ks {
 
-/// Describes the operation that a request belongs to. When a design can't be opened, also holds the reasons.
+/// Describes the operation that a request belongs to. When a design can't be opened, `responseMsg` tells the
+/// user why.
 struct NWReqInfo {
     explicit NWReqInfo(HString operation = {});
     NWReqInfo(HString workflow, HString request, HString unique, HString trace = {})

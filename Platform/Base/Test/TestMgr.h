@@ -26,7 +26,8 @@ public:
     void testContext(bool value) { testContext_ = value; }
 
     /// Whether tests sign in with the account of this computer's user without asking for the password: 0 no,
-    /// 1 yes, with scripts that prepare the service, 2 yes, without such scripts.
+    /// 1 yes, and the script `mockStartupPath` runs before the sign-in and `mockDynamicDataPath` after it, 2
+    /// yes, without these scripts.
     int mockLogin() const { return mockLogin_; }
     void setMockLogin(int mode) { mockLogin_ = mode; }
     bool inAutoLogin() const { return autoLogin_; }
