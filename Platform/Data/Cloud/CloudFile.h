@@ -106,7 +106,8 @@ struct QueueItem {
     /// In milliseconds since 1970.
     std::int64_t queuedTime = 0;
     HString workflowId;
-    /// Data of the new version, such as "description" and "references", and how it was saved.
+    /// Data of the new version, such as "description" and "references", and how it came into the queue, such
+    /// as "savedOffline" for a save or "isArchive" for an import.
     JSONNode arguments;
 };
 
