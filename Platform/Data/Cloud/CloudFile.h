@@ -13,7 +13,7 @@ struct UploadQueuedFileInfo {
     std::filesystem::path filePath;
     /// The saved file in the cache.
     std::filesystem::path oriDocFilePath;
-    /// The time when it was queued: "yyyyMMddThhmmss".
+    /// The local time when it was queued: "yyyyMMddThhmmss".
     IString queuedTime;
     HString lineageUrn;
 };
