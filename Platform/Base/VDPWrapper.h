@@ -20,8 +20,8 @@ public:
     /// Empty if nobody is signed in.
     const HString& sessionId() const { return sessionId_; }
     const IString& zephyroId() const { return userId_; }
-    /// Sets the signed-in user. For another user, a new session begins, in which insights are on unless their
-    /// flag is off.
+    /// Sets the signed-in user. For another user, a new session begins, in which insights are on unless the
+    /// flag "common-veltra-insights" is off.
     void zephyroId(const IString& userId);
 
     bool isInsightsEnabled() const { return insightsEnabled_; }

@@ -100,8 +100,8 @@ bool isDrawing(const V3zNode& node) {
     return node.contentType == "v2d";
 }
 
-/// Whether the import makes a link lead to the imported design. Some derived geometry can't be updated from
-/// its source, so its link stays as it is.
+/// Whether the import makes a link lead to the imported design. The archive has the source of derived
+/// geometry only if the workflow is `PushPullDerive`. Otherwise the link stays as it is.
 bool isRepaired(const V3zNode& host, const V3zNode::Relationship& relationship) {
     return isDrawing(host) || relationship.type.empty() || relationship.type == "XREF" ||
            (relationship.type == "DERIVED" && relationship.workflow == V3z::PushPullDerive);

@@ -52,8 +52,8 @@ public:
     std::vector<const V3zNode*> designs() const;
     /// Describes the design as a new version for the service. The caller has to add the folder.
     Store::NewVersion versionOf(const V3zNode& design) const;
-    /// Returns the lineage for each row of a configured design. The service has to give these lineages to the
-    /// configurations, since links of the imported designs already lead to them.
+    /// Returns the lineages of a configured design's configurations by the ids of their rows. The service has
+    /// to give them these lineages, since links of the imported designs already lead to them.
     std::map<HString, HString> membersOf(const V3zNode& design) const;
 
 private:

@@ -8,7 +8,7 @@ namespace Ks {
 class FileOnDiskBatchUpdater {
 public:
     struct FileUpdate {
-        /// The new text of all its properties, if they change.
+        /// All properties of the design as JSON, if they change.
         std::optional<HString> properties;
         /// Whether the file gets a new identifier, because it becomes a design of its own.
         bool placedInCache = false;

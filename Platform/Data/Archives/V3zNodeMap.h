@@ -45,7 +45,7 @@ struct V3zNode {
     std::map<HString, HString> metadata;
     /// By the id of the target. Several links may lead to the same target.
     std::multimap<int, Relationship> relationships;
-    /// For a configuration: its configured design and the row there.
+    /// For a configuration: the node of its configured design, and the id of its row there.
     int configuredDesign = 0;
     HString row;
 

@@ -21,7 +21,7 @@ public:
     /// files passes their ids instead.
     const std::vector<HString>& fileNames() const { return fileNames_; }
     void fileNames(std::vector<HString> names) { fileNames_ = std::move(names); }
-    /// 0 if the operation has succeeded.
+    /// 1 if the operation has ended with an error, otherwise 0.
     int getEventError() const { return error_; }
 
 private:

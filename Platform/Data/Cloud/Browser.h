@@ -48,8 +48,8 @@ public:
     virtual std::shared_ptr<Tenant> getPersonalHub();
     virtual std::shared_ptr<Tenant> getFallbackTenant();
     bool isHubInCurrentConfig(std::string_view url) { return getTenantByHubUrl(url) != nullptr; }
-    /// Asks the service for the user's hubs and waits for the answer. Returns a JSON document and the HTTP
-    /// code, which is 28 if the service doesn't answer.
+    /// Asks the service for the user's hubs and waits for the answer. Returns the JSON that
+    /// `Store::hubsDocument` describes, and the HTTP code, which is 28 if the service doesn't answer.
     virtual std::pair<HString, int> getLatestTenants();
     /// Returns the last document that `getLatestTenants` has received for this user, without waiting. If
     /// there is none, makes it from the known hubs.
@@ -125,7 +125,8 @@ public:
 
     /// Runs `work`, which calls the service, on the browser's own thread after the earlier requests. Then
     /// calls `done` on the user-interface thread with the result of `work`. If the service doesn't answer,
-    /// `done` gets an error, and `work` isn't run.
+    /// `done` gets an error, and `work` isn't run. The text command `Store.Answers` can delay a request or
+    /// let it fail by the name `operation`.
     void later(const HString& operation, std::function<Status()> work,
                std::function<void(const Status&)> done);
     /// Like `later`, for requests that change something. Offline they fail with the code "eOfflineState".

@@ -13,7 +13,7 @@ struct UploadQueuedFileInfo {
     std::filesystem::path filePath;
     /// The saved file in the cache.
     std::filesystem::path oriDocFilePath;
-    /// The time when it was queued: "yyyyMMddThhmmss".
+    /// The local time when it was queued: "yyyyMMddThhmmss".
     IString queuedTime;
     HString lineageUrn;
 };
@@ -106,7 +106,8 @@ struct QueueItem {
     /// In milliseconds since 1970.
     std::int64_t queuedTime = 0;
     HString workflowId;
-    /// Data of the new version, such as "description" and "references", and how it was saved.
+    /// Data of the new version, such as "description" and "references", and how it came into the queue, such
+    /// as "savedOffline" for a save or "isArchive" for an import.
     JSONNode arguments;
 };
 

@@ -28,8 +28,9 @@ public:
 };
 
 /// The designs on this computer: cached copies of designs in projects, new designs, and the queue of saved
-/// files that wait for their upload. The path of a cached file is `<cache folder>/<item folder>/<file>`.
-/// Functions can be called on any thread, unless they say otherwise.
+/// files that wait for their upload. A cached design has one working copy, which saves go to; earlier
+/// versions are read-only copies beside it. The path of a cached file is `<cache folder>/<item
+/// folder>/<file>`. Functions can be called on any thread, unless they say otherwise.
 class CloudFileStore {
 public:
     enum eDownloadContentStatus {

@@ -27,7 +27,8 @@ Status refusal(const char* key, const char* text) {
     return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, text));
 }
 
-/// How a conversion has ended, and the lineage of the new design; empty after a failure.
+/// How a conversion has ended, as a "status" that Conversion.h lists, and the lineage of the new design;
+/// empty after a failure.
 struct Outcome {
     const char* state = "ConversionFailed";
     HString newLineage;

@@ -110,8 +110,8 @@ public:
             addFolder(inner.id, own);
     }
 
-    /// Adds the components and drawings of the designs in the list. For a drawing, its design counts as a
-    /// component.
+    /// Adds the components and drawings of the designs that were added before. For a drawing, its design
+    /// counts as a component.
     void addRelated(bool components, bool drawings) {
         for (const Copy& design : std::vector(copies_)) {
             if (!CloudFileUtility::isNativeFile(design.item.mimeType) ||

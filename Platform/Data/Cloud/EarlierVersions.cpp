@@ -332,8 +332,8 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
             relink(*link, &document);
         replaced->close();
     }
-    // Links that are fixed to the earlier version show it again. This comes last, since the user can close
-    // designs while that version is opened.
+    // Links that are fixed to the earlier version show it again. While that version is downloaded, the user
+    // can close designs. So the steps above come first, and `holders` keeps the designs with these links.
     std::vector<StrongRef<Document>> holders;
     for (const auto& link : shownThen)
         holders.emplace_back(link->linkMgr()->document());

@@ -20,7 +20,8 @@ inline constexpr char assembly[] = "assembly";
 /// A whole archive, which the upload queue unpacks.
 inline constexpr char archive[] = "archive";
 
-/// One design of an archive that was unpacked on this computer. The request's "v3zVersion" describes it.
+/// One design of an archive that was unpacked on this computer. The request's "v3zVersion" has the further
+/// data of its version that `CloudFileStore::queueUpload` takes as `more`.
 inline constexpr char v3z[] = "v3z";
 
 }  // namespace Ks::CloudService::ImportType

@@ -60,7 +60,7 @@ using GroupsCompletion = std::function<void(const Status&, const Collection<Grou
 using ContentCompletion =
     std::function<void(const Status&, const Collection<File>&, const Collection<Folder>&, bool)>;
 
-/// The actions that a role may allow.
+/// The actions that a role may allow. `READ_ACTION` and `VIEW_ACTION` need the same role.
 namespace Actions {
 inline const HString READ_ACTION = "READ";
 inline const HString VIEW_ACTION = "VIEW";

@@ -11,7 +11,7 @@ namespace Ks {
 
 class Document;
 
-/// The result of downloading a design.
+/// The result of downloading a design. `ready` is the value before there is a result.
 enum class eDownloadStatus {
     ready = 0,
     latestNotYetAvailable = 1,
@@ -62,7 +62,8 @@ public:
     const HString& getToUrn() const { return toUrn_; }
     const Store::Reference& reference() const { return reference_; }
     bool isMissingXRef() const { return missing_; }
-    /// `name` is "toDocDisplayName", "type" or the attribute below.
+    /// `name` is "toDocDisplayName", "type" or the attribute below. The value of that attribute is "not
+    /// found" for a missing reference, otherwise empty.
     HString attributeValue(std::string_view name) const;
     static constexpr const char* unresolvedLinkReasonAndDetailsAttribute() { return "unresolvedLinkReason"; }
 

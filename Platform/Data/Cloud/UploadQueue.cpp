@@ -202,8 +202,8 @@ void UploadQueue::open(const Path& folder, const HString& userId) {
         folder_ = folder;
         userId_ = userId;
         paused_ = true;
-        // If an announcement of the former session was dropped, this is still true and would prevent all
-        // later ones.
+        // Between two tests, `Application::stop` removes a waiting announcement. This would then stay true
+        // and prevent all later ones.
         tellsProgress_ = false;
         reviewed_.clear();
         entries_.clear();

@@ -21,7 +21,8 @@ public:
     /// The number of the commented version of the design, as text. Empty for a reply.
     const HString& version() const { return version_; }
     void version(const HString& version) { version_ = version; }
-    /// An id that names the workspace in which the comment was written.
+    /// Stores in which workspace of which design the comment was written. The id is JSON with "type" (the
+    /// workspace's name), "environment" (its id) and "design" (the lineage).
     void setViewable(const HString& id) { properties_["layoutName"] = id; }
     /// Links the comment to a body, or to a point on it.
     void addLinkEntity(const HString& entityId) { addLink(entityId); }
@@ -67,14 +68,14 @@ public:
     virtual ~UIAdapter() = default;
 };
 
-/// Stores the pictures of comments. Each has a key that ends in a file name. `answer` receives the text of
-/// the storage's response.
+/// Stores the pictures of comments. Each has a key that ends in a file name. `file` is a path on this
+/// computer. `answer` receives the text of the storage's response.
 class IOSSService {
 public:
     virtual ~IOSSService() = default;
     virtual bool uploadFile(const HString& key, const IString& file, HString& answer) = 0;
     virtual bool downloadFile(const HString& key, HString& file) = 0;
-    /// Whether the picture is on this computer.
+    /// Returns whether the picture is on this computer. If so, sets `file` to its path.
     virtual bool cachedFile(const HString& key, HString& file) const = 0;
     virtual void addToCache(const HString& key, const HString& file) = 0;
     virtual HString cacheFileName(const HString& key) const = 0;

@@ -26,7 +26,7 @@ bool getCloudFileUrn(const CloudService::CloudFile& file, HString& urn, HString&
 bool currentUser(HString& id, HString& fullName);
 HString generateRequestToken();
 HString rootAnalyticsName();
-/// Returns 0 when the design has to be saved before a comment can be linked to one of its bodies.
+/// Returns 1 if a comment can be linked to a body of the design, and 0 if the design has to be saved before.
 int getLinkEntitySupportStatus(const Document* document);
 /// Names the people who are mentioned by their address: "@robin@example.org" becomes "@Robin Berg". True when
 /// the text has changed.

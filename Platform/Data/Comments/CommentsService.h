@@ -52,7 +52,8 @@ public:
 
     /// Reads the comments of a design, or a known comment with its replies. For a comment, `withinUrn` is its
     /// design, whose comments are then read again first. The event has the same `metaData`, so that the
-    /// caller can recognise the answer to his request.
+    /// caller can recognise the answer to his request. For a design, the answer has only the comments that
+    /// `filter` accepts.
     Future query(const HString& urn, const HString& withinUrn, Status& status, const HString& metaData = {},
                  const Filter& filter = {});
     /// Reads new comments. The caller also gets an answer if there are none.

@@ -29,7 +29,7 @@ public:
     EntityValue<bool> syncWindow{this, "syncWindow"};
     EntityValue<std::vector<double>> SplitViewPortdim{this, "SplitViewPortdim"};
     EntityValue<std::vector<IString>> splitViewDisplaySettings{this, "splitViewDisplaySettings"};
-    /// The kinds of objects that are hidden everywhere in this design.
+    /// The kinds of objects that are hidden everywhere in this design, such as "Bodies" and "Sketches".
     EntityValue<std::vector<IString>> globalVisibilityOverride{this, "globalVisibilityOverride"};
     EntityValue<IString> activeUnitSystem{this, "activeUnitSystem", L"mm"};
     /// The kind of design: 1 for a part, 2 for an assembly, 0 if it can have both.
