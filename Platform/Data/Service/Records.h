@@ -189,7 +189,7 @@ struct Job {
     HString state = "IN_PROGRESS";  // then "FINISHED" or "FAILED"
     int progress = 0;               // 0 to 100
     HString ownerId;
-    HString properties;  // JSON
+    HString properties;  // JSON; its keys depend on the type
     Time created = 0;
     Time modified = 0;
 };
