@@ -102,7 +102,8 @@ public:
     /// The recovery copy of a document; empty when there is none.
     IString getAutoSavedFile(const Document* document) const;
 
-    /// Keeps a copy because the user wants it: nothing deletes it until its document is saved or closed.
+    /// Protects a copy that was opened as a design: `deleteARecoveryFile` refuses to delete it until the
+    /// design is saved or closed.
     void claimAutoSave(const IString& file);
     /// Has to be called when the copy was opened as `document`. The copy is kept until the document is saved
     /// or closed.
@@ -122,7 +123,8 @@ public:
     bool needToShowDocumentRecoveryDialog() const;
     void recoveryDialogShown();
 
-    /// If set, the program closes documents without asking the user, and their recovery copies are kept.
+    /// Set while the user signs out, and while the program ends because it can't work with the service.
+    /// Documents are then closed without a question, and their recovery copies are kept.
     Attribute<bool> remoteTermination;
     /// Set while recovery copies are being opened, so that no backups begin.
     Attribute<bool> inFileRecoveryProcess;
@@ -151,8 +153,8 @@ private:
 
     std::set<Document*> failing_;
     Status trouble_;
-    /// The documents whose last backup has failed. `failing_` has only those for which it has still to be
-    /// repeated.
+    /// The documents whose last backup has failed. `failing_` has only those for which the command
+    /// `AutoSaveFilesCommand` hasn't repeated it yet.
     std::set<const Document*> troubled_;
     std::set<const Document*> cancelled_;
     std::set<IString> claimed_;

@@ -166,7 +166,8 @@ private:
     ComponentInstance* place(const IString& name, Component* into, const DrGeMatrix3d& transform) const;
 };
 
-/// A name for an instance: the name of what it shows, with a number that makes it unique in the component.
+/// A name for an instance: the name of what it shows, with a number that makes it unique in the component. If
+/// the instance is already there, pass it as `own`, so that its present name doesn't count.
 IString numberedName(const IString& name, const Component& into, const ComponentInstance* own = nullptr);
 
 /// The root component of an asset. Null for an asset of the type `nonCadAssetType`, or if the asset is null.

@@ -15,8 +15,8 @@ public:
     static StrongRef<DesignExperience> find(Document* document);
 
     EDocumentStructureType getDocumentStructureType() const;
-    /// Sets the kind of a new design, and also `DesignSubType` in its settings. Later conversions change only
-    /// `DesignSubType`.
+    /// Sets the kind of a new design. `DesignSubType` in its settings gets it too: 1 for a part, 2 for an
+    /// assembly, 0 for a hybrid. Later conversions change only `DesignSubType`.
     void setDocumentStructureType(EDocumentStructureType type);
     static constexpr int sheetMetal = 1;
     /// The kind of part: 0 standard, 1 sheet metal. 32 and 64 mean that the user has not chosen one; 64 is

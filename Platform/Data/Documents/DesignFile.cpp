@@ -516,8 +516,8 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         for (const json& entry : listOf(manifest, "assets")) {
             AssetType* assetType = AssetTypeMgr::get()->assetType(textOf(entry, "type"));
             ZipFolder* folder = root.getFolder(textOf(entry, "folder"));
-            // The text command that repairs a file with a damaged flat pattern removes the pattern's folder,
-            // but not its entry in the manifest.
+            // The text command `Options.FindFPDataCorruption /repair` removes the folder of a damaged flat
+            // pattern, but not its entry in the manifest.
             if (!folder && textOf(entry, "subType") == "FlatPatternAssetSubType")
                 continue;
             if (!assetType || !folder)

@@ -17,7 +17,8 @@ public:
     IDocMgmtHandler(const IDocMgmtHandler&) = delete;
     IDocMgmtHandler& operator=(const IDocMgmtHandler&) = delete;
 
-    /// Calls both functions below. Returns false if the documents have to stay open.
+    /// Calls both functions below. Returns false if the documents have to stay open. `name` returns the text
+    /// of the question about a document's unsaved changes, if it isn't the usual one.
     static bool mayClose(const std::set<Document*>& documents, const DocumentName& name = {});
 
     /// Call all handlers. If one returns `keepOpen`, the others are not called.

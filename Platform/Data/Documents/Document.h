@@ -107,7 +107,7 @@ public:
     Attribute<bool> isConfigMember;
     void setIsConfigMember(bool value) { isConfigMember(value); }
     bool supportsMultiWindow() const { return true; }
-    /// Values that features store with a design.
+    /// Values that features store in the design's file, each under a key of its own.
     HString getCustomFlag(const HString& key) const;
     void setCustomFlag(const HString& key, const HString& value);
     const std::map<HString, HString>& customFlags() const { return customFlags_; }

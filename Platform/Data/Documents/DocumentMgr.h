@@ -83,9 +83,10 @@ public:
         IString name, path, lineageUrn, versionUrn, displayName;
         auto operator<=>(const UpdateLinkInfo&) const = default;
     };
-    /// Changes the references of a file that is not open, except the links in `unrepairedNames`. With
-    /// `placedInCache`, the file also gets a new identifier, because it becomes a design of its own.
-    /// `properties` replaces the text of all its properties. Can be called on any thread.
+    /// Changes the references of a file that is not open. The links in `unrepairedNames` stay as they are;
+    /// the import of an archive names those whose targets it hasn't found. With `placedInCache`, the file
+    /// also gets a new identifier, because it becomes a design of its own. `properties` replaces the JSON
+    /// text that `DesignFile::readProperties` returns. Can be called on any thread.
     bool updateLinkInfoOnDisk(const IString& path, const std::set<IString>& unrepairedNames,
                               const std::set<UpdateLinkInfo>& updates, bool placedInCache,
                               const std::optional<HString>& properties = {});

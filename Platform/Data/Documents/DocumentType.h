@@ -72,7 +72,7 @@ private:
     std::vector<AssetType*> types_;
 };
 
-/// A finer distinction within an asset type.
+/// A finer distinction within an asset type. So far there is only the flat pattern, a kind of design.
 struct AssetSubType {
     const HString& identifier() const { return identifier_; }
     HString identifier_;

@@ -458,8 +458,9 @@ int versionNumFromVersionURI(std::string_view version) {
     return versionNumFromVersionURI(ToIString(version));
 }
 
-// A file in …/XRefs/<folder of the top-level design>/ is only a copy of a referenced design. The program
-// creates no such copies, but if one is open, it must not be taken for the design itself.
+// A file in …/XRefs/<folder of the top-level design>/ is only a copy of a referenced design and must not be
+// taken for the design itself. The program creates no such copies, but the user can open one that he has put
+// there.
 IString getContextFolderFilePath(const IString& path) {
     const fs::path folder = toPath(path).parent_path();
     return folder.parent_path().filename() == toPath(xRefFolderName) ? ToIString(folder) : IString();

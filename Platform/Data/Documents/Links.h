@@ -8,7 +8,8 @@ namespace Ks {
 class LinkInfo {
 public:
     /// Derived links take geometry from the other design instead of showing it. The program makes only links
-    /// of the types `reference` and `derived`; files can have the others.
+    /// of the types `reference` and `derived`. If a file has others, those of the type `own` are never
+    /// opened, and the rest are opened like references.
     enum ELinkType { none = 0, own = 1, optional = 2, reference = 3, derived = 4 };
     enum EStatus { unresolved = 0, resolved = 1, missing = 3 };
 
@@ -156,7 +157,7 @@ inline bool isLineageURI(std::string_view text) {
 }
 
 /// Whether the file is in a folder below "XRefs", so that it is only a copy of a referenced design. The
-/// program itself creates no such folder.
+/// program itself creates no such folder, but the user can open a file from one.
 bool isReferencedFilePath(const IString& path);
 /// The folder below "XRefs" that contains the file; empty for other files.
 IString getContextFolderFilePath(const IString& path);

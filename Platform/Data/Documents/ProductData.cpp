@@ -142,8 +142,8 @@ JSONNode assetOf(const Component& component, const Document& document) {
     return asset;
 }
 
-/// What a text command reads. The type "localMain" stands for the current design, "localIsolated" only for
-/// its unsaved changes, and "remote" for its newest version in the service.
+/// What the text commands `pim.*` read and call a journal. The type "localMain" stands for the current
+/// design, "localIsolated" only for its unsaved changes, and "remote" for its newest version in the service.
 struct Journal {
     HString type;
     StrongRef<Document> document;
@@ -281,8 +281,8 @@ TextCommandResult validateByRules(const TextCommandParameters& parameters) {
 
 // ---- comparing the content of two recordings
 
-/// The content as lines "component: property = value". Part numbers made of the time, and the identifiers of
-/// components, differ in each run and are left out.
+/// Turns the "details" of an answer of `pim.dumpToJson` into lines "component: property = value". Part
+/// numbers made of the time, and the identifiers of components, differ in each run and are left out.
 std::multiset<HString> linesOf(const JSONRef& details, const HString& onlyGroup) {
     static const QRegularExpression madeOfTime(R"(\d{4}(-\d\d){5}-\d{3})");
     std::multiset<HString> lines;

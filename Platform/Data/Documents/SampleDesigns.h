@@ -14,7 +14,8 @@ struct SampleDesign {
     HString lineageId;
     /// The designs that it refers to, as positions in the list.
     std::vector<std::size_t> references;
-    /// Stored with the design's item and first version.
+    /// Stored with the design's item and first version. The sub-type is `ConfiguredDesignSubType` or empty;
+    /// `PartNumbers::versionProperties` explains the properties.
     HString subType, properties;
 };
 

@@ -25,7 +25,8 @@ bool addBodies(std::vector<Triangles> solids, Asset* into);
 /// The box around the points. Points that are not numbers are left out.
 BBox boundsOf(const std::vector<std::array<float, 3>>& points);
 
-/// A body at its place in a design. Except for `body`, it doesn't change with the design.
+/// A body at its place in a design. It can still be used when the design has changed, except for `body`,
+/// which may have been deleted.
 struct PlacedBody {
     IString name;
     std::shared_ptr<const Mesh> mesh;

@@ -6,7 +6,7 @@
 namespace Ks::Store {
 
 /// {"success": {"body": {"count", "objects": [hub]}}}. With `gateway`, links are lists of {"rel", "href"}, as
-/// clients expect them that call the service through its gateway.
+/// clients expect them that call the service through its gateway, below "/login/v2".
 HString hubsDocument(const LocalService& service, bool gateway = false);
 /// "ADMIN", "EDITOR", "VIEWER", "READER", or empty.
 HString roleName(Role role);

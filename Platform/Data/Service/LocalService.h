@@ -143,7 +143,7 @@ public:
     Status saveComment(Store::Comment& comment);
     Status removeComment(const HString& id);
     std::optional<Store::PublicLink> publicLink(const HString& versionId) const;
-    /// An empty password keeps the link's password.
+    /// An empty password keeps the link's password. Without `passwordProtected`, the link loses it.
     Status savePublicLink(Store::PublicLink& link, const HString& password = {});
     Status removePublicLink(const HString& versionId);
     /// Whether a link is valid now and the password is right, if it needs one. `versionId` is also set if
@@ -183,7 +183,8 @@ public:
     Status answer(std::string_view operation,
                   std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now()) const;
     bool answersAtOnce(std::string_view operation) const;
-    /// The HTTP code of an answer now; 28 if the service gives no answer.
+    /// The HTTP code of an answer now. If the service gives no answer, it is 28, the code of libcurl for a
+    /// timeout.
     int answerCode(std::string_view operation) const;
     /// `how` is "good", "slow" (by so many milliseconds), "failing", "nonsense" (an answer that can't be
     /// read), "absent" (no answer), or the HTTP code of a refusal. The operation is the name with which

@@ -133,7 +133,7 @@ void LocalService::Data::tidyContents() {
             fs::remove(each);
     } else if (!unused.empty() && lacksFiles && allThere) {
         // The missing files came back from the folder for files put aside, so the user has restored a backup
-        // of the database. The unused files belong to the database that was in use in between.
+        // of the database. The unused files belong to the database that the backup has replaced.
         putAside(unused, text("DatabaseRestored",
                               "The designs of your backup are back. It doesn't list the files that were "
                               "stored after it was made."));

@@ -117,7 +117,8 @@ struct Version {
     /// A milestone's name; empty for ordinary versions.
     HString milestone;
     HString milestoneDescription;
-    /// Further data that callers store with a version, as JSON.
+    /// Further data as JSON: what `PartNumbers::versionProperties` returns, and keys that callers add, such
+    /// as "row" for a configuration.
     HString properties;
     /// The names of its content and of its picture in the store. Equal names mean equal bytes.
     HString content;
@@ -167,7 +168,7 @@ struct Comment {
     HString parentId;
     HString authorId;
     HString text;
-    /// Camera, markup, picture and the like, as JSON.
+    /// Camera, markup, picture and the like, as JSON. `RequestData` in `CommentRequest.h` makes it.
     HString properties;
     Time created = 0;
     Time modified = 0;
@@ -188,7 +189,7 @@ struct Job {
     HString state = "IN_PROGRESS";  // then "FINISHED" or "FAILED"
     int progress = 0;               // 0 to 100
     HString ownerId;
-    HString properties;  // JSON
+    HString properties;  // JSON; its keys depend on the type
     Time created = 0;
     Time modified = 0;
 };

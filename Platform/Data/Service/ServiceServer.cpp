@@ -278,7 +278,8 @@ void ServiceServer::Data::addHubs() {
         };
     };
     const LocalService& service = *LocalService::get();
-    // The same requests can be sent to the service's own address and to the address of the gateway.
+    // The same requests can be sent to the service itself, below "/api", and through its gateway, below
+    // "/login/v2". The address of the gateway is a setting; see `VeltraTeamManager::gatewayAddress`.
     for (const auto& [prefix, gateway] : {std::pair<HString, bool>{"/api", false}, {"/login/v2", true}}) {
         const auto hubs = answer([&service, gateway = gateway](const auto&, auto& response) {
             answerJson(response, hubsDocument(service, gateway));

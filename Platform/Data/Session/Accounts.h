@@ -33,7 +33,7 @@ public:
     /// Starts a session of this user and returns its token.
     HString newToken(const HString& userId);
 
-    /// The user of a session; empty for an unknown token.
+    /// The id of a session's user; empty for an unknown token.
     HString userOf(const HString& token) const;
     void revoke(const HString& token);
 
@@ -49,7 +49,7 @@ private:
     Status setPassword(const HString& userId, const IString& password, HString& token);
 
     mutable std::mutex mutex_;
-    /// The users of sessions that end with the program, by their tokens.
+    /// The ids of the users of sessions that end with the program, by their tokens.
     std::map<HString, HString> passing_;
 };
 

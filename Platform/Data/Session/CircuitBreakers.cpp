@@ -71,9 +71,9 @@ void CircuitBreakerMonitor::startPollingService(const UniqueString* stateStoreId
         if (!LocalService::get()->answersAtOnce(stateStoreId->name()))
             return;
         auto* const store = CircuitBreakerStateStoreMgr::get()->getStateStore(stateStoreId);
-        // If a second breaker opens while the program is offline because of the first, `resetCircuitBreaker`
-        // closes both without an event. The program goes online only after the event that this breaker has
-        // closed, so that is fired here.
+        // If this breaker opened while the program was offline already, it was closed at once, without an
+        // event. The program goes online only after the event that the breaker has closed, so that is fired
+        // here.
         store->state() == CircuitBreakerStateStore::open ? store->record(true) : changed(stateStoreId, false);
     };
     polling_ =

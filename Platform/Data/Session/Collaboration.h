@@ -96,8 +96,8 @@ private:
     std::optional<Uses> mocks_;
 };
 
-/// Designs whose users have changed. After `refresh(true)`, also the others in the current folder that are
-/// in use.
+/// Designs whose users have changed, by their lineages. After `refresh(true)`, also the others in the current
+/// folder that are in use.
 class InUseByEvent : public Event {
 public:
     /// The present users and the former ones.
@@ -120,7 +120,8 @@ public:
 
 class ReservationEvent : public Event {
 public:
-    /// The user who has reserved a design, by its lineage; empty when the reservation has ended.
+    /// For the lineage of a design, the id of the user who has reserved it; empty when the reservation has
+    /// ended.
     std::map<HString, HString> reservations;
 };
 

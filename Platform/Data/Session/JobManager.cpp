@@ -53,7 +53,7 @@ JSONNode recordOf(const JSONNode& description) {
     return record;
 }
 
-/// Reads the jobs from a history file. The last line of a job counts. A line without a time means that the
+/// Reads the jobs from a history file. The last line of a job counts. A line without "endTime" means that the
 /// job was removed.
 std::map<HString, JSONNode> readHistory(const std::filesystem::path& file) {
     const HString yesterday = timeText(QDateTime::currentDateTime().addDays(-1));

@@ -58,7 +58,8 @@ public:
         comment = 13
     };
     struct Step {
-        /// 0 while this program works on the step. 1 and 2 both mean that the service does; uploads use 1.
+        /// 0 while this program works on the step, 1 or 2 while the service does. Uploads use 1; nothing sets
+        /// 2.
         int state = 0;
     };
 

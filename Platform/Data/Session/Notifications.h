@@ -178,7 +178,8 @@ public:
     void removeAll();
 };
 
-/// The result of a file's conversion, as JSON for pages.
+/// The state of a file's conversion, as JSON for pages: {"status", "lineageUrn", …}. `Conversion.cpp` makes
+/// it.
 class BrowserNotificationEvent : public Event {
 public:
     explicit BrowserNotificationEvent(IString jsonArgs, int timing = plain)

@@ -340,7 +340,8 @@ private:
         running_ = false;
     }
 
-    /// The open designs whose state is known. They keep it while the service can't be reached.
+    /// The open designs whose state is known, by `sessionWideID`. They keep it while the service can't be
+    /// reached.
     std::set<std::uint32_t> known_;
     bool left_ = false, waiting_ = false, asking_ = false, running_ = false, again_ = false;
 };

@@ -26,7 +26,8 @@ public:
     SmeltarL3SubscriberEvent(HString eventType, HString message)
         : eventType_(std::move(eventType)), message_(std::move(message)) {}
     const HString& getEventType() const { return eventType_; }
-    /// JSON.
+    /// {"data": {…}}. The data depend on the type, such as "hubId", "hubName" and "inviterEmail" for an
+    /// invitation.
     const HString& getMessage() const { return message_; }
 
 private:
@@ -77,7 +78,8 @@ class PushNotificationManager : private LocalServiceEventSite {
 public:
     static PushNotificationManager* get();
 
-    /// Subscribes to all events about a subject. They are delivered to the sites above.
+    /// Subscribes to all events about a subject. They are delivered to the sites above. The caller chooses
+    /// the channel's id, with which `destroySubscriber` ends the subscription.
     void createSmeltarL3Subscriber(const HString& channelId, const HString& subject);
     /// Keeps open designs, the data panel and the home tab up to date with changes of other people to a
     /// design or project. The id is also the channel.

@@ -94,8 +94,8 @@ fs::path snoozeFile() {
     return PathInfo::userDataDirectoryLocal() / "update-delay.json";
 }
 
-/// Returns whether and how long the user postpones this update; empty when his last choice was about another
-/// version.
+/// Returns {"version", "status", "until"}: whether the user postpones this update, as a `SnoozeStatus`, and
+/// until when, in seconds since 1970. Empty when his last choice was about another version.
 JSONNode snoozeState() {
     const JSONNode state = readJSONFile(snoozeFile());
     return state["version"].asIString() == LiveUpdateBase::get()->version() ? state : JSONNode();
