@@ -8,7 +8,7 @@
 
 namespace Ks::Scene {
 
-/// The longest side of a picture that is captured or rendered, in pixels.
+/// The limit for both sides of a picture that is captured or rendered, in pixels.
 inline constexpr int largestImageSide = 8192;
 
 /// Returns an error with a message for users when a picture can't have this size.

@@ -71,8 +71,8 @@ public:
     NameView::NamedViews* namedViews() const { return query<NameView::NamedViews>(logicalPath().leaf()); }
 };
 
-// Requests that change named views. They store the camera as it is when they are made. If `views` is null,
-// they change the design's own named views.
+// Requests that change the named views of a design. They store the camera as it is when they are made. If
+// `views` is null, they find the named views in the design's settings.
 
 class NamedViewRequest : public Request {
 public:

@@ -60,7 +60,7 @@ public:
     Setting<bool> antiAliasing{this, true};
     Setting<bool> translucentFills{this, true};
     Setting<bool> layoutGrid{this, true};
-    /// The distance between the grid's major lines; 0 lets it follow the zoom.
+    /// The distance between the grid's major lines in centimetres; 0 lets it follow the zoom.
     Setting<double> gridSpacing{this, 0};
     Setting<int> gridSubdivisions{this, 10};
     /// The design's unit of length in centimetres. An adaptive grid has cells of … 0.1, 1, 10 … such units.

@@ -89,7 +89,7 @@ private:
         Ku::DialogScript::get()->clear();
         auto* const application = Ks::Application::get();
         if (application->isExiting()) {
-            // After an exit, Qt closes all dialogs at once until the main loop has run again.
+            // After an exit, Qt closes each new dialog immediately, until the main loop has run again.
             application->exit();
             QApplication::exec();
         }

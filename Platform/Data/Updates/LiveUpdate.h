@@ -78,7 +78,7 @@ public:
     static constexpr const wchar_t* restartNotice = L"35337C58-027C-4D91-8D36-3F0E6D18E702";
     static constexpr const wchar_t* failureNotice = L"CF88B8E1-E56F-440E-869A-D722475BFA2F";
 
-    /// Simulates a proxy that needs a user name.
+    /// From now on, downloads fail without a user name, as behind a proxy that needs one.
     void playProxy() { playsProxy_ = true; }
 
 private:
@@ -125,7 +125,7 @@ public:
     /// The minutes between checks whether the delay is over.
     static int snoozeCheckInterval();
     static int getPredefinedDurationDays();
-    /// Whether the user has to choose what to do with an update.
+    /// Whether there is an update that the user has neither accepted nor postponed. Asks him nothing.
     static bool promptUpdate();
     static void startSnooze();
     static void writeSnoozeStatus(SnoozeStatus status, double days = 0);

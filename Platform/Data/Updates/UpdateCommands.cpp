@@ -86,7 +86,7 @@ const std::pair<const wchar_t*, Status (*)()> plays[] = {
          return Status();
      }}};
 
-/// Waits for the result, so that the next line of a script can use it.
+/// In a script, waits for the result, so that the next line can use it.
 TextCommandResult whenSettled(const TextCommandParameters& parameters, const Status& status) {
     if (!parameters.viaUI())
         waitFor([] { return !LiveUpdateBase::get()->isWorking(); }, 60000);

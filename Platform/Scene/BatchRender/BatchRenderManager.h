@@ -31,9 +31,9 @@ public:
     /// The job's information as JSON text; "{}" for an unknown job.
     HString info(const HString& id) const;
     /// The information of those jobs of a design that the signed-in user may see, as a JSON list, the newest
-    /// first.
+    /// first. `designId` is the design's lineage, or empty for all designs that are in no project.
     HString list(const HString& designId) const;
-    /// The jobs that would be lost if the program ended now.
+    /// The ids of the jobs that would be lost if the program ended now.
     std::vector<HString> unfinishedLocalJobs() const;
 
     /// Cancels a job. Returns false when it had ended already.

@@ -9,8 +9,8 @@ namespace Scene {
 
 class ViewNode;
 
-/// The settings for ray tracing in the canvas. Must be used on the user-interface thread; the tracer reads
-/// them when the view is invalidated.
+/// The settings for ray tracing in the canvas. Must be used on the user-interface thread. After a change,
+/// call `WorkspaceWindow::invalidate(1)`, so that the canvas reads them.
 class LuxtraceSettings {
 public:
     enum RenderState { paused = 0, running = 1 };

@@ -63,7 +63,8 @@ TEST_F(CameraCommands, AWindowIsShownWhole) {
         camera().extentsHeight(20);
     }
 
-    // In perspective the window must also be shown whole, although the plate is much nearer than the target.
+    // In perspective, the dragged rectangle must also be shown whole, although the plate is much nearer than
+    // the target.
     camera().toggleProjection(Ks::Scene::EProjection::perspective);
     camera().target({0, 0, -100});
     const Ks::Scene::Projection before(camera().parameters(), {canvas->width(), canvas->height()});

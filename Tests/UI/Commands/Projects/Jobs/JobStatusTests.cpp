@@ -218,7 +218,7 @@ TEST_F(JobStatus, OpensOnlyAfterTheUserHasAnsweredAQuestion) {
         EXPECT_TRUE(dialog.isVisible());
         dialog.closeUI();
     }
-    // The lost connection pauses an import, which is news too.
+    // The dialog also opens when a lost connection pauses an import.
     addJob("import", R"({"name":"Import","status":"complete","newDesignFromLocalWithCloud":1})",
            Job::fileImport);
     dialog.closeUI();
