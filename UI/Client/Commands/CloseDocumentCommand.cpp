@@ -49,7 +49,7 @@ void CloseDocumentCmd::onExecute(Ks::Status& status) {
     const DocumentSession* const session = SessionMgr::documentSession(document.get());
     Workspace* const workspace =
         session ? WorkspaceMgr::get()->findByIndex(session->workspaceIndex()) : nullptr;
-    // Modules that know where designs are kept ask about unsaved changes, and save.
+    // The add-in's `DirtyDocHandler` asks about unsaved changes, and saves them.
     if (!Ks::IDocMgmtHandler::mayClose({document.get()})) {
         CommandTranscript::drop();
         definition->closeCancelState(true);
