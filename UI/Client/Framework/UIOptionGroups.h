@@ -39,7 +39,8 @@ public:
     Ks::Option<Ks::IString> lastVersionLaunched{"LastVersionLaunched", L"", this};
     Ks::Option<HealthStatusVisibilityEnum> healthStatusVisibility{"HealthStatusVisibility", healthDefault,
                                                                   this};
-    /// The kinds of notices that the user wants, with a bit for each.
+    /// The notices that the user wants, with a bit for each kind. The only kind so far is the invitation to a
+    /// survey.
     static constexpr int shareYourThoughts = 4;
     Ks::Option<int> userNotificationSettings{"UserNotificationSettings", shareYourThoughts, this};
     Ks::Option<Ks::IString> CADExperience{"CADExperience", L"", this};
