@@ -26,7 +26,7 @@ Ks::Document* documentOf(const CommandContext& context) {
 }
 
 /// If the closed design was the one that was shown, shows another open design or, if there is none, the
-/// default shell.
+/// shell for a window without designs.
 void showNeighbour(Workspace* workspace) {
     auto* const shells = workspace ? workspace->shellManager() : nullptr;
     const auto* const designs = shells ? Ks::query<IAssetShell>(shells->activeShell()) : nullptr;

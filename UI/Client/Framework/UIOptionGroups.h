@@ -103,7 +103,7 @@ private:
     UIBaseOptionGroupDI() : OptionGroup("UIBaseOptionGroupDI") {}
 };
 
-/// Values that single features store. Each feature creates its own options.
+/// Values that single features store. Each feature creates its own options with `option`.
 class UIInternalOptionGroup : public Ks::OptionGroup {
 public:
     static UIInternalOptionGroup* get();
@@ -112,7 +112,7 @@ private:
     UIInternalOptionGroup() : OptionGroup("UIInternalOptionGroup") {}
 };
 
-/// Values that features of the data panel store. Each feature creates its own options.
+/// Values that features of the data panel store. Each feature creates its own options with `option`.
 class UIMainDashboardOptionGroup : public Ks::OptionGroup {
 public:
     static UIMainDashboardOptionGroup* get();
