@@ -32,8 +32,8 @@ public:
 
     /// Draws the scene again soon if it has changed.
     void invalidate();
-    /// Tells the command where the mouse is, so that it highlights the object there even if the mouse doesn't
-    /// move.
+    /// Sends a mouse event without a movement, so that the running command highlights the object under the
+    /// mouse.
     void restartHighlighting();
     /// Applies the settings of In-canvas Render, and starts its next step if it runs in this canvas.
     void advancePhoto();

@@ -61,7 +61,7 @@ public:
     /// The width divided by the height.
     double aspect() const { return double(size().width()) / std::max(1, size().height()); }
     NavoraViewFragment& navora() { return navora_; }
-    /// The size of a pixel in the world, at the camera's target.
+    /// The size of a pixel in centimetres, at the depth of the camera's target.
     double getPixelSize() const;
     /// The picture in another size, made as long work with this title; null when that was cancelled. A
     /// transparent background leaves out dome, ground and grid. While In-canvas Render runs, its picture is
@@ -96,7 +96,7 @@ public:
     /// The first view with this interface, or null.
     View* view(const Ks::UniqueString* interfaceId);
     GraphicsView* createView();
-    /// Keeps the first view and those that a canvas shows, and gives each its own camera.
+    /// Gives each view its own camera. Deletes the views that no canvas shows, except the first one.
     void separateViews();
 
     /// Stores which view was active when another design is shown, until `takeLeft` returns it.

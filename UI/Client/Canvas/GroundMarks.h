@@ -15,7 +15,7 @@ void paintSurfaceNormals(QPainter& painter, GraphicsCanvas& canvas);
 /// A square in the ground plane with an arrow, in all canvases. Dragging the arrow changes an input.
 class GroundManipulator : private MouseEventSite {
 public:
-    /// `start` is the offset of the ground for the input's value 0.
+    /// `start` is the offset of the ground plane when the input's value is 0.
     GroundManipulator(RealValueCommandInput* input, double start);
     ~GroundManipulator() override;
 

@@ -42,7 +42,7 @@ private:
     Ks::StrongRef<Ks::Scene::GroupNode> node_;
 };
 
-/// The mark at the pivot of the active camera.
+/// The mark at the pivot that the user has set. Nothing is shown if there is none.
 namespace CameraPivotUtilities {
 void showCameraPivot();
 void hideCamarePivot();

@@ -19,7 +19,8 @@ public:
 
     /// Moves the cube into its corner. It is hidden on small canvases and for drawings.
     void place();
-    /// The direction from which a click at this point shows the design; none beside the cube.
+    /// The direction from which a click at this point shows the design; nothing if the point isn't on the
+    /// cube.
     std::optional<DrGeVector3d> sideAt(QPointF place) const;
 
 protected:

@@ -18,7 +18,7 @@ public:
         return selection_.hitInfo.viewFragmentNode.get();
     }
     Ks::Scene::Camera* camera() const { return viewFragmentNode()->camera.get(); }
-    /// Where there is no object, this still has a point in the scene.
+    /// Where there is no object, this still has a point in the scene, at the depth of the camera's target.
     const Ks::Scene::SceneSelection& sceneSelection() const { return selection_; }
     /// The object of the design that was hit, or an empty path.
     Ks::ObjectPath objectPath() const;

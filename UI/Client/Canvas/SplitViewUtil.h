@@ -33,7 +33,8 @@ public:
 
     enum Operation { zoom = 0, pan = 1 };
     /// Applies a camera movement in one canvas to the design's other canvases, if the design is set to do
-    /// that. `offset` is the camera's movement in the world. `factor` only counts for `zoom`.
+    /// that. `offset` is the camera's movement in the world. `factor` only counts for `zoom`, and is that of
+    /// `Camera::zoom`.
     void performWindowSync(Operation operation, GraphicsView* view, double factor,
                            const DrGeVector3d& offset);
 };

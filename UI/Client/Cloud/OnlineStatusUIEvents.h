@@ -56,8 +56,8 @@ private:
 class OnlineStatusUIEventSite : public Ks::EventSite {
 public:
     virtual void iconStatusChanged(StatusIconChangeEvent&) {}
-    /// Called when the program begins to go online, and when a state is set that the icon already shows. For
-    /// `offlineManual`, `iconStatusChanged` is called again instead.
+    /// Called when the program begins to go online, and when a state is set that the icon already shows. The
+    /// exception is `offlineManual`, for which `iconStatusChanged` is called each time.
     virtual void switcherStatusChanged(StatusIconChangeEvent&) {}
     virtual void notificationStatusChanged(StatusIconChangeEvent&) {}
 };

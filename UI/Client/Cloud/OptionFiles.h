@@ -23,7 +23,7 @@ class UploadOptionsThread {
 public:
     static UploadOptionsThread* get();
 
-    /// The number of files of which the service has no copy or an older one.
+    /// 1 if the user's preferences have changed since their last upload or download, otherwise 0.
     int numFilesToUpload() const;
     bool isRunning() const { return run_ != 0; }
     void forceUploadFiles();

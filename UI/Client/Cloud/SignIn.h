@@ -23,7 +23,8 @@ public:
     static void initializeGlobalInstance(const Ks::NimboConfiguration& configuration);
 };
 
-/// Signs in the user of this machine without a question, for automated runs and tests.
+/// Signs in the user of this machine, see `LocalService::localUserId`, without a question. For automated runs
+/// and tests.
 class MockAuth {
 public:
     static void initializeGlobalInstance(const Ks::NimboConfiguration& configuration);

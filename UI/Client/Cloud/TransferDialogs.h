@@ -52,8 +52,8 @@ public:
     UploadJobListDialog(const std::vector<Ks::IString>& names, QWidget* parent);
 };
 
-/// Lists work that can't be continued after the user has left or signed out, and cancels it if the user
-/// agrees.
+/// Lists work that can't be continued after the user has closed the program or signed out, and cancels it if
+/// the user agrees.
 class QTCancelConfirmMenu : public TransferDialog {
     Q_OBJECT
 public:

@@ -32,7 +32,8 @@ public:
 
 }  // namespace Ku::ClientCommands
 
-/// Makes the command after the first module was loaded, since its texts depend on the user's language.
+/// Makes the command when the program loads its first module. The static objects of all files exist by then,
+/// so the command can use them.
 #define KU_CLIENT_COMMAND(Class)                         \
     static const Ks::Initializer initializer##Class([] { \
         static const auto* const definition = new Class; \

@@ -26,7 +26,7 @@ Ks::Document* documentOf(const CommandContext& context) {
 }
 
 /// If the closed design was the one that was shown, shows another open design or, if there is none, the
-/// default shell.
+/// shell for a window without designs.
 void showNeighbour(Workspace* workspace) {
     auto* const shells = workspace ? workspace->shellManager() : nullptr;
     const auto* const designs = shells ? Ks::query<IAssetShell>(shells->activeShell()) : nullptr;
@@ -49,7 +49,7 @@ void CloseDocumentCmd::onExecute(Ks::Status& status) {
     const DocumentSession* const session = SessionMgr::documentSession(document.get());
     Workspace* const workspace =
         session ? WorkspaceMgr::get()->findByIndex(session->workspaceIndex()) : nullptr;
-    // Modules that know where designs are kept ask about unsaved changes, and save.
+    // The add-in's `DirtyDocHandler` asks about unsaved changes, and saves them.
     if (!Ks::IDocMgmtHandler::mayClose({document.get()})) {
         CommandTranscript::drop();
         definition->closeCancelState(true);

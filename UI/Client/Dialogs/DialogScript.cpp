@@ -163,7 +163,8 @@ int DialogScript::runOverWindow(QDialog& dialog) {
             loop.quit();
     });
     timer.start(100);
-    // Events and tasks that the caller has interrupted go on while the dialog is open.
+    // If an event's handler or a task has opened the dialog, the events and tasks behind it are handled
+    // while the dialog is open.
     Ks::Application::get()->wake();
     if (!closed())
         loop.exec();

@@ -60,7 +60,7 @@ protected:
     }
 };
 
-/// The files that a script has set beforehand.
+/// The file that a script has set beforehand. An empty answer cancels.
 FileDialog::Filenames scripted(const Question& question) {
     const bool saving = question.mode == QFileDialog::AnyFile;
     Ks::IString answer;

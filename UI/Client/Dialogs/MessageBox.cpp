@@ -55,8 +55,8 @@ private:
     Ks::Option<int> round_{"Round", 0, this};
 };
 
-/// The recorded answers for the message boxes of one line of a script. Unused answers are dropped with the
-/// line.
+/// The recorded answers for the message boxes of one line of a script. `step` is the number of this line, as
+/// `TranscriptMgr::step` counts. Unused answers are dropped with the line.
 struct RecordedAnswers {
     std::deque<Ks::IString> buttons;
     int step = 0;

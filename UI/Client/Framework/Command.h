@@ -60,7 +60,8 @@ protected:
     virtual void onExecute(Ks::Status&) {}
     virtual void onPostExecute() {}
     virtual void onEnd(ETerminationReason) {}
-    /// Adds details about this run to its usage report, in the newer or the older form.
+    /// Adds details about this run to its usage report. If `isReportV2` returns true, only the first of these
+    /// functions is called, otherwise only the second one.
     virtual void onPrepareAnalyticsReportV2(Ks::Analytics::ReportV2&, ETerminationReason) {}
     virtual void onPrepareAnalyticsReport(Ks::Analytics::Report&, ETerminationReason) {}
     virtual ECommandType onCommandType() const { return ordinary; }

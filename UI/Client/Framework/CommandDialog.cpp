@@ -480,7 +480,8 @@ private:
     /// Stores the height that the user gives to the panel, and handles the Tab key. A release event of the
     /// layout's window means that the user has moved the divider between two panels.
     bool eventFilter(QObject* watched, QEvent* event) override {
-        // This gets all events of the program, even those of a panel that is being destroyed.
+        // The type is checked first. A panel that is being destroyed still causes other events, during which
+        // `dock_` must not be used.
         const bool released = event->type() == QEvent::MouseButtonRelease;
         if ((!released && event->type() != QEvent::KeyPress) || !dialog_ || !dock_)
             return false;

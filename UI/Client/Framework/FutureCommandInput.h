@@ -13,6 +13,7 @@ public:
         Ks::Status status;
         /// The text of the button.
         Ks::IString text;
+        /// The new value of the input, if it is to change.
         std::optional<Ks::IString> payload;
     };
 

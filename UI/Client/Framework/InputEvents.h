@@ -49,7 +49,7 @@ public:
     virtual void mouseDown(MouseEvent&) {}
     virtual void mouseUp(MouseEvent&) {}
     virtual void mouseMove(MouseEvent&) {}
-    /// Fired for every movement, also during a drag.
+    /// Fired for every movement. During a drag, `mouseMove` isn't fired.
     virtual void mouseMoveGlobal(MouseEvent&) {}
     virtual void mouseDragBegin(MouseEvent&) {}
     virtual void mouseDrag(MouseEvent&) {}

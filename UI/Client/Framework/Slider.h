@@ -86,7 +86,7 @@ class RangeCommandFloatInput : public CommandInputBase {
     Ks::IString valueText() const override;
     bool valueFromText(const Ks::IString& text) override;
 
-    /// Whether an event is fired while the user moves a handle, or only when he releases it.
+    /// If false, an event is fired only when the user releases the handle, and not while he moves it.
     bool notifyOnHandleMoved = true;
 
 private:

@@ -39,7 +39,8 @@ public:
     Ks::Option<Ks::IString> lastVersionLaunched{"LastVersionLaunched", L"", this};
     Ks::Option<HealthStatusVisibilityEnum> healthStatusVisibility{"HealthStatusVisibility", healthDefault,
                                                                   this};
-    /// The kinds of notices that the user wants, with a bit for each.
+    /// The notices that the user wants, with a bit for each kind. The only kind so far is the invitation to a
+    /// survey.
     static constexpr int shareYourThoughts = 4;
     Ks::Option<int> userNotificationSettings{"UserNotificationSettings", shareYourThoughts, this};
     Ks::Option<Ks::IString> CADExperience{"CADExperience", L"", this};
@@ -102,7 +103,7 @@ private:
     UIBaseOptionGroupDI() : OptionGroup("UIBaseOptionGroupDI") {}
 };
 
-/// Values that single features store. Each feature creates its own options.
+/// Values that single features store. Each feature creates its own options with `option`.
 class UIInternalOptionGroup : public Ks::OptionGroup {
 public:
     static UIInternalOptionGroup* get();
@@ -111,7 +112,7 @@ private:
     UIInternalOptionGroup() : OptionGroup("UIInternalOptionGroup") {}
 };
 
-/// Values that features of the data panel store. Each feature creates its own options.
+/// Values that features of the data panel store. Each feature creates its own options with `option`.
 class UIMainDashboardOptionGroup : public Ks::OptionGroup {
 public:
     static UIMainDashboardOptionGroup* get();

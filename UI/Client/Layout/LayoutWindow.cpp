@@ -409,7 +409,7 @@ void LayoutWindow::showFloatingPanels(bool shown) {
     for (PanelWindow* panel : findChildren<PanelWindow*>()) {
         if (!panel->isFloating() || !panel->area()->visible() || !panel->hasContents())
             continue;
-        // Hidden and shown again, since a panel that is older than this window would be behind it.
+        // Hidden and shown again, since a panel that was shown before this window would be behind it.
         panel->hide();
         panel->setVisible(shown);
     }

@@ -9,7 +9,7 @@ class QVBoxLayout;
 
 namespace Ku {
 
-/// Makes the widgets for areas. New kinds of contents are registered here.
+/// Makes the widgets for areas. A static object of this class registers the function for a kind of contents.
 class AreaContents {
 public:
     using Make = std::function<QWidget*(Area* area, QWidget* parent)>;
@@ -91,7 +91,7 @@ private:
 
     Layout* const layout_;
     QVBoxLayout* centre_ = nullptr;
-    /// The start pages that are shown in place of contents that could not be made yet.
+    /// For each area whose contents could not be made yet, the `StartPage` that is shown instead.
     std::map<Area*, QWidget*> standIns_;
     /// The sizes of open panels in a window of 1440 x 900.
     std::map<const Area*, QSizeF> sizes_;

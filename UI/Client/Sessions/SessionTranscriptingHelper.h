@@ -13,8 +13,8 @@ public:
     using Uuid = boost::uuids::uuid;
 
     static const Ks::UniqueString* uuidArgumentName();
-    /// Called by commands that make a design. In a recording it stores the identifier, in a replay it maps
-    /// the recorded one to the new one.
+    /// Called by commands that make a design. In a recording it adds the identifier to the command's
+    /// arguments, in a replay it maps the recorded one to the new one.
     static void noteNewDocument(CommandContext& context, const Ks::Document* document);
     /// Nil for a text that is no identifier.
     static Uuid fromText(const Ks::IString& text);

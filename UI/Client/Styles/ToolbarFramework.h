@@ -9,8 +9,8 @@
 /// Colours and pictures of the window, for code that draws widgets itself.
 namespace ToolbarFramework {
 
-/// The purpose of a colour. For other numbers, `queryColor` returns `otherwise`. Its other parameters have no
-/// effect.
+/// The purpose of a colour, for the parameter `tokenRole` of `queryColor`. For other numbers, that function
+/// returns `otherwise`. It ignores `component`, `toolbarStyle` and `state`.
 enum ETokenRole { backgroundRole = 0, borderRole = 2, textRole = 18 };
 
 namespace Utility {

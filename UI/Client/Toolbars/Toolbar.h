@@ -44,7 +44,7 @@ public:
     void width(int value);
     bool showsText() const { return showsText_; }
     void showsText(bool value);
-    /// The width of a label's whole text, and whether it is cut off. Only while the item is shown.
+    /// The width of a label's whole text, and whether it is cut off; 0 and false while the item isn't shown.
     int textWidth() const;
     bool IsTextClipped() const { return width_ >= 0 && width_ < textWidth(); }
     Ks::IString icon;

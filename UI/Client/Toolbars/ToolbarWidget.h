@@ -86,7 +86,8 @@ void fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items);
 void fillContextMenu(QMenu* menu, const CommandContext& context);
 /// Adds the entries of a list or menu control.
 void fill(QMenu* menu, InputControl* control);
-/// For commands that make their own menu: opens it below the pressed button and returns the chosen entry.
+/// For commands that make their own menu: opens it below the toolbar button under the mouse, or else below
+/// the focused one. Returns the chosen entry.
 QAction* showBelowButton(QMenu* menu);
 }  // namespace Menus
 

@@ -12,7 +12,8 @@ public:
     explicit IJavaScriptHandler(const Ks::UniqueString* identifier);
     ~IJavaScriptHandler() override;
 
-    /// Calls the handlers with the page's identifier, then the handlers for all pages.
+    /// Calls the handlers with the page's identifier, then `FrameworkJavaScriptHandler`, until one handles
+    /// the message.
     static bool dispatch(JavaScriptObject* page, const Ks::HString& message, const Ks::HString& arguments,
                          Ks::HString& answer);
 

@@ -34,7 +34,7 @@ public:
                                           int, const Ks::IString&) {}
 };
 
-/// Receives the HTML of a page. The key is the name of the page's `JavaScriptObject`.
+/// Receives the HTML of a page. The key is the identifier of the page's `JavaScriptObject`.
 class IWebBrowserDataCollector {
 public:
     virtual ~IWebBrowserDataCollector() = default;
