@@ -15,7 +15,8 @@ namespace Ku::Commands {
 
 class SnapshotViewer;
 
-/// The design that the user comments on. `file` is null if the design isn't in a project.
+/// The design that the user comments on. `file` is null if the design isn't in a project. `urn` is the
+/// design's lineage, and `version` the number of the open version.
 struct CommentedDesign {
     static CommentedDesign active();
 
