@@ -52,6 +52,7 @@ protected:
     static std::optional<Ks::HString> refusalOf(const Ks::JSONNode& arguments);
     static void addCommonInputData(const Ks::JSONNode& json, const Ks::HString& versionUrn);
     /// Adds data that only the newer page uses: whether a version can be created now, and if not, why.
+    /// `stateCode` comes from `getCurrentVersionState`.
     static void addVersionState(const Ks::JSONNode& json, bool isDirty, const Ks::HString& stateCode);
     static bool hasChanges(Ks::Document* document);
 
