@@ -36,7 +36,7 @@ public:
     /// called if the page is closed or reloaded before it has answered.
     using Callback = std::function<void(const Ks::IString&)>;
     void sendJavascriptQuery(const Ks::IString& name, const Ks::IString& payload, Callback callback);
-    /// Makes the page do something for a script or a test.
+    /// Sends an event for a text command, with which scripts and tests control the page.
     void executeCommand(const Ks::IString& name, const Ks::HString& arguments) {
         sendJavascriptEvent(Ks::ToHString(name), arguments);
     }

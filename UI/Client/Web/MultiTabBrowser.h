@@ -28,8 +28,9 @@ public:
     QWidget* getQWidget() const override;
 
 private:
-    /// Passes on the events of a page to the observers, except downloads. While the page isn't in front, it
-    /// only passes on events that need an answer, such as clicks on links.
+    /// Passes on the events of a page to the observers. While the page isn't in front, it only passes on
+    /// events that need an answer, such as clicks on links. It never asks the observers where to store a
+    /// download, so pages in this browser can't download files.
     class Relay;
     struct Tab {
         std::unique_ptr<Relay> relay;

@@ -388,8 +388,9 @@ std::uint64_t SingleTabBrowser::load(const Ks::IString& address, const WebBrowse
         url.setPath(QDir::cleanPath(url.path()));
     if (address.empty() || !url.isValid() || !view_)
         return 0;
-    // Opened now, since the new page's process may start before `acceptNavigationRequest` would open the
-    // channel.
+    // If the previous page had no channel, the channel is opened now. `acceptNavigationRequest` also opens
+    // it, but possibly only after the new page's process has started, and the page wouldn't find the channel
+    // then.
     if (!page_->url().isEmpty() && !page_->webChannel())
         page_->openChannel(url);
     view_->load(url);

@@ -22,7 +22,8 @@ public:
 }  // namespace VCDR
 
 /// Pages that can be added and replaced without a new installation. Each is a folder below `<user
-/// data>/Pages` with an `index.html`. Any thread can use this class, except for the message box.
+/// data>/Pages` with an `index.html`. Any thread can call these functions, except for
+/// `showLoadComponentFailureBox`, which shows a message box.
 class VCDRMgr {
 public:
     static VCDRMgr* get();

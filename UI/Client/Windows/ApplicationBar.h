@@ -73,7 +73,7 @@ public:
     void requestTabClose(int index);
     /// Returns from the home tab or a page to the last design.
     void switchToCanvasTab();
-    /// 0 for designs, 1 for pages. The number is only stored, and doesn't change the bar.
+    /// 0 for designs, 1 for pages. The number doesn't change the bar, and nothing in this program reads it.
     void setStyle(int style);
     int style() const { return style_; }
 

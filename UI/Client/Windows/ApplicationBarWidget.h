@@ -33,7 +33,8 @@ Q_SIGNALS:
     void toolTipAsked(int index, bool show);
 
 private:
-    /// The text of a tab. Designs with equal names have different texts.
+    /// The text of a tab. If designs have equal names, `distinctNames` adds what tells them apart, such as
+    /// their projects.
     QString shownText(int index) const;
     QSize sizeFor(int index, int longestText) const;
     QSize tabSizeHint(int index) const override { return sizeFor(index, 180); }

@@ -26,9 +26,9 @@ public:
     /// Null means no design. Returns false if a `SessionMgr::BlockSwitch` prevents the change.
     virtual bool setCurrentAssetSession(AssetSession* session,
                                         const std::shared_ptr<Ks::NWReqInfo>& request = {}) = 0;
-    /// Shows the design of `state` and activates its environment there. `seamlessReturn` does so with the
-    /// state's `returnState`.
+    /// Shows the design of `state` in the workspace of `state`.
     virtual bool seamlessActivate(EnvironmentState* state) = 0;
+    /// Goes back to the workspace that was shown before `state`. Returns false if there is none.
     bool seamlessReturn(EnvironmentState* state);
     AssetSession* nextAssetSession() const;
 

@@ -10,7 +10,8 @@ namespace Ku {
 class ApplicationBar;
 class WorkspaceWindow;
 
-/// The frame of the window. Pages that lie over the window use its signals to move with it.
+/// The frame of the window. Pages in windows of their own, such as the team picker, use its
+/// signals to move with it.
 class QTMainWindow : public QMainWindow {
     Q_OBJECT
 public:

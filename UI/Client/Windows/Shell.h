@@ -28,7 +28,7 @@ public:
     Workspace* workspace() const;
     WorkspaceWindow* workspaceWindow() const;
     Arrangement* arrangement() const { return arrangement_.get(); }
-    /// A short name, such as "WEB". It is only stored.
+    /// A short name, such as "WEB". Nothing in this program reads it.
     const Ks::HString& cacheName() const { return cacheName_; }
     void cacheName(const Ks::HString& name) { cacheName_ = name; }
 

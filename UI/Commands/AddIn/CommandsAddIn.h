@@ -4,7 +4,8 @@
 
 namespace Ku {
 
-/// The name of this module. Nothing here calls this function; it is exported for other modules.
+/// The name of this add-in. This program doesn't call the function; it is for add-ins that are developed
+/// separately and refer to this one.
 Ks::HString CommandsAddInIdentifier();
 
 namespace Commands {

@@ -29,7 +29,8 @@ public:
 
     void setLoadedHtmlContents(const Ks::IString& cdeId, const Ks::IString& html);
     Ks::IString getLoadedHtmlContents(const Ks::IString& cdeId) const;
-    /// Returns the text in the second group of each match. The pattern must have three groups. Without a
+    /// Returns the text in the second group of each match. The pattern must have three groups, for example
+    /// for the beginning, the text and the end of an element; otherwise nothing is returned. Without a
     /// pattern, returns the texts of all div elements that contain only text.
     std::vector<Ks::IString> getParsedLoadedHtmlContents(const Ks::IString& cdeId,
                                                          const QRegularExpression* pattern = nullptr) const;

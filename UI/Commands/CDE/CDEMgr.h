@@ -9,8 +9,8 @@ namespace Ku {
 
 class CDEComponentDef;
 
-/// The pages that have a `CDEComponentDef`. Developers and tests can change their addresses and settings in a
-/// file, which ordinary installations ignore.
+/// The pages that have a `CDEComponentDef`. Developers and tests can change their addresses and settings in
+/// the file `cde.config.json`. It is ignored if the application's option "configuration" is "production".
 class CDEMgr : public ApplicationEventSite {
 public:
     static CDEMgr& get();
@@ -33,7 +33,8 @@ public:
     Ks::IString toJsonString(const Ks::IString& filter) const;
     void resetConfig();
 
-    /// The address of an installed page; empty if there is none.
+    /// The address of a page in the folder `VeltraCDEHostApps`, which may be installed beside the folder of
+    /// the program; empty if there is none.
     Ks::IString getPageUrlFromThirdParty(const Ks::IString& cdeId) const;
 
 protected:

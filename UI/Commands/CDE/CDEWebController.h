@@ -57,8 +57,10 @@ public:
     void updateUiUnitDisplaySettings();
     static void getUiUnitDisplaySettings(const Ks::JSONRef& json);
 
-    /// Runs a script in the page. Returns when the script writes to the console that it has finished or
-    /// failed, or after the given time. The text is the reason for a failure.
+    /// Runs a script in the page, and returns when it has finished or failed, or after the given time. The
+    /// script has to write "CDE properties automation started" and later "CDE properties automation finished"
+    /// to the console with `console.info`, or an error that begins in the same way. The text is the reason
+    /// for a failure.
     std::pair<JSAutomationStatus, Ks::IString> runJSAutomation(const Ks::IString& script,
                                                                unsigned milliseconds);
 
@@ -99,7 +101,8 @@ private:
     const std::shared_ptr<const CDEWebController*> alive_ = std::make_shared<const CDEWebController*>(this);
 };
 
-/// While this object exists, the controller's page opens in a mode for tests, which its address names.
+/// While this object exists, the controller's page opens in a mode for tests. The page gets the mode as a
+/// part of its address, such as "mode=unitTest".
 class CDEModeGuard {
 public:
     CDEModeGuard(CDEWebController* controller, CDEMode mode);

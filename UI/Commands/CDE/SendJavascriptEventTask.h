@@ -19,7 +19,8 @@ public:
     SendJavascriptEventTask(JavaScriptObject* target, const Ks::IString& name, const Ks::IString& arguments)
         : SendJavascriptEventTask(target, Ks::ToHString(name), Ks::ToHString(arguments)) {}
 
-    /// Queues an "AGG_EVENT" that carries this event, unless the target is null. Can be called on any thread.
+    /// Queues this event, unless the target is null. It is sent inside an "AGG_EVENT", from which
+    /// Pages/common/bridge.js takes it again. Can be called on any thread.
     static void sendJSAggEvent(JavaScriptObject* target, const Ks::HString& event,
                                const Ks::HString& payload);
     static void sendJSAggEvent(Target target, const Ks::HString& event, const Ks::HString& payload);

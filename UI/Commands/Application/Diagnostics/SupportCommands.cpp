@@ -105,7 +105,8 @@ void startServiceUtility(const CommandContext&, Ks::Status& status) {
     status += startDetached(Ks::OS::platformGetExecutablePath(), arguments);
 }
 
-/// The agent is a separate program that monitors this one. Not every installation has it.
+/// The agent is a separate program that monitors this one. It isn't built from this code, and only some
+/// installations have it.
 std::filesystem::path perfFeedbackAgent() {
     return Ks::OS::platformGetExecutableDirectory() / "PerfFeedbackAgent.exe";
 }

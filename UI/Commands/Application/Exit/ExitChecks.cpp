@@ -197,7 +197,8 @@ bool ExitApplicationCmdDef::confirmAutomation() {
         appLog(LogType::information, "DrawingAutomationShutdownDialog closed");
         return false;
     }
-    // Drawings that were finished meanwhile are left out, since `confirmChanges` asks the user about them.
+    // The user gives up the drawings that are still being created. If one was finished during the question,
+    // `automatedDrawings` no longer contains it, and `confirmChanges` asks about its changes.
     for (Ks::Document* drawing : automatedDrawings()) {
         givenUp.add(drawing);
         drawing->markChange();

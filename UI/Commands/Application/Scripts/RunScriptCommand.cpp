@@ -14,7 +14,8 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Runs queued tasks while a script waits until the user has selected something in the canvas.
+/// Runs the queued tasks at each movement of the mouse while a script runs. The script may be waiting until
+/// the user has selected something in the canvas, and the tasks shouldn't wait for the end of the script.
 class PythonSelectionHandler : public MouseEventSite {
 public:
     PythonSelectionHandler() { MouseEventSource::get()->subscribe(this); }

@@ -25,7 +25,8 @@ namespace Ku::Commands {
 
 namespace {
 
-/// The older dialog shows only the scripts, without the add-ins.
+/// Whether to leave out the loaded add-ins, as in the older form of this dialog, which showed only the
+/// scripts.
 constexpr Ks::Switch legacyScriptsDialog{"legacyScriptsDialog"};
 
 fs::path startupFolder() {

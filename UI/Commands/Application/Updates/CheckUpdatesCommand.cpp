@@ -40,7 +40,7 @@ void restartAfter(const Ks::HString& handler) {
 }
 
 /// Sends a notice, unless there is already one with this `clientId` or the application is offline. Returns
-/// whether it was sent.
+/// whether it was sent. `kind` is one of `Ks::OldNotificationType::Kind`.
 bool notifyOnce(const IString& clientId, const IString& title, const IString& message, int kind) {
     auto* const center = Ks::OldNotificationCenter::get();
     std::vector<Ks::Notification*> earlier;

@@ -241,7 +241,8 @@ bool sendOpenEventToDashboard(const Link& link) {
     return true;
 }
 
-/// Whether the user has access to the original file of a shared version, and the version has no references.
+/// Whether the user can open the shared design itself instead of a copy. He needs access to its project, and
+/// the shared version must not refer to other designs.
 bool isOriginalFile(const Ks::HString& versionUrn) {
     return Ks::Store::isVersionId(versionUrn) && Browser::get()->isOnline() &&
            Browser::get()->getFileById(Ks::Store::lineageOfVersion(versionUrn)) &&

@@ -24,7 +24,8 @@ using Ks::Scene::Camera;
 constexpr int largestSmoothSide = 4096;
 constexpr int largestSide = 16384;
 
-/// Makes a picture of a design with its own camera, independent of the views.
+/// Makes a picture of a design. The parameters describe a camera only for this picture, so the views don't
+/// change.
 Result snapshot(const Parameters& parameters) {
     if (parameters.parameters() < 8)
         return {1, L"Not enough parameters specified on command line."};

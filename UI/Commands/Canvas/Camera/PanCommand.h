@@ -20,7 +20,7 @@ protected:
 class PanCmd : public CameraCmd {
 public:
     PanCmd(PanCmdDef* definition, const CommandContext& context);
-    /// Handles a scroll event while the user has chosen to scroll with gestures on a touchpad.
+    /// Handles a scroll event if the option `useWindowsTouchpadForGestures` is on. Otherwise scrolling zooms.
     static void panByScroll(const MouseEvent& event);
 
     void mouseDragBegin(MouseEvent& event) override;

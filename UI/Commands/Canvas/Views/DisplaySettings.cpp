@@ -32,7 +32,7 @@ bool offersCameraList() {
     return !isSplit() && (!workspace || workspace->supportsCameraList());
 }
 
-/// Hides the surface normals, which would look like edges.
+/// Hides the surface normals, which would look like edges in a style that shows only edges.
 void hideSurfaceNormals() {
     if (!graphics().enableSurfaceNormalDisplay())
         return;

@@ -132,7 +132,8 @@ Switches gridAndSnaps() {
             settingSwitch(L"ToggleGridSnapCommand")};
 }
 
-/// A switch for kinds of objects. The scene hides the kinds in the list that the design stores.
+/// A switch for kinds of objects, such as `Category::sketches`. The scene hides the kinds in the list that
+/// the design stores.
 Switch kindsSwitch(const Info& info, const std::vector<Ks::IString>& kinds) {
     const auto settings = ViewCmdUtility::getCommonDataAssetSettings();
     const auto isMine = [kinds](const Ks::IString& kind) { return std::ranges::count(kinds, kind) > 0; };

@@ -20,7 +20,8 @@ namespace {
 
 const Ks::SecretAfter secrets[] = {Ks::SecretAfter(L"AutoLoginCmd"), Ks::SecretAfter(L"AutoLoginCommand")};
 
-/// Writes the id of the signed-in user to a file, for the automation tools that control the program.
+/// Writes the id of the signed-in user to a file, for other programs that start and control this one. This
+/// program never reads the file.
 void saveLoginState(Ks::Status& status) {
     IString userId;
     BaseAuth::globalInstance()->getUserId(userId);

@@ -84,7 +84,7 @@ bool isLeaving() {
     return OperationContext::isOperationActive(OperationContext::eApplicationExit);
 }
 
-/// Tells the cloud browser that a session is starting, until this object is destroyed.
+/// While this object exists, `Browser::sessionStartupInProgress` returns true.
 class SessionStartUpScope {
 public:
     SessionStartUpScope() { tell(true); }

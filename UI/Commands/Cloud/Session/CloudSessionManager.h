@@ -38,6 +38,8 @@ public:
 class CloudSessionManager : public QTimer, public Ks::CloudStatusEventSite {
 public:
     /// The state of the user's hub, or the reason why it is unknown. The names appear in the log.
+    /// `eProgressProblem` means that the service took too long or the request was cancelled, and
+    /// `eSkipCheckAndUseChache` that the service refused the request, so that cached data are used.
     enum HubStatus {
         eReady = 0,
         eConfigurationPending = 1,

@@ -140,7 +140,7 @@ void CloudSessionManager::whenSigningOut() {
             "SignOut_BackupFailed",
             "Some changes could not be backed up. Save them now, or they are lost when you are signed out."));
     if (!OperationContext::isOperationActive(OperationContext::eUserLoggingOut)) {
-        // During this operation, documents are closed without questions.
+        // During `eUserLoggedOutElsewhere`, documents are closed without questions.
         if (complete)
             OperationContext::startOperation(OperationContext::eUserLoggedOutElsewhere,
                                              L"User started logging out using single sign on");

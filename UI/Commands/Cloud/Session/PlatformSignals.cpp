@@ -133,8 +133,8 @@ void OnlineStatusControllerImpl::jobStatusNotificationCleared() {
 }
 
 void OnlineStatusControllerImpl::serviceStatusChanged() {
-    // Tells the listeners to show the current icon again, and forgets it here. So the next icon counts as a
-    // change even if it is the same one.
+    // Tells the listeners to show the current icon again, now with the time of the next maintenance. `icon_`
+    // becomes 0, so that `setIcon` will report the next icon to them even if it is the same one.
     StatusIconChangeEvent event(icon_.exchange(0), getScheduledMaintenanceTime());
     OnlineStatusUIEventSource::get()->fireIconStatusChanged(event);
 }

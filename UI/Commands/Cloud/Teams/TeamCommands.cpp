@@ -191,7 +191,8 @@ const SimpleCommands commands{
                  .undisturbing = true,
                  .visible = isOnline,
                  .applies = isOnline,
-                 // Queued, because the switch to the other hub is also a queued task and must run first.
+                 // Queued, so that a switch to another hub that was requested before comes first. It is also
+                 // a queued task.
                  .run = [](const CommandContext& context) {
                      Ks::Application::get()->tasks()->add([context] { checkHubSwitch(context); },
                                                           "CheckHubSwitchTask");

@@ -21,7 +21,8 @@ public:
     int contentHeight() const override { return heightForWidth(width()); }
 };
 
-/// A button in a dialog that invites the user to work in a team. It is hidden until `showAnimated`.
+/// A button in a dialog, such as that for uploads, which invites the user to work in a team. It is hidden
+/// until `showAnimated`.
 class QTHubOnboardingWidget : public QWidget {
     Q_OBJECT
 public:

@@ -5,7 +5,7 @@
 namespace Ku::Commands {
 
 /// Creates the access to the comments' pictures in the service's storage. Downloaded pictures are cached on
-/// this computer.
+/// this computer. `nameSpace` is the part of the storage; if it is empty, "WIPDM" is used.
 std::unique_ptr<Ks::CloudBrowser::Comments::IOSSService> ossServiceFactory(Ks::HString nameSpace);
 
 /// The length in pixels of the longer side of a picture in the panel.

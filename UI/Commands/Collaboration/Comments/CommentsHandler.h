@@ -15,7 +15,8 @@ namespace Ku::Commands {
 
 class SnapshotViewer;
 
-/// The design that the user comments on. `file` is null if the design isn't in a project.
+/// The design that the user comments on. `file` is null if the design isn't in a project. `urn` is the
+/// design's lineage, and `version` the number of the open version.
 struct CommentedDesign {
     static CommentedDesign active();
 
@@ -32,7 +33,7 @@ class CommentsHandler : private Comments::CommentsEventSite,
 public:
     static CommentsHandler& instance();
     /// Returns the document that shows this design in a tab, preferably the active one; null if there is
-    /// none.
+    /// none. `urn` is the design's lineage.
     static Ks::Document* openDesign(const Ks::HString& urn, const Ks::Document* except = nullptr);
 
     bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer);
@@ -136,7 +137,7 @@ private:
     const std::shared_ptr<Comments::ServiceHelper> serviceHelper_;
     CommentsUIAdapter uiAdapter_;
     std::unique_ptr<SnapshotViewer> snapshotViewer_;
-    /// Posts that wait for an upload. The keys are the URNs of the designs.
+    /// Posts that wait for an upload. The keys are the lineages of the designs.
     std::map<Ks::HString, std::list<PendingPost>> uploadWaiters_;
     /// The last report about each post of this session. The keys are the request tokens.
     std::map<Ks::HString, Ks::JSONNode> reports_;

@@ -74,7 +74,7 @@ HString designOf(const Ks::Notification& notice) {
     return JSONNode(Ks::ToHString(notice.contextInfo().userData()))["documentUrn"].asHString();
 }
 
-/// Removes the notices about one design, or all notices if `urn` is missing.
+/// Removes the notices about the design with this lineage, or all notices if `urn` is missing.
 void removeNotices(const std::optional<HString>& urn) {
     std::vector<Ks::Notification*> notices;
     OldNotificationCenter::get()->notificationsByClientID(CommentsEventSite::changeNotificationClientID(),

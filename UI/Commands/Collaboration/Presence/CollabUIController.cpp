@@ -183,7 +183,8 @@ private:
     }
 
     std::int64_t offlineReservationCount = 0;
-    /// Whether to warn the user about changes in two tabs when the running command ends.
+    /// Whether the running command has changed a design that the user also edits in another tab. He is warned
+    /// when the command ends.
     bool secondTabEditDetected = false;
     bool uiUpdatesDelayed = false;
     /// Observers of the designs' references, since a tab also shows who uses the inserted designs. The keys

@@ -36,7 +36,7 @@ using Ks::Strings::sanitizeName;
 namespace {
 
 /// The version that is shared. `isOpenedDoc` is true for the active design, and false for a file that the
-/// user has chosen in a list.
+/// user has chosen in a list. `hasDerivedChildren` tells whether the design refers to other designs.
 struct Share {
     HString versionUrn;
     bool isOpenedDoc = true;

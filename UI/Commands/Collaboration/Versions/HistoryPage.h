@@ -47,10 +47,12 @@ protected:
     void showBusy(bool busy);
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { onInputDataChange(); }
 
-    /// Returns the error for a request that names no entry; nothing for a valid request.
+    /// Returns the answer to a request that names no entry, as JSON of a `CDEStatus`; nothing for a valid
+    /// request.
     static std::optional<Ks::HString> refusalOf(const Ks::JSONNode& arguments);
     static void addCommonInputData(const Ks::JSONNode& json, const Ks::HString& versionUrn);
     /// Adds data that only the newer page uses: whether a version can be created now, and if not, why.
+    /// `stateCode` comes from `getCurrentVersionState`.
     static void addVersionState(const Ks::JSONNode& json, bool isDirty, const Ks::HString& stateCode);
     static bool hasChanges(Ks::Document* document);
 

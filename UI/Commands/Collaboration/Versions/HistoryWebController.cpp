@@ -126,7 +126,8 @@ bool CDEHistoryMgr::showDialog(const Ks::HString& versionUrn) {
 namespace Commands {
 namespace {
 
-/// Shows the history of the first item in "datasets", or of the version in the path argument.
+/// Shows the history of a design. The argument "datasets" is a JSON array of files, [{"id", "versionUrn"}],
+/// of which only the first is used. Without it, the path argument is the URN of a version.
 class HistoryCmd : public Command {
 public:
     using Command::Command;

@@ -54,7 +54,8 @@ protected:
     /// Returns the address without its query, which may contain a key. Used for logs, reports and
     /// comparisons.
     static Ks::HString bare(const Ks::HString& address);
-    /// Returns the answer to a local page that requests its texts.
+    /// Returns the answer to a local page that requests its texts. Each pair is the key of a text and the
+    /// English text.
     Ks::JSONNode textTable(std::initializer_list<std::pair<const char*, const char*>> texts) const;
 
     /// The text of the button that closes a local page. It is a cross, unless the button does more than that.
