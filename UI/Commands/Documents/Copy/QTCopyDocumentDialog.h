@@ -34,6 +34,7 @@ private:
     struct Option {
         QCheckBox* box = nullptr;
         QLabel* icon = nullptr;
+        /// Whether the summary already contains the data for this option.
         bool generated = false;
         bool applies() const;
         void disable(const char* picture = nullptr, const QString& why = {}) const;
