@@ -39,9 +39,8 @@ public:
     /// isn't the design's own. `customMessage` is shown above the question for the description. `description`
     /// describes the new version. If it is empty, the user is asked for it, and it is returned.
     /// `parentFolder` is the folder for a new design when `dialogs` is false. With `asLatest`, an earlier
-    /// version is saved as the newest one. Returns `done`, `keepOpen`,
-    /// `dontSave`, or `saveFailed` when the user has confirmed the place of a new item but the save has
-    /// failed.
+    /// version is saved as the newest one. Returns `done`, `keepOpen`, `dontSave`, or `saveFailed` when the
+    /// user has confirmed the place of a new item but the save has failed.
     static OpCode saveDocument(Ks::Document* document, Ks::Status& status, Ks::IString& fileName,
                                bool saveAs = false, const std::filesystem::path& path = {},
                                Ks::IString* description = nullptr, const Ks::IString* customMessage = nullptr,
