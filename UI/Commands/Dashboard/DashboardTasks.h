@@ -13,7 +13,8 @@ class QTCoachMarkContainer;
 /// them show a dialog.
 namespace Ku::Commands {
 
-/// The id of a notice from the page is this prefix and the notice's JSON.
+/// The id of a notice from the page is this prefix and the notice's JSON. When the user clicks the notice,
+/// its title and description are read from the id and shown in a message box.
 inline constexpr std::wstring_view pageNoticePrefix = L"wideCopy:";
 
 /// Shows a warning with an OK button. `text` is plain text.

@@ -35,7 +35,8 @@ using Ks::LogType;
 
 namespace {
 
-/// Empty when no service is configured.
+/// Returns the address that lists the user's hubs: at the gateway in front of the service, or at the service
+/// itself. Empty when no service is configured.
 HString hubsAddress(bool gateway) {
     const HString service = gateway ? Ks::VeltraTeamManager::gatewayAddress()
                                     : Ks::ToHString(Ks::CloudOptionGroup::get()->homePageURL());

@@ -9,6 +9,8 @@ namespace Ku::Commands {
 /// Functions for the data panel, other pages and dialogs. Must be used on the user-interface thread.
 class DashboardUtils {
 public:
+    /// `edition` is for example "personal" or "business". `role` is the user's role in the hub, such as
+    /// "EDITOR" or "ADMIN".
     struct Hub {
         Ks::HString url, name, edition, role, id;
     };
@@ -28,8 +30,8 @@ public:
     /// Adds a prefix to each of these texts, to show developers which texts of a page aren't in the table.
     static void setDebugLocalization(bool on);
 
-    /// Both save the current design, and tell the user if that fails. The first uses the folder only for a
-    /// design that was never saved; the second always creates a new design in the folder.
+    /// Both save the current design, and tell the user if that fails. The first uses the name and the folder
+    /// only for a design that was never saved; the second always creates a new design in the folder.
     static bool SaveCurrentDocument(const Ks::HString& name, const Ks::HString& folderId);
     static bool SaveCurrentDocumentAs(const Ks::HString& name, const Ks::HString& description,
                                       const Ks::HString& folderId);

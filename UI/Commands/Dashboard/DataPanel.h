@@ -14,7 +14,7 @@ class Folder;
 /// page then requests all its data. Must be used on the user-interface thread.
 namespace Ku::Commands::DataPanel {
 
-/// Both functions send an event with JSON to the page.
+/// Both functions send an event with JSON to the page. They only differ in the types of their parameters.
 void send(const Ks::HString& event, const Ks::HString& json);
 void sendJavascriptEventEncoded(const Ks::IString& name, const Ks::IString& json);
 /// Opens the panel and sends the event as soon as the page is ready. The events include "openProject", which
@@ -28,7 +28,8 @@ QRect geometry();
 /// Sets the keyboard focus to the field that filters the projects.
 void activateProjectFilter();
 
-/// Shows or hides the wait cursor in the window and in the page. The page gets `mark`, but ignores it.
+/// Shows or hides the wait cursor in the window and in the page. `mark` tells the page what has ended, such
+/// as "OpenCmdEnd". The installed page ignores it.
 void showWaitCursor(bool show, const Ks::IString& mark = {});
 void showSpinnerOnFileOrFolder(bool show, const Ks::IString& itemId);
 /// `key` names the kind of work: "upload", "sim", "generativedesign" or "drawingautomation".

@@ -31,6 +31,8 @@ public:
     static bool isUploadQueueEmpty();
     /// Waits at most ten minutes.
     static void waitForUploadToComplete();
+    /// In a replay, waits at most five minutes until the drawings of a design that was saved as a new one are
+    /// copied too.
     static void waitForSecondaryCopyToComplete(const Ks::IString& path);
     /// While a script is recorded or replayed, and in built-in tests, waits until the document has arrived in
     /// the cloud. Otherwise returns at once.

@@ -34,8 +34,8 @@ public:
     static void reportCanShowIntentSelector(const Ks::IString& show, const Ks::IString& reason);
     static void reportCanShowPersonalization(const Ks::IString& show, const Ks::IString& reason, bool cached);
 
-    /// The intents that the user may choose from. An intent is a field of work, such as design or
-    /// electronics.
+    /// The intents that the user may choose from, in the order of the form. An intent is a field of work,
+    /// such as design or electronics. The numbers are values of `EUserIntent`.
     static constexpr std::uint32_t offeredIntents[] = {2, 4, 16, 128, 32, 8};
     /// For example "eDesign". Empty for a combination of intents.
     static Ks::HString userIntentName(std::uint32_t intent);

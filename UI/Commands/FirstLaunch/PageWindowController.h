@@ -20,7 +20,7 @@ protected:
     virtual void onClosed() {}
     void loadFinished(bool succeeded) override;
 
-    /// The controls for pan, orbit and zoom of each mouse preset, by the preset's name.
+    /// Returns {name: {"pan", "orbit", "zoom"}, …}: which mouse buttons and keys each mouse preset uses.
     static Ks::JSONNode describeMousePresets();
 
 private:

@@ -108,7 +108,8 @@ void QTDestinationsDlg::_continue(const QString& sourceProjectId, bool hasRefere
     m_requiredServer = sourceHub ? sourceHub->hubUrl() : Ks::HString();
     if (!m_onlyProjectId.empty() || (hub && sourceHub && hub->hubUrl() != m_requiredServer))
         m_newProjectButton->hide();
-    // While a script is replayed, the proposed destination is accepted. For copies, `doModal` does that.
+    // While a script is replayed, the proposed destination is accepted. The delay gives the list of projects
+    // time to load. For copies, `doModal` accepts the destination as soon as the list is there.
     if (Ks::TranscriptMgr::get()->replaying()) {
         fetchDialogDetails();
         if (m_action != eCopy)

@@ -351,7 +351,8 @@ Result useOnlineSample(const Parameters& parameters) {
                 status.toString()};
 }
 
-/// The interceptor is a function of this module, so it must be removed before the module is unloaded.
+/// Removes `onlineSampleOptionInterceptor` before this module is unloaded, since it could still be called
+/// after that.
 const struct InterceptorGuard {
     ~InterceptorGuard() { Ks::ApplicationOptions::setTryGetInterceptor(nullptr); }
 } interceptorGuard;

@@ -12,6 +12,7 @@ namespace Ku {
 struct TestCase {
     Ks::HString className, testName;
     Ks::HString failure;
+    /// The steps that the test has taken, as texts.
     std::vector<Ks::HString> stateChanges;
     /// In seconds; null until the test has ended.
     std::optional<double> time;
@@ -21,7 +22,8 @@ struct TestCase {
 
 /// Writes a report in the JUnit format.
 Ks::Status writeResults(const std::vector<TestCase>& tests, const std::filesystem::path& file);
-/// Converts [{"id": "/package/file#line", "hit"}, …] to a simplified Cobertura report.
+/// Converts [{"id": "/package/file#line", "hit"}, …] to a simplified Cobertura report. "hit" is how often the
+/// line has run.
 Ks::Status writeCoverage(const Ks::HString& json, const std::filesystem::path& file);
 
 }  // namespace Ku

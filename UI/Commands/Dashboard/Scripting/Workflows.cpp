@@ -50,6 +50,7 @@ Result workflow(const Parameters& parameters) {
 }
 
 /// Copies or moves without dialogs: {"sourceData": [{"id", "versionUrn", "includes"}], "folderId"}.
+/// "includes" lists what is copied with the items, such as "DRAWINGS" and "XREFS".
 template <bool moves>
 Status transfer(const JSONRef& arguments, const JSONRef&) {
     const auto folder = Browser::get()->getCachedFolderById(arguments["folderId"].asHString());

@@ -63,8 +63,9 @@ bool DocumentUtilities::closeDocumentsWithUserActionIfNeeded(const std::set<Ks::
         // Skips a document that was closed together with an earlier one.
         if (!Ks::DocumentMgr::get()->isValid(next))
             continue;
-        // The document has this mark only while it is being closed. Otherwise the mark could get into its
-        // file, when an assembly saves it as a component.
+        // The mark prevents the question about changes that the user has already agreed to lose. The document
+        // has it only while it is being closed. Otherwise the mark could get into its file, when an assembly
+        // saves it as a component.
         const Ks::StrongRef<Ks::Document> document = next;
         document->setCustomFlag(givenUpMark, givenUp.contains(next) ? "true" : "");
         const auto result = closeDocument(next, useGlobalManager);

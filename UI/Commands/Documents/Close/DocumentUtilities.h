@@ -9,7 +9,8 @@ class GivenUpChanges {
 public:
     /// Asks about the unsaved changes of documents that aren't in this list yet, and adds those that the user
     /// doesn't save. Returns false when he keeps a document open. Can be repeated, since designs change
-    /// during further questions.
+    /// during further questions. `name` returns the question's text for a document without changed
+    /// components. If it is left out, the usual text is shown.
     bool ask(std::set<Ks::Document*> documents, const Ks::IDocMgmtHandler::DocumentName& name = {});
     void add(const Ks::Document* document) { documents_.insert(document->sessionWideID()); }
     bool contains(const Ks::Document* document) const {
@@ -25,7 +26,7 @@ class DocumentUtilities {
 public:
     /// Returns `keepOpen` when the user has cancelled, or else `done`. The design's own `CommandMgr` runs the
     /// command for closing. With `useGlobalManager`, this is only so for the active design; the global
-    /// `CommandMgr` closes the others.
+    /// `CommandMgr` closes the others. The program itself always passes true.
     static Ks::IDocMgmtHandler::EDocMgmtOpCode closeDocument(Ks::Document* document, bool useGlobalManager);
     /// Closes the active document first. Returns false as soon as the user keeps a document open, and doesn't
     /// ask about the remaining ones. Those that are `givenUp` close without a question.

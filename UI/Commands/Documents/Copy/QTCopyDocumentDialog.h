@@ -19,7 +19,7 @@ public:
     QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks::HString& versionUrn,
                          std::shared_ptr<Ks::CloudBrowser::File> file);
 
-    // For transcripts. A box that was checked and then disabled still counts as checked.
+    // For recording and replaying scripts. A box that was checked and then disabled still counts as checked.
     bool isChildComponentCheckBoxChecked() const;
     bool isCopyDrawingsCheckBoxChecked() const;
     void clickCopyChildComponentCheckbox() const;
@@ -34,6 +34,7 @@ private:
     struct Option {
         QCheckBox* box = nullptr;
         QLabel* icon = nullptr;
+        /// Whether the summary already contains the data for this option.
         bool generated = false;
         bool applies() const;
         void disable(const char* picture = nullptr, const QString& why = {}) const;

@@ -93,8 +93,8 @@ private:
         return notice;
     }
 
-    /// By the id of a design's notice: what `overtakenSources` has returned last. Empty for a design that is
-    /// up to date again.
+    /// By the id of a design's notice: the newer versions of its components and sources with their names, as
+    /// `overtakenSources` has returned them last. Empty for a design that is up to date again.
     std::map<Ks::IString, std::map<Ks::HString, Ks::IString>> told_;
 };
 NewerVersionNotices notices;

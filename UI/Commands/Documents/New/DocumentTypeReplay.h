@@ -16,7 +16,8 @@ namespace DocumentTypeRecording {
 void recordDialogInteraction(int chosenId, const BaseRightPanelWidget* panel);
 }  // namespace DocumentTypeRecording
 
-/// The pending line of the New command, which is recorded after the lines of its dialog.
+/// The pending line of the New command, which is recorded after the lines of its dialog. The parameters say
+/// how the command was started. Only scripts use `fromPlusButton`.
 namespace DeferredNewDocCmdRecording {
 void setDeferredRecording(bool fromPlusButton, bool fromFileMenuHotkey);
 bool hasDeferredRecording();

@@ -44,6 +44,7 @@ struct AttachmentOpening {
     Ks::HString itemId;
     std::shared_ptr<Ks::CloudBrowser::File> file;
     std::shared_ptr<Ks::CloudBrowser::FileVersion> version;
+    /// `openVersion` means that exactly the version in `uri` is opened, and not the newest one.
     bool openVersion, readOnly, hideVersionInfo, isNewDesign;
     std::shared_ptr<Ks::NWReqInfo> requestInfo;
     std::filesystem::path path;

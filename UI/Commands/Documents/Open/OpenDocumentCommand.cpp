@@ -93,7 +93,8 @@ std::unique_ptr<CommandBase> OpenDocumentCmdDef::onCreateCommand(const CommandCo
     return std::make_unique<OpenDocumentCmd>(this, context);
 }
 
-/// Gives a tab to a design that was only open in the background.
+/// Gives a tab to a design that a script has opened in the background. `DocumentUtils::activateDocument`
+/// fires this event before it shows the design.
 void OpenDocumentCmdDef::documentOpenedInBackground(Ks::DocumentEvent& event) {
     if (event.timing() != Ks::Event::before || !event.document())
         return;

@@ -6,8 +6,8 @@
 namespace Ks {
 
 /// While this object exists, the links of a recovered design lead to the recovery copies of its components,
-/// which were made together with its own copy. `contextFolder` is the `contextFolderName` of all these
-/// copies.
+/// which were made together with its own copy. `contextFolder` is the `contextFolderName`, a text that all
+/// these copies have in common.
 class CrashRecoveryLinkResolver : public LinkResolverBase {
 public:
     explicit CrashRecoveryLinkResolver(const IString& contextFolder);

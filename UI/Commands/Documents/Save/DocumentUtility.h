@@ -13,7 +13,7 @@ namespace Ku::Commands::Utils {
 /// Checks a design before a feature saves or exports it.
 class DocumentUtility {
 public:
-    /// Does the same as the function in `DocumentUtils`, with notices of its own.
+    /// Does the same as the function of this name in `DocumentUtils`, with notices of its own.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
 
     /// Finds the names of the appearances in use that MaterialX files can't contain. Returns false when there

@@ -38,9 +38,9 @@ public:
     /// name for a new item, and gets the name that the user has chosen. `path` is the file to write if it
     /// isn't the design's own. `customMessage` is shown above the question for the description. `description`
     /// describes the new version. If it is empty, the user is asked for it, and it is returned.
-    /// `parentFolder` is the folder for a new design when `dialogs` is false. Returns `done`, `keepOpen`,
-    /// `dontSave`, or `saveFailed` when the user has confirmed the place of a new item but the save has
-    /// failed.
+    /// `parentFolder` is the folder for a new design when `dialogs` is false. With `asLatest`, an earlier
+    /// version is saved as the newest one. Returns `done`, `keepOpen`, `dontSave`, or `saveFailed` when the
+    /// user has confirmed the place of a new item but the save has failed.
     static OpCode saveDocument(Ks::Document* document, Ks::Status& status, Ks::IString& fileName,
                                bool saveAs = false, const std::filesystem::path& path = {},
                                Ks::IString* description = nullptr, const Ks::IString* customMessage = nullptr,
@@ -48,6 +48,7 @@ public:
                                const Ks::HString* parentFolder = nullptr, bool asLatest = false,
                                bool dialogs = true, CommandContext* context = nullptr);
     /// Saves the design as a new item of a folder, without asking. If this fails, the design stays unchanged.
+    /// `saveOptions` are settings for the new item and its version, such as "milestone:Release 1".
     static bool saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,
                                const FolderPointer& folder, const Ks::IString& description,
                                const std::vector<Ks::IString>& saveOptions, bool closing, bool apiMode);

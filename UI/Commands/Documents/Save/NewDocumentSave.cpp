@@ -137,7 +137,8 @@ static int choosePlace(CloudPlace& place, bool interactive) {
     }
 }
 
-/// Turns the open document into the copy that Save As makes.
+/// Applies the user's choices for Save As to the open document, before it becomes the copy. The rest of that
+/// is done in CyclonNewItem.cpp.
 static void becomeCopy(Ks::Document* document, const CloudPlace& place) {
     auto* const drawings = Ks::DocumentSaveAsMgr::get();
     drawings->setCurrentCmdCopyDrawings(place.includeDrawings || drawings->currentCmdCopyDrawings());

@@ -26,9 +26,9 @@ Ks::Asset* activeAsset() {
     return session ? session->asset() : nullptr;
 }
 
-/// Returns the document that the second parameter names by its path, name or number. Without that parameter,
-/// returns the active document. Returns null, with the reason in `error`, if there is no such document or if
-/// it has no tab.
+/// Returns the document that the second parameter names by its path, its name or its session-wide id. Without
+/// that parameter, returns the active document. Returns null, with the reason in `error`, if there is no such
+/// document or if it has no tab.
 Ks::Document* documentOf(const Parameters& parameters, Ks::IString& error) {
     if (parameters.parameters() < 2) {
         const DocumentSession* const session = SessionMgr::get(-1, true)->activeDocumentSession();
