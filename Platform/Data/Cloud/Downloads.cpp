@@ -245,7 +245,6 @@ bool CloudFileStore::Data::findCached(const Store::Item& item, const CloudFile& 
 
 /// Copies a file and flushes it. Its folder is flushed later, together with the record.
 static Status copyFlushed(const fs::path& from, const fs::path& to) {
-    const UnfinishedFile unfinished(to);
     const Status status = FileUtil::copy(from, to);
     return status.isOk() ? FileUtil::flush(to) : status;
 }
@@ -258,6 +257,7 @@ Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
     // The files are copied before the lock, so that several designs can arrive at the same time.
     const Path beside = file.localPath.parent_path() / ("." + Store::newId() + ".new");
     const Path pictureBeside = Path(beside) += ".png";
+    const UnfinishedFile unfinished(beside), unfinishedPicture(pictureBeside);
     const auto cleanUp = qScopeGuard([&] {
         fs::remove(beside, error);
         fs::remove(pictureBeside, error);

@@ -161,10 +161,11 @@ Status QueuedImport::store(Store::Version& created) {
         status = service.atomically(
             [&] { return forAll([&](auto& version) { return version.store(folder, created); }); });
     for (const StrongRef<Document>& design : translated_) {
-        // A task draws the picture, since scenes can only be used on the user-interface thread.
+        // A task draws the picture, since scenes can only be used on the user-interface thread. What the user
+        // does during a long import comes first.
         const auto item = status.isOk() ? service.item(ToHString(design->lineageId())) : std::nullopt;
         if (item)
-            Application::get()->tasks()->add(
+            Application::get()->idleTasks()->add(
                 [design, version = item->tipVersionId()] { drawVersion(*design, version); },
                 "Picture of an import");
     }

@@ -126,8 +126,9 @@ void drawMissing(const HString& versionUrn) {
             },
             "Missing picture");
     };
-    // A task, since the pictures of imports that have just arrived are drawn by tasks that run before it.
-    Application::get()->tasks()->add(
+    // An idle task, since the pictures of imports that have just arrived are drawn by idle tasks that run
+    // before it.
+    Application::get()->idleTasks()->add(
         [versionUrn, read] {
             if (LocalService::get()->thumbnail(versionUrn).empty())
                 ThreadPool::sharedThreadPool()->push(read);

@@ -264,7 +264,11 @@ private:
             return update();
         const bool concernsPlace =
             event.kind == News::member || event.kind == News::project || event.kind == News::folder;
-        if (!known_.empty() && (concernsPlace || (event.kind == News::item && event.action != News::added)))
+        // With a large assembly open, an update takes a while. So it isn't made for each of the other files
+        // that are moved or deleted.
+        const bool concernsOpenDesign = event.kind == News::item && event.action != News::added &&
+                                        !DocumentMgr::get()->documentsByLineage(ToIString(event.id)).empty();
+        if (!known_.empty() && (concernsPlace || concernsOpenDesign))
             update();
     }
     void onlineStatusChanged(OnlineStatusChangeEvent& event) override {

@@ -31,6 +31,7 @@
 
 #include <QtCore/QDir>
 #include <QtCore/QScopeGuard>
+#include <QtGui/QGuiApplication>
 
 #include <set>
 
@@ -357,6 +358,9 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
 void fetchReferences(const Ks::Document& document) {
     if (document.url().empty())
         return;
+    // The user can go on working, so only the cursor shows that the program is busy.
+    QGuiApplication::setOverrideCursor(Qt::BusyCursor);
+    const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
     try {
         auto ignored = CloudFileStore::contentReady;
         CloudFileStore::get()->downloadVersion(Ks::ToHString(document.url()), ignored);
@@ -395,6 +399,7 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     bool anyNews = false;
     std::vector<std::shared_ptr<Ks::LinkInfo>> newest;
     std::set<Ks::IString> own;
+    const Ks::LongWork::InSteps steps(text("UpdateReferences", "Update References"));
     for (const auto& [name, link] : Ks::LinkInfos(document.linkMgr()->allLinkInfos())) {
         if (!hasTab(&document))
             break;
@@ -403,6 +408,11 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
             !Ks::LinkUtility::isSourceDocDirectlyOOD(link))
             continue;
         anyNews = true;
+        steps.goOn();
+        if (steps.isCancelled()) {
+            status += Ks::LongWork::cancelled();
+            break;
+        }
         const auto item = Ks::LocalService::get()->item(Ks::ToHString(link->lineageId()));
         const Ks::IString component = link->toDocument()->displayName();
         Ks::Status found;

@@ -50,18 +50,6 @@ std::vector<Missing> missingOf(const Ks::Document& document) {
     return missing;
 }
 
-/// The first lines, and how many more there are. A list of hundreds wouldn't fit on the screen.
-Ks::IString listOf(const std::vector<Ks::IString>& lines, const Ks::IString& separator) {
-    constexpr std::size_t most = 8;
-    Ks::IString list;
-    for (std::size_t i = 0; i < std::min(lines.size(), most); ++i)
-        list += (i ? separator : L"") + lines[i];
-    if (lines.size() > most)
-        list += separator +
-                (boost::wformat(text("MoreReferences", "and %1% more")) % (lines.size() - most)).str();
-    return list;
-}
-
 std::vector<Ks::HString> restorable(const std::vector<Missing>& missing) {
     std::vector<Ks::HString> lineages;
     for (const Missing& each : missing) {
@@ -82,6 +70,17 @@ void findReferences(const Ks::Document* document) {
 }
 
 }  // namespace
+
+Ks::IString listOf(const std::vector<Ks::IString>& lines, const Ks::IString& separator) {
+    constexpr std::size_t most = 8;
+    Ks::IString list;
+    for (std::size_t i = 0; i < std::min(lines.size(), most); ++i)
+        list += (i ? separator : L"") + lines[i];
+    if (lines.size() > most)
+        list += separator +
+                (boost::wformat(text("MoreReferences", "and %1% more")) % (lines.size() - most)).str();
+    return list;
+}
 
 Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>& lineages) {
     const Ks::StrongRef<Ks::Document> kept = const_cast<Ks::Document*>(document);

@@ -14,6 +14,8 @@ struct AccessRequest;
 /// Tells the user which referenced designs an open design can't show.
 namespace Ku::MissingXRefDIUtil {
 
+/// The first lines, and how many more there are. A list of hundreds wouldn't fit on the screen.
+Ks::IString listOf(const std::vector<Ks::IString>& lines, const Ks::IString& separator);
 /// If designs are missing, offers to request access to them, or else to restore those that are in the trash
 /// or in archived projects. Does nothing while offline.
 void showMissingXRefDialogs(const Ks::Document* document);

@@ -528,6 +528,16 @@ TEST_F(WorkingTogether, a_design_knows_where_a_colleague_has_moved_it) {
     EXPECT_EQ(bannerText(), "Configurations follow their design: Save As");
 }
 
+TEST_F(WorkingTogether, other_files_can_be_deleted_without_looking_up_all_open_designs) {
+    const Ks::HString other = addFile({.folderId = ownFolder(), .name = "Other", .extension = "v3d"});
+    const Ks::IString place = current()->parentFolderUrn();
+    current()->parentFolderUrn(L"not looked up");
+    EXPECT_TRUE(service.trashItem(other).isOk());
+    EXPECT_EQ(current()->parentFolderUrn(), L"not looked up");
+    EXPECT_TRUE(service.renameItem(hinge, "Hinge 2").isOk());
+    EXPECT_EQ(current()->parentFolderUrn(), place);
+}
+
 TEST_F(WorkingTogether, no_new_design_comes_while_the_only_one_makes_room_for_its_latest_version) {
     run(L"Test.OverrideLaunchParameters HomeAvailable off");
     colleague(L"save");

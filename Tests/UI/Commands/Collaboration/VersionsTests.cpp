@@ -563,6 +563,21 @@ TEST_F(Versions, UpdateReferencesEndsWhenTheUserCancels) {
     }
 }
 
+TEST_F(Versions, TheNoticeOfManyNewerComponentsNamesOnlyTheFirst) {
+    const auto part = [this](int number) { return design("Part " + std::to_string(number)); };
+    design("Rack",
+           {part(0), part(1), part(2), part(3), part(4), part(5), part(6), part(7), part(8), part(9)});
+    for (int number = 0; number < 10; ++number)
+        run("Store.Colleague save \"Part " + std::to_string(number) + '"');
+    const auto isShort = [] {
+        return std::ranges::any_of(NotificationStore::get()->getNotifications(), [](const auto& notice) {
+            return notice.message.find(L", and 2 more</b>") != IString::npos;
+        });
+    };
+    waitUntil(isShort);
+    EXPECT_TRUE(isShort());
+}
+
 TEST_F(Versions, AComponentThatIsChangedWhileItsNewestVersionComesStaysOpen) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();

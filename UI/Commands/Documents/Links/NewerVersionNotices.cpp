@@ -2,6 +2,7 @@
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
@@ -71,16 +72,16 @@ private:
 
     static Ks::NotificationInfo noticeOf(Ks::Document* document,
                                          const std::map<Ks::HString, Ks::IString>& newer) {
-        Ks::IString names;
+        std::vector<Ks::IString> names;
         for (const auto& [version, name] : newer)
-            names += (names.empty() ? L"" : L", ") + Ks::Strings::sanitizeName(name);
+            names.push_back(Ks::Strings::sanitizeName(name));
         Ks::NotificationInfo notice;
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.id = idOf(document);
         notice.message = localizedString("LinkOutOfDate",
                                          "<b>%1%</b> is out of date: there are newer changes to <b>%2%</b>.",
-                                         Utils::shownName(document), names);
+                                         Utils::shownName(document), MissingXRefDIUtil::listOf(names, L", "));
         notice.linkText = localizedString("UpdateLinks", "Update");
         notice.linkAction = [document = Ks::PassiveRef<Ks::Document>(document)] {
             if (DocumentSession* const session =

@@ -257,6 +257,24 @@ TEST_F(Upload, GetsItsPictureLaterWhenTheProgramHadEndedBefore) {
     }
 }
 
+TEST_F(Upload, AnswersTheUserBeforeItDrawsItsPictures) {
+    EXPECT_TRUE(start({sample("Wedge.stl")}).isOk());
+    // This thread draws the pictures. So it waits without running any task until the file has arrived.
+    Store::Item wedge;
+    for (int i = 0; i < 500 && wedge.id.empty(); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        if (const auto items = service.items(inbox.id); !items.empty())
+            wedge = items[0];
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    const auto hasPicture = [&] { return !service.thumbnail(wedge.tipVersionId()).empty(); };
+    std::optional<bool> wasDrawnBefore;
+    Application::get()->tasks()->add([&] { wasDrawnBefore = hasPicture(); });
+    Tests::waitUntil(hasPicture);
+    EXPECT_EQ(wasDrawnBefore, false);
+    waitForUploads();
+}
+
 TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
     const HString bytes("\0\1 two", 6);
     click({L"uploadButton"});
