@@ -304,6 +304,16 @@ static void noteShownVersions(const Document& holder) {
     }
 }
 
+/// Makes the links name the lineages of components that were not yet in a project when they were inserted, as
+/// those that are created in place.
+static void noteLineages(const Document& holder) {
+    for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
+        const Document* const shown = link->toDocument();
+        if (shown && shown->isCloud() && shown->lineageId() == link->lineageId())
+            link->lineageUrn(link->lineageId());
+    }
+}
+
 /// Refuses a design with components that were unpacked from an archive, since the next start of the program
 /// deletes their files.
 static bool keepsItsComponents(Document* document, Status& status) {
@@ -338,6 +348,7 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
             return saveMadeInPlace(document, savable, status);
         DocumentEvent before(document, Event::before, request);
         DocumentEventSource::get()->fireDocumentPreSave(before);
+        noteLineages(*document);
         if (!document->write(document->path_, status))
             return false;
         document->saved(status, request);

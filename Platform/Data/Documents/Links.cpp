@@ -66,7 +66,8 @@ std::shared_ptr<LinkInfo> LinkMgr::addLink(Document* target, int linkType) {
     link->linkType(linkType);
     link->fromPath(document_->path());
     link->toPath(target->path());
-    link->lineageUrn(target->lineageUrl());
+    // A design that is still being uploaded has no URL yet, but it is in a project already.
+    link->lineageUrn(target->isCloud() ? target->lineageId() : target->lineageUrl());
     link->lineageId(target->lineageId());
     link->versionUrn(target->url());
     link->attributeValue(LinkUtility::DocDisplayNameAttribute, target->displayName());

@@ -286,6 +286,30 @@ TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToResto
     EXPECT_FALSE(notice(L"missingReferences"));
 }
 
+TEST_F(AssemblyWithComponent, ShowsWhereComponentsLieThatWereInsertedBeforeTheirUpload) {
+    const HString id = ToHString(rack->lineageId());
+    const auto expectOffer = [&](std::size_t components) {
+        ASSERT_EQ(root(rack)->instances().size(), components);
+        for (Comp::ComponentInstance* component : root(rack)->instances()) {
+            Ku::SelectionMgr::activeSessionSelectionSet()->set(
+                {LogicalSelection::make(ObjectPath(component))});
+            EXPECT_TRUE(isOffered(L"ViewComponentInDataPanelCommand")) << ToHString(component->name());
+        }
+    };
+    selectComponent();
+    run("Test.Dialog editName \"Copy " + pinName + '"');
+    click({L"SaveButton"});
+    run("Commands.Start SaveAsAndReplaceCommand");
+    waitForUploads();
+    expectOffer(1);
+    run("Document.NewComponentInPlace \"Nut " + pinName + '"');
+    save(rack);
+    closeAll();
+    rack = open(id);
+    ASSERT_TRUE(rack);
+    expectOffer(2);
+}
+
 TEST_F(AssemblyWithComponent, IsNotFetchedFromTheTrashEvenIfThereAreNewerChanges) {
     const HString id = ToHString(rack->lineageId());
     closeAll();
