@@ -617,6 +617,15 @@ TEST_F(AssemblyWithComponent, HasTheNameOfItsConfiguredDesignAlsoWithoutACopy) {
     online(true);
 }
 
+TEST_F(AssemblyWithComponent, KeepsTheNameOfItsConfiguredDesignWhenAccessIsLost) {
+    colleague("convert");
+    Tests::waitUntil([&] { return tabSays().starts_with(pinName + " (Configuration 1)\n"); });
+    colleague("role none");
+    Tests::waitUntil([&] { return treeSays().find("You are not a member") != HString::npos; });
+    EXPECT_THAT(treeSays(), HasSubstr("You are not a member"));
+    EXPECT_EQ(treeSays(componentOf(rack), Qt::DisplayRole), pinName + " (Configuration 1):1");
+}
+
 TEST_F(AssemblyWithComponent, HasTheNameOfItsDesignsFolderWhenOtherConfigurationsAreNamedAlike) {
     const HString other = "Other " + pinName;
     Document* const twin = design(other);
