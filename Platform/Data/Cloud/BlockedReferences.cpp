@@ -11,6 +11,10 @@
 
 namespace Ks::CloudBrowser {
 
+namespace {
+
+/// Returns the items that a design refers to, directly and indirectly. An item that the user may not see gets
+/// the name that is stored in the reference to it.
 std::vector<Store::Item> referencedItems(const HString& fileId) {
     const auto& service = *LocalService::get();
     std::vector<Store::Item> found;
@@ -34,6 +38,8 @@ std::vector<Store::Item> referencedItems(const HString& fileId) {
     }
     return found;
 }
+
+}  // namespace
 
 void hasRelationships(const HString& itemsJson, const RelationshipsAnswer& answer) {
     struct Found {

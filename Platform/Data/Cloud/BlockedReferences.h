@@ -14,10 +14,6 @@ namespace Ks::CloudBrowser {
 using RelationshipsAnswer = std::function<void(bool referenced, int used, int users, const HString& reply)>;
 void hasRelationships(const HString& itemsJson, const RelationshipsAnswer& answer);
 
-/// Returns the items that a design refers to, directly and indirectly. An item that the user may not see gets
-/// the name that is stored in the reference to it. Can be called on any thread.
-std::vector<Store::Item> referencedItems(const HString& fileId);
-
 /// The people whom a user can ask for access to a project that is closed to him.
 struct AccessRequest {
     /// A "mailto:" link to the administrators, with a subject; empty when there are none.

@@ -357,6 +357,10 @@ DesignState DesignStates::ask(const HString& lineageUrn) {
     return withLocalFacts(isOld ? data_->renew(lineageUrn) : state, lineageUrn);
 }
 
+DesignState DesignStates::inService(const HString& lineageUrn) {
+    return lookUp(lineageUrn);
+}
+
 DesignState DesignStates::ofPlace(const HString& projectId, const HString& folderId) {
     const LastKnownData whileOffline;
     DesignState state;

@@ -6,7 +6,6 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
-#include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileKinds.h"
@@ -89,14 +88,19 @@ void showFile(Response& response, const Item& item, const PublicLink& link, cons
 }
 
 /// Lists the components that are missing, with the reasons. Visitors can't restore them, but can ask for it.
-HString missingIn(const Item& item) {
+/// They don't learn what a missing component contains.
+HString missingIn(const Item& item, std::set<HString>& seen) {
     HString list;
-    for (const Item& component : CloudBrowser::referencedItems(item.id)) {
-        DesignState state = DesignStates::get()->ask(component.id);
+    for (const Reference& reference : service().references(item.tipVersionId())) {
+        if (!seen.insert(reference.toItemId).second || reference.kind == "DERIVED")
+            continue;
+        DesignState state = DesignStates::inService(reference.toItemId);
         state.mayRestore = false;
         if (state.isMissing())
             list +=
-                "<p><b>" + escaped(component.name) + "</b>: " + escaped(ToHString(state.reason())) + "</p>";
+                "<p><b>" + escaped(reference.name) + "</b>: " + escaped(ToHString(state.reason())) + "</p>";
+        else if (const auto component = service().item(reference.toItemId))
+            list += missingIn(*component, seen);
     }
     return list;
 }
@@ -110,8 +114,9 @@ void sendFile(Response& response, const Item& item) {
     const bool isWhole = !isArchive || ExportedDistributedDesignFile(path).writeStored(item.id).isOk();
     // The temporary archive is deleted when this function returns, but the open file can still be read.
     const auto file = std::make_shared<std::ifstream>(path, std::ios::binary | std::ios::ate);
-    if (!isWhole || !*file)
-        return answerWithPage(response, 409, word("This file can't be downloaded now"), missingIn(item));
+    if (std::set seen{item.id}; !isWhole || !*file)
+        return answerWithPage(response, 409, word("This file can't be downloaded now"),
+                              missingIn(item, seen));
     const HString name = item.name + "." + (isArchive ? "v3z" : item.extension);
     response.set_header("Content-Disposition", "attachment; filename*=UTF-8''" + Uri::urlencode(name));
     const auto size = std::size_t(file->tellg());

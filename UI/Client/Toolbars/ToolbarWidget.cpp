@@ -288,15 +288,18 @@ QWidget* ToolbarWidget::nextToGiveWay() const {
 }
 
 /// A menu that opens beside its button if there is no room below it, but never over it. If the user opens it
-/// with the keyboard, its first entry is selected.
+/// with the keyboard, its first enabled entry is selected.
 class ButtonMenu : public QMenu {
 public:
     using QMenu::QMenu;
 
 private:
     void showEvent(QShowEvent*) override {
-        if (QGuiApplication::mouseButtons() == Qt::NoButton)
-            setActiveAction(actions().value(0));
+        const QList<QAction*> all = actions();
+        const auto first = std::ranges::find_if(
+            all, [](const QAction* entry) { return entry->isEnabled() && !entry->isSeparator(); });
+        if (QGuiApplication::mouseButtons() == Qt::NoButton && first != all.end())
+            setActiveAction(*first);
         const QRect button(parentWidget()->mapToGlobal(QPoint()), parentWidget()->size());
         if (!geometry().intersects(button))
             return;

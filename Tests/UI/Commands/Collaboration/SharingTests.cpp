@@ -162,6 +162,30 @@ TEST_F(Sharing, AnAssemblyComesWithItsComponentsAsTheyWereSaved) {
                 HasSubstr("<b>Bracket &lt;b&gt;</b>: It is in the trash. Ask an administrator"));
 }
 
+TEST_F(Sharing, VisitorsDependOnlyOnWhatTheOwnerMayShare) {
+    Document* const pin = design("Pin");
+    Document* const hinge = design("Hinge", {pin});
+    const std::vector secret{ToHString(hinge->lineageId()), ToHString(pin->lineageId())};
+    const HString url = ask("createPublicLink", design("Frame", {bracket, hinge}), "{}")["url"].asHString();
+    const auto download = [&] { return visit(url + "/download"); };
+    closeAll();
+    Tests::clearCache();
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    EXPECT_EQ(download().getCode(), 200) << "offline, without copies on this computer";
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    BaseAuth::globalInstance()->logOut();
+    EXPECT_EQ(download().getCode(), 200) << "signed out";
+    BaseAuth::globalInstance()->login(false);
+
+    Store::Project closed;
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Closed", closed).isOk());
+    for (const HString& each : secret)
+        ASSERT_TRUE(service.moveItem(each, closed.rootFolderId).isOk());
+    run("Store.Colleague role Hinge none");
+    EXPECT_THAT(download().getData(),
+                testing::AllOf(HasSubstr("<b>Hinge</b>"), Not(HasSubstr("Bracket")), Not(HasSubstr("Pin"))));
+}
+
 TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {
     const HString url =
         ask("createPublicLink", bracket, R"({"passwordProtected": true, "password": "sesame"})")["url"]

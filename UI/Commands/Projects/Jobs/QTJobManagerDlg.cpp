@@ -339,18 +339,19 @@ void QTJobManagerDlg::iconStatusChanged(StatusIconChangeEvent& event) {
     if (event.iconStatus() == StatusIconChangeEvent::none ||
         std::exchange(online_, !event.isOffline()) == !event.isOffline() || !filled_)
         return;
-    bool hasNews = false;
+    std::shared_ptr<const Job> news;
     for (const auto& job : Manager::get()->jobs()) {
         QTreeWidgetEx* const table = tableOf(*job);
         const JobRow* const shown = table ? table->row(job->persistentId()) : nullptr;
         JobRow row = shown ? JobRow::of(*job, online_) : JobRow();
         if (!shown || row == *shown)
             continue;
-        hasNews |= job->type() == Job::fileImport || job->type() == Job::fileExport;
+        if (job->type() == Job::fileImport || job->type() == Job::fileExport)
+            news = job;
         table->put(std::move(row), job->persistentId());
     }
-    if (hasNews && !isVisible())
-        showNonModal(kUploadsTab);
+    if (news)
+        showForNews(*news);
 }
 
 }  // namespace Ku

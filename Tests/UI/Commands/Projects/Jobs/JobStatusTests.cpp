@@ -218,6 +218,17 @@ TEST_F(JobStatus, OpensOnlyAfterTheUserHasAnsweredAQuestion) {
         EXPECT_TRUE(dialog.isVisible());
         dialog.closeUI();
     }
+    // The lost connection pauses an import, which is news too.
+    addJob("import", R"({"name":"Import","status":"complete","newDesignFromLocalWithCloud":1})",
+           Job::fileImport);
+    dialog.closeUI();
+    question.show();
+    online(false);
+    EXPECT_FALSE(dialog.isVisible());
+    question.hide();
+    waitUntil([&] { return dialog.isVisible(); });
+    EXPECT_TRUE(dialog.isVisible());
+    online(true);
 }
 
 TEST_F(JobStatus, TwentyUploadsEndInTheirTrueStatesDespiteTroubleAndARestart) {

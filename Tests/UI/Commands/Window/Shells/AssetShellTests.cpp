@@ -228,6 +228,21 @@ TEST_F(AssetShells, open_the_file_menu_with_a_key) {
     }
 }
 
+TEST_F(AssetShells, open_menus_with_their_first_enabled_entry_selected) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->show();
+    for (QToolButton* const caption : frame->findChildren<QToolButton*>("toolbarGroupCaption")) {
+        bool isReady = false;
+        QTimer::singleShot(0, caption->menu(), [&isReady, menu = caption->menu()] {
+            isReady = menu->activeAction() && menu->activeAction()->isEnabled();
+            menu->close();
+        });
+        caption->showMenu();
+        EXPECT_TRUE(isReady) << caption->text().toStdString();
+    }
+}
+
 TEST_F(AssetShells, leave_keys_to_what_has_the_focus) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
