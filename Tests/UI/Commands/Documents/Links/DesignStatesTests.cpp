@@ -543,6 +543,9 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
     };
     colleague("convert");
     expectName(pinName + " (Configuration 1)");
+    activate(rack);
+    EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
+                HasSubstr(pinName + " (Configuration 1): An older state of this design is open"));
     const auto all = service.items(folder.id);
     ASSERT_EQ(all.size(), 1u);
     ASSERT_TRUE(service.renameItem(all[0].id, "Bolt").isOk());
