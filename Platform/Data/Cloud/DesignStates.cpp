@@ -210,8 +210,11 @@ struct DesignStates::Data : LocalServiceEventSite,
         const LastKnownData whileOffline;
         const bool isConnected = ICollaborationService::isConnected();
         const int before = changes;
-        const DesignState state = lookUp(lineage);
+        DesignState state = lookUp(lineage);
         const std::lock_guard lock(mutex);
+        // Who may no longer see a configuration still finds it under the name that he knows.
+        if (state.name.empty())
+            state.configuredDesign = known[lineage].state.configuredDesign;
         // If the design has changed meanwhile, the next call looks it up again.
         known[lineage] = {state, before == changes && (isConnected || isUIThread()), isConnected};
         return state;

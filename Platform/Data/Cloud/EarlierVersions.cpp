@@ -316,7 +316,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     for (const Document* saved :
          then.empty() ? std::vector<Document*>() : Utility::getSavableDocuments(&document, true)) {
         if (saved != &document && saved->isCloud() && !saved->isCloudTipVersion())
-            status.addError(saved->displayName() + L": " + olderStateOpen());
+            status.addError(DesignStates::get()->shownName(*saved) + L": " + olderStateOpen());
     }
     if (status.isError() || !save()) {
         document.path(path);

@@ -1,6 +1,7 @@
 #include "Platform/Data/Documents/EIPMgr.h"
 
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -39,7 +40,7 @@ static void showNotice(Document* document, const Document* edited) {
     notice.presentation = NotificationInfo::stickyToast;
     notice.heading = text("EditInPlace", "Edit in Place");
     notice.message = text("EditInPlaceOn", "Your changes go into") + L" <b>" +
-                     Strings::sanitizeName(edited->displayName()) + L"</b>.";
+                     Strings::sanitizeName(DesignStates::get()->shownName(*edited)) + L"</b>.";
     notice.linkText = text("EndEditInPlace", "Finish Edit in Place");
     notice.linkUrl = L"executeCommand/EndEditInPlaceCmd";
     notice.closable = false;

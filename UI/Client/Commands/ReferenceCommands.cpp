@@ -110,7 +110,7 @@ bool hasTab(const Ks::Document* document) {
 void tellOlderInserted(const Ks::Document& component, const Ks::Status& why) {
     const Ks::IString what =
         (boost::wformat(text("InsertedOlder", "<b>%1%</b> was inserted without the newest changes.")) %
-         Ks::Strings::sanitizeName(component.displayName()))
+         Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(component)))
             .str();
     MessageManager::get()->addMessage(Message::make(what + L" " + Ks::Strings::sanitizeName(why.toString()),
                                                     L"inserted_older", MessageBox::warningIcon));
@@ -414,7 +414,7 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
             break;
         }
         const auto item = Ks::LocalService::get()->item(Ks::ToHString(link->lineageId()));
-        const Ks::IString component = link->toDocument()->displayName();
+        const Ks::IString component = Ks::DesignStates::get()->shownName(*link->toDocument());
         Ks::Status found;
         if (const auto next =
                 item ? Ks::EarlierVersions::linkTo(document, *link, item->tipVersionId(), found) : nullptr)

@@ -127,7 +127,7 @@ static void offerToRestore(const Ks::Document* document, const std::vector<Missi
     box.text((boost::wformat(text("RestorableReferences",
                                   "<b>%1%</b> shows designs that are in the trash or in an archived project: "
                                   "%2%.<br><br>Do you want to restore them, or to work without them?")) %
-              Ks::Strings::sanitizeName(document->displayName()) % listOf(names, L", "))
+              Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document)) % listOf(names, L", "))
                  .str());
     const int restored = box.addButton(text("Restore", "Restore"), true);
     box.addButton(text("OpenWithoutThem", "Open Without Them"));
@@ -155,8 +155,9 @@ void showMissingXRefDialogs(const Ks::Document* document) {
     const Ks::HString lineage = Ks::ToHString(document->lineageId());
     if (BlockedReferences blocked; !unreachable.empty() && BlockedReferences::find(lineage, blocked).isOk() &&
                                    document->isOpen() && blocked.any())
-        questions->showAccessBlockedDialog(resolveMissingXRef, document->displayName(), lineage,
-                                           document->linkMgr()->numLinks(), unreachable, {}, "ACTUAL");
+        questions->showAccessBlockedDialog(resolveMissingXRef, Ks::DesignStates::get()->shownName(*document),
+                                           lineage, document->linkMgr()->numLinks(), unreachable, {},
+                                           "ACTUAL");
     else if (!restorable(missing).empty())
         offerToRestore(document, missing);
 }
@@ -186,8 +187,9 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
         text("MissingReferences", "%1% of the designs that %2% shows can't be had from their projects.");
     notice.type = Ks::NotificationInfo::warning;
     notice.presentation = Ks::NotificationInfo::unstickyToast;
-    notice.message =
-        (boost::wformat(message) % missing.size() % Ks::Strings::sanitizeName(document->displayName())).str();
+    notice.message = (boost::wformat(message) % missing.size() %
+                      Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document)))
+                         .str();
     std::vector<Ks::IString> reasons;
     for (const Missing& each : missing)
         reasons.push_back(each.name() + L": " + each.state.reason());

@@ -30,7 +30,7 @@ private:
             const auto condition = Ks::DesignStates::get()->of(*component).main();
             if (condition == Ks::DesignState::deleted || condition == Ks::DesignState::deletedProject)
                 names += (names.empty() ? L"<b>" : L"</b>, <b>") +
-                         Ks::Strings::sanitizeName(component->displayName());
+                         Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*component));
         }
         if (names.empty())
             return documentClosing(event);
@@ -43,7 +43,7 @@ private:
                             "<b>%1%</b> shows designs that were deleted, and that only this computer still "
                             "has: %2%</b>.<br>To "
                             "keep them, choose <b>Save As and Replace</b> in their menus in the browser.",
-                            Ks::Strings::sanitizeName(saved->displayName()), names);
+                            Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*saved)), names);
         Ks::NotificationStore::get()->createNotification(notice);
     }
 };

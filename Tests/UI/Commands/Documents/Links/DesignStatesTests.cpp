@@ -567,6 +567,9 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
     };
     colleague("convert");
     expectName(pinName + " (Configuration 1)");
+    activate(rack);
+    EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
+                HasSubstr(pinName + " (Configuration 1): An older state of this design is open"));
     const auto all = service.items(folder.id);
     ASSERT_EQ(all.size(), 1u);
     ASSERT_TRUE(service.renameItem(all[0].id, "Bolt").isOk());
@@ -639,6 +642,15 @@ TEST_F(AssemblyWithComponent, HasTheNameOfItsConfiguredDesignAlsoWithoutACopy) {
     EXPECT_FALSE(componentOf(rack)->targetComponent());
     EXPECT_EQ(treeSays(componentOf(rack), Qt::DisplayRole), pinName + " (Configuration 1):1");
     online(true);
+}
+
+TEST_F(AssemblyWithComponent, KeepsTheNameOfItsConfiguredDesignWhenAccessIsLost) {
+    colleague("convert");
+    Tests::waitUntil([&] { return tabSays().starts_with(pinName + " (Configuration 1)\n"); });
+    colleague("role none");
+    Tests::waitUntil([&] { return treeSays().find("You are not a member") != HString::npos; });
+    EXPECT_THAT(treeSays(), HasSubstr("You are not a member"));
+    EXPECT_EQ(treeSays(componentOf(rack), Qt::DisplayRole), pinName + " (Configuration 1):1");
 }
 
 TEST_F(AssemblyWithComponent, HasTheNameOfItsDesignsFolderWhenOtherConfigurationsAreNamedAlike) {
