@@ -134,7 +134,8 @@ Status describeVersion(const JSONRef& args, const JSONRef&) {
     return service().describeVersion(idIn(args), args["description"].asHString());
 }
 
-/// Reads the "name" of a request and removes blanks around it.
+/// Reads the "name" of a request, without blanks around it and with single blanks inside. Returns an error if
+/// nothing remains.
 Status readName(const JSONRef& args, HString& name) {
     name = QString::fromStdString(args["name"].asHString()).simplified().toStdString();
     return name.empty() ? refusal("NoName", "Enter a name.", "INVALID_NAME") : Status();

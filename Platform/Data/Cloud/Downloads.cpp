@@ -306,10 +306,11 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     if (const auto project = LocalService::get()->project(item.projectId);
         project && project->archived && !queue.hasSave(item.id))
         return closedPlace(item);
+    // The path has to be determined before the working copy is looked up. In the other order, the lookup
+    // could find the cache closed after a sign-out, and the path could already lie in the cache of the next
+    // session, whose working copy would be replaced as if there were none.
     file.localPath = cache.place(item.id, isNewest ? 0 : number, file.name, file.extension);
-    // The path is relative if the session has ended and the cache is closed. This is checked before the
-    // working copy is looked up. Otherwise the next session could open the cache in between, and its working
-    // copy would be replaced as if there were none.
+    // A relative path means that the cache is closed, since the session has ended.
     if (file.localPath.is_relative())
         return interrupted();
     auto working = cache.byId(item.id);

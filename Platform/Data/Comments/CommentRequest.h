@@ -18,7 +18,7 @@ public:
     RequestData& operator=(const RequestData&) = delete;
 
     const IString& text() const { return text_; }
-    /// The commented version of the design, as text.
+    /// The number of the commented version of the design, as text. Empty for a reply.
     const HString& version() const { return version_; }
     void version(const HString& version) { version_ = version; }
     /// An id that names the workspace in which the comment was written.

@@ -29,7 +29,7 @@ public:
         : definition_(definition), command_(command), reason_(reason) {}
     CommandDefinition* commandDefinition() const { return definition_; }
     CommandBase* command() const { return command_; }
-    /// Why the command ended.
+    /// Why the command ended, as a `CommandBase::ETerminationReason`. Only set when it has ended.
     int reason() const { return reason_; }
 
 private:

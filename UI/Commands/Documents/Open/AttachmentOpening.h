@@ -39,7 +39,7 @@ struct AttachmentOpening {
     CommandContext* const context;
     Ks::Status& status;
 
-    /// The id of the item in its project.
+    /// The lineage of the design. If `arguments` doesn't contain it, this is the same as `uri`.
     Ks::HString itemId;
     std::shared_ptr<Ks::CloudBrowser::File> file;
     std::shared_ptr<Ks::CloudBrowser::FileVersion> version;
