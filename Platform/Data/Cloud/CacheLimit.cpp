@@ -90,8 +90,6 @@ std::vector<HString> surplus(std::uintmax_t bytes) {
     std::uintmax_t total = 0;
     std::error_code gone;
     for (CloudFile& file : files) {
-        if (Progress::current().isCancelled())
-            return {};
         const std::uintmax_t size = fs::file_size(file.localPath, gone);
         if (gone)
             continue;
@@ -109,7 +107,8 @@ std::vector<HString> surplus(std::uintmax_t bytes) {
     std::ranges::sort(byTime, {}, &Cached::used);
     std::vector<HString> lineages;
     for (const Cached* const design : byTime) {
-        if (total <= bytes)
+        // The next check reads the whole files, which takes long for large designs.
+        if (total <= bytes || Progress::current().isCancelled())
             break;
         if (!design->hasArrived())
             continue;

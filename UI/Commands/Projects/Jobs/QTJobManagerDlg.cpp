@@ -5,6 +5,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "Platform/Data/Session/VeltraDMJobService.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Client/Support/Icons.h"
@@ -21,7 +22,6 @@
 
 #include <QtCore/QScopedValueRollback>
 #include <QtGui/QHideEvent>
-#include <QtWidgets/QApplication>
 #include <QtWidgets/QButtonGroup>
 #include <QtWidgets/QHBoxLayout>
 #include <QtWidgets/QLabel>
@@ -221,7 +221,7 @@ void QTJobManagerDlg::showForNews(const Job& job) {
     const auto show = [dialog = QPointer(this), id = job.persistentId()] {
         // The list is empty after a sign-out.
         const auto news = dialog && !dialog->isVisible() ? Manager::get()->getJob(id) : nullptr;
-        if (news && (QApplication::activeModalWidget() || DocumentTypeSelectorDialog::isOpen()))
+        if (news && (DialogScript::get()->current() || DocumentTypeSelectorDialog::isOpen()))
             return false;
         if (news)
             dialog->showNonModal(tabOf(*news));

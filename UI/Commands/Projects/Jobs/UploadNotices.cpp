@@ -4,6 +4,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
@@ -12,7 +13,6 @@
 #include "UI/Commands/Widgets/DialogParts.h"
 #include "UI/Commands/Widgets/LinkLabel.h"
 
-#include <QtWidgets/QApplication>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
@@ -197,7 +197,7 @@ private:
     }
 
     bool tell() {
-        if (std::chrono::steady_clock::now() < due_ || QApplication::activeModalWidget() ||
+        if (std::chrono::steady_clock::now() < due_ || DialogScript::get()->current() ||
             Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit) ||
             !Utility::UI::topLevelWidget())
             return false;

@@ -218,7 +218,22 @@ TEST_F(JobStatus, OpensOnlyAfterTheUserHasAnsweredAQuestion) {
         EXPECT_TRUE(dialog.isVisible());
         dialog.closeUI();
     }
-    // The dialog also opens when a lost connection pauses an import.
+    // Some dialogs, such as the choice of a team, aren't modal but disable their window.
+    QDialog choice;
+    QTimer::singleShot(0, &choice, [&] {
+        addJob("upload", R"({"name":"Upload","status":"uploading"})");
+        Ks::waitFor([] { return false; }, 50);
+        EXPECT_FALSE(dialog.isVisible());
+        choice.close();
+    });
+    Ku::ScriptedAnswers::get()->automated(false);
+    Ku::DialogScript::get()->runOverWindow(choice);
+    Ku::ScriptedAnswers::get()->automated(true);
+    waitUntil([&] { return dialog.isVisible(); });
+    EXPECT_TRUE(dialog.isVisible());
+    dialog.closeUI();
+
+    // The lost connection pauses an import, which is news too.
     addJob("import", R"({"name":"Import","status":"complete","newDesignFromLocalWithCloud":1})",
            Job::fileImport);
     dialog.closeUI();
