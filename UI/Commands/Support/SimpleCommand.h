@@ -8,7 +8,7 @@
 
 namespace Ku::Commands {
 
-/// Describes a command without a state. All members have a default; they have to be named in this order.
+/// Describes a command. All members have a default; they have to be named in this order.
 struct CommandDeclaration {
     /// A function that takes the context or nothing. Without a function the condition is true.
     struct Condition : std::function<bool(const CommandContext&)> {
