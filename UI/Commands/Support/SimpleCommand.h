@@ -25,7 +25,8 @@ struct CommandDeclaration {
         template <std::invocable<> Function>
         Action(Function run) : function([run](const CommandContext&, Ks::Status&) { run(); }) {}
     };
-    /// The text command `KuCommands.<name>`.
+    /// The text command `KuCommands.<name>`. `format` has its parameters, such as "<file> <kind>", or only
+    /// their number: "%s%s" means two.
     struct TextCommand {
         Ks::HString name;
         Ks::HString help;
