@@ -127,7 +127,7 @@ public:
 
     /// Returns the number of runs of each command.
     std::map<Ks::HString, int> getEvents() const;
-    /// Returns the total number of runs.
+    /// Returns the number of runs of all commands together.
     int getVocabularyCount() const;
     /// Deletes the counts.
     void clear();
