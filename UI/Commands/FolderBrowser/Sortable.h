@@ -14,11 +14,12 @@ constexpr int folderItemTimeRole() {
 constexpr int folderItemIsFolderRole() {
     return Qt::UserRole + 4;
 }
-/// In the name cell of folders and in tree entries: the folder's or project's id.
+/// In the name cell of folders and in tree entries: the folder's or project's id, or a mark while the user is
+/// creating one. Files don't have this value.
 constexpr int folderNodeIdRole() {
     return Qt::UserRole + 5;
 }
-/// In the name cell: the id of the folder or file.
+/// In the name cell: the id of the folder or file. Empty for a folder that the user is creating.
 constexpr int folderItemIdRole() {
     return Qt::UserRole + 6;
 }

@@ -70,7 +70,7 @@ struct Link {
     /// The help text of the text command. Null if there is no text command.
     const char* usage = nullptr;
     bool (*condition)() = nullptr;
-    /// The entry is hidden if this returns false, because it belongs to another kind of installation.
+    /// The entry is hidden if this returns false. One entry, for example, is only for pre-release versions.
     bool (*offered)() = nullptr;
     Ks::ImageSetResource* (*icon)() = nullptr;
 

@@ -42,7 +42,7 @@ private:
     void executeJavascriptEvent(const Ks::HString& commandId, const Ks::JSONRef& json);
 
     HomeTabPage& page_;
-    /// The ids of changed files, by their folders.
+    /// The lineages of changed files, by the ids of their folders.
     std::map<Ks::HString, std::set<Ks::HString>> changedFiles_;
     /// The lineages that have a new version.
     std::set<Ks::HString> newVersions_;

@@ -77,7 +77,8 @@ public:
         };
     }
 
-    /// The current pivot, hub and folder of the page.
+    /// What the page shows: the pivot as "selectedPivot", the hub as "selectedScopeId", the open folder as
+    /// "currentOpenFolderUrn", and more.
     Ks::JSONNode pageState;
     bool shows(ContentType pivot) const;
     bool isCurrentOpenFolder(const Ks::HString& urn) const;

@@ -22,7 +22,8 @@ enum class UDAHomeTabLaunchError {
 class HomeTabSelectionUtility {
 public:
     /// Whether the home tab is available: its feature flag is on, and it supports all hubs of the user.
-    /// Online, this is false until the hubs are loaded. On servers and in most tests, it is always false.
+    /// Online, this is false until the hubs are loaded. It is always false in most tests, and when the
+    /// program runs as part of a service, without a user.
     static bool isHomeTabEnabled();
     /// Stores whether this user can have the home tab as the start-up screen. If not, the user's preference
     /// for it has no effect.

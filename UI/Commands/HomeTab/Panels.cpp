@@ -40,7 +40,8 @@ Ks::JSONNode persistedUIOptions(const Ks::HString& hubId) {
     return json;
 }
 
-/// Returns a menu. If it is a plain list, leaves out the upload of a new version if the file takes none.
+/// Returns the menu that the page asks for. Leaves out the upload of a new version if the file takes none.
+/// Only the menu of the details page, which consists of groups, is returned unchanged.
 Ks::JSONNode getFilteredContextMenu(const Ks::JSONNode& arguments) {
     const Ks::HString type = arguments["extensionType"].asHString(), mime = arguments["mimeType"].asHString();
     const auto isOfMimeType = [&](const Ks::HString& each) {

@@ -14,8 +14,8 @@ public:
 #define RESOURCE_FILE(name, path) static Ks::Resource* name();
 #include "UI/Commands/Support/ResourceCatalogue.inc"
 
-    // The flags for a milestone and for a revision. Users who read "version" instead of "milestone" get other
-    // pictures.
+    // The flags for a milestone, and for a milestone that was released as a revision. Users who read
+    // "version" instead of "milestone" get other pictures.
     static Ks::ImageSetResource* MilestoneFlag();
     static Ks::ImageSetResource* RevisionMilestoneFlag();
     static Ks::ImageSetResource* CAMDemo(int index);

@@ -8,7 +8,7 @@
 
 namespace Ku::Commands {
 
-/// Describes a command without a state. All members have a default; they have to be named in this order.
+/// Describes a command. All members have a default; they have to be named in this order.
 struct CommandDeclaration {
     /// A function that takes the context or nothing. Without a function the condition is true.
     struct Condition : std::function<bool(const CommandContext&)> {
@@ -25,7 +25,8 @@ struct CommandDeclaration {
         template <std::invocable<> Function>
         Action(Function run) : function([run](const CommandContext&, Ks::Status&) { run(); }) {}
     };
-    /// The text command `KuCommands.<name>`.
+    /// The text command `KuCommands.<name>`. `format` has its parameters, such as "<file> <kind>", or only
+    /// their number: "%s%s" means two.
     struct TextCommand {
         Ks::HString name;
         Ks::HString help;

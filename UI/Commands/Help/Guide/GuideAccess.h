@@ -6,7 +6,7 @@
 
 namespace Ku::Commands {
 
-/// Checks whether the guide's service is available, and repeats the check until it is.
+/// Checks whether the web server with the guide's page answers, and repeats the check until it does.
 class GuideAccess : public QObject {
 public:
     explicit GuideAccess(std::function<void(bool answers)> tell);

@@ -60,7 +60,7 @@ private:
     QTimer m_patience;
 };
 
-/// Finds the error code in the HTML of a page that couldn't be loaded.
+/// Finds the "errorCode" that the HTML of an error page contains.
 class WebBrowserErrorCollector : public IWebBrowserDataCollector {
 public:
     static WebBrowserErrorCollector* get();

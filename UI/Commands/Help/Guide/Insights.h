@@ -84,7 +84,8 @@ public:
     /// Returns the tips in the form that the page needs; those of the service come last. `samples` marks the
     /// built-in tips as samples, so that the page shows all of them.
     Ks::JSONNode getInsights(bool samples);
-    /// Adds a tip from the service. It is `matched` at once, since the service has chosen it for this user.
+    /// Adds a tip from the service, which sends it in the form that the page needs. It is `matched` at once,
+    /// since the service has chosen it for this user.
     void addInsight(const Ks::JSONRef& tip);
     /// Removes a tip that the service has sent.
     void removeInsight(const Ks::HString& id);
@@ -92,7 +93,8 @@ public:
     std::optional<Insight> getInsightById(const Ks::HString& id);
     /// Returns the record of a tip from the service. If there is none, makes one.
     Insight getOrCreateCustomInsight(const Ks::HString& id, const Ks::HString& userInsightId);
-    /// Returns the tips with this status, the oldest first and without disabled ones.
+    /// Returns the tips with this status, without disabled ones. The tip that has had the status for the
+    /// longest time is the first.
     std::vector<Insight> getInsightsByStatus(InsightStatus status) const;
 
     /// Saves the profile after a few seconds, so that several commands cause only one write.
@@ -125,7 +127,7 @@ public:
 
     /// Returns the number of runs of each command.
     std::map<Ks::HString, int> getEvents() const;
-    /// Returns the total number of runs.
+    /// Returns the number of runs of all commands together.
     int getVocabularyCount() const;
     /// Deletes the counts.
     void clear();

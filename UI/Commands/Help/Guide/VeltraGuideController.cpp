@@ -385,7 +385,7 @@ bool VeltraGuideController::eventFilter(QObject*, QEvent* event) {
 }
 
 void VeltraGuideController::checkPlacement() {
-    // Checks the service again, since it may have become available while the home tab was active.
+    // Checks the page's web server again, since it may have become available while the home tab was active.
     watchAvailability();
     const Area* const panel = palette();
     if (!panel || std::exchange(m_iconified, panel->collapsed()) == panel->collapsed())

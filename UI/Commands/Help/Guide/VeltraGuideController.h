@@ -22,7 +22,7 @@ const Ks::UniqueString* guideJsObjectId();
 WebBrowserSettings guideBrowserSettings();
 
 /// Controls the panel with tips beside the canvas: its visibility, its page, and the events for the page. The
-/// browser is created, and the service is called, only when the panel is shown for the first time.
+/// browser is created, and the page's web server is called, only when the panel is shown for the first time.
 class VeltraGuideController : public QObject,
                               public WebControlFactory,
                               public IJavaScriptHandler,

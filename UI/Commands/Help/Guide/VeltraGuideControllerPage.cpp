@@ -39,8 +39,8 @@ std::filesystem::path guideStateFilePath() {
     return Ks::PathInfo::userDataDirectoryLocal() / "VeltraGuideState.json";
 }
 
-/// Stores the state of the page. The file contains the text in quotes and with escape characters, and the
-/// page receives it in this form.
+/// Stores the state of the page: in quotes, and with "&" before each quote and each "&". The page gets the
+/// text in this form and removes these characters itself.
 void storeGuideState(const HString& state) {
     const Ks::Status status = Ks::FileUtil::writeFile(
         guideStateFilePath(), (std::ostringstream() << std::quoted(state, '"', '&')).str());

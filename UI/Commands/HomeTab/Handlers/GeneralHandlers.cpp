@@ -65,8 +65,8 @@ Ks::HString createVersionStatusCode(const Ks::HString& lineage) {
     const auto file = Browser::get()->getCachedFileById(lineage);
     const Ks::HString code = HistoryControllerUtility::getCurrentVersionState(
         document, false, hasChanges, file ? file->subType() : Ks::HString());
-    // While the last save is being uploaded, the newest version in the project is an older one. It would get
-    // the name that is meant for the last save.
+    // While the last save is being uploaded, the newest version in the project is an older one. If the user
+    // gave the version a name now, that older one would get it instead of the last save.
     return code.empty() && Ks::CloudService::CloudFileStore::get()->isLineageQueued(lineage) ? "CV_UPLOADING"
                                                                                              : code;
 }

@@ -135,7 +135,8 @@ struct ContentHandlers {
 void trackMultiSeatEvent(const Ks::JSONNode& arguments);
 /// Subscribes to push notifications about changes in the project.
 void subscribeToProjectNotifications(const Ks::CloudBrowser::Group& project);
-/// Adds the user's membership in the folder's project and his permissions for the folder.
+/// Adds members that tell what the user may do: his "role" in the folder's project, whether he may "write" to
+/// the folder, and more.
 void addAccessFields(const Ks::JSONRef& json, const Ks::CloudBrowser::Folder& folder);
 
 }  // namespace Ku::Commands

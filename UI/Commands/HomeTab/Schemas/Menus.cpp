@@ -378,7 +378,7 @@ Ks::HString toolbarButtons(const Action& openProjectInWeb) {
 
 // ---- the plain lists of the content panel
 
-/// An entry of a list, or null if there is none.
+/// An entry of a list. Null if the entry isn't offered now; `list` leaves it out.
 using Item = std::optional<Ks::JSONNode>;
 
 Item itemIf(bool isOffered, const Item& item) {

@@ -21,7 +21,7 @@ struct Column {
     const char* tooltip = nullptr;
 };
 
-/// Returns the first members of a column's description. `finish` adds the last ones.
+/// Returns a column's description without the tooltip and the width, which `finish` adds.
 Ks::JSONNode describe(const Column& column, std::optional<bool> isAvailable = {}) {
     Ks::JSONNode json;
     json["propertyId"] = column.propertyId;

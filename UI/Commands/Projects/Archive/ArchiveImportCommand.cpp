@@ -21,7 +21,8 @@ using Ks::JSONNode;
 using Ks::CloudService::CloudFileStore;
 namespace ImportType = Ks::CloudService::ImportType;
 
-/// Describes a version for the upload queue, except for its file.
+/// Describes a version for the upload queue, except for its file. For a configured design, `members` has the
+/// lineage for each row of its table.
 JSONNode describe(const Ks::Store::NewVersion& version, const std::map<Ks::HString, Ks::HString>& members) {
     const JSONNode json;
     if (!version.subType.empty())

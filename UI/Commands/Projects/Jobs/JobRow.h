@@ -28,7 +28,8 @@ struct JobRow {
     /// The text of the link that runs the action. Without an action, it is plain information.
     Ks::IString actionText;
     Ks::IString actionToolTip;
-    /// The job's error message without its code: the reason for the failure, or the id of a report.
+    /// The job's error message without its code: the reason for the failure. If the translation of a file has
+    /// failed with a report, the id of the report's file.
     Ks::IString failure;
     /// The upload was aborted. The message about it then shows `failure` alone, without a general text.
     bool isAborted = false;

@@ -219,7 +219,7 @@ void QTJobManagerDlg::showForNews(const Job& job) {
     if (isVisible() || Ks::JobManager::DontShowDialog::value())
         return;
     const auto show = [dialog = QPointer(this), id = job.persistentId()] {
-        // The list is empty after a sign-out.
+        // If the user has signed out meanwhile, the job isn't found, and nothing is shown.
         const auto news = dialog && !dialog->isVisible() ? Manager::get()->getJob(id) : nullptr;
         if (news && (DialogScript::get()->current() || DocumentTypeSelectorDialog::isOpen()))
             return false;

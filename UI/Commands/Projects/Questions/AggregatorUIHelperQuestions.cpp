@@ -124,8 +124,8 @@ bool isProjectGone(const Ks::HString& projectId) {
     return !Ks::LocalService::get()->project(projectId);
 }
 
-/// Whether other designs are waiting for their upload to such projects. The user will be asked about each of
-/// them.
+/// Whether other designs are waiting for their upload to projects that are gone. The user will be asked about
+/// each of them.
 bool othersLackTheirProject(const Ks::IString& path) {
     const auto waiting = Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles();
     return std::ranges::any_of(waiting, [&](const auto& save) {

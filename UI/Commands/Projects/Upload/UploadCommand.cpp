@@ -136,7 +136,8 @@ private:
     FileDialog::Filenames paths_;
     UploadFiles files_;
     const Ks::NWReqInfo request_{"upload"};
-    /// The first errors of the imports. If one import fails, the others still continue.
+    /// The errors of the imports, but not more than the user would read. If one import fails, the others
+    /// still continue.
     Ks::Status failures_;
 };
 

@@ -26,7 +26,7 @@ struct UploadFile {
     UploadFileKind kind = UploadFileKind::other;
     bool isTopLevel = false;
     bool isConfiguredDesign = false;
-    /// The version of the manifest in a configured design.
+    /// For a configured design: the version of the format that describes its configurations, such as "1.0".
     Ks::IString pimVersion;
 };
 using UploadFiles = std::list<UploadFile>;

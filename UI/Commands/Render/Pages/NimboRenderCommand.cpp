@@ -18,8 +18,9 @@ bool isWritable(const CommandContext& context) {
     return !document || document->isCloud() || !document->isReadOnlyOnDisk();
 }
 
-/// Owns the three render pages. When a session begins, makes the batch renderer start the service's
-/// unfinished jobs again. Shuts the renderer down before this module is unloaded.
+/// Owns the three render pages. When a session begins, makes the batch renderer start those jobs of the
+/// render service again that the last run has left unfinished. Shuts the renderer down before this module is
+/// unloaded.
 class NimboRenderCmdDef : public SimpleCommand,
                           private ApplicationEventSite,
                           private Ks::CloudFileStoreEventSite {

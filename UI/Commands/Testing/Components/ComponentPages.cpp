@@ -1,4 +1,5 @@
-// Three simple pages that the validators need: the parts list, the properties and the extension manager.
+// Three simple pages that exist only for the validations in Testing/Validators: the parts list, the
+// properties and the extension manager.
 
 #include "UI/Commands/Testing/Components/ComponentPages.h"
 

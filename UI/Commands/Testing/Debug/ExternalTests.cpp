@@ -33,7 +33,7 @@ bool isKTestRunning(qint64 process) {
     return file.open(QIODevice::ReadOnly) && running.match(QString::fromUtf8(file.readAll())).hasMatch();
 }
 
-/// Returns the program in the settings of a launcher; empty if there is none.
+/// Reads in the settings of KTest's launcher which program it starts. Empty if they don't name one.
 QString readLauncherCommand(const fs::path& settings) {
     for (const QString& line : Ks::toQString(Ks::FileUtil::readTextFile(settings).value_or("")).split('\n')) {
         if (line.contains("cmd"))
@@ -143,7 +143,8 @@ struct KTestExcCmdDef : DebugCommand {
 };
 KU_ADDIN_MEMBER(KTestExcCmdDef);
 
-/// The same command for the quick-access toolbar.
+/// The same command for the quick-access toolbar, which hides it while the option for the debug workspace is
+/// off.
 struct KTestExcMetaCmdDef : DebugCommand {
     KTestExcMetaCmdDef()
         : DebugCommand({.id = "KTestExcMetaCommand",

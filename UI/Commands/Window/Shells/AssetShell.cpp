@@ -110,7 +110,8 @@ void AssetShell::onPreActivate(Shell* previous) {
 void AssetShell::onPostActivate() {
     StepLog log("\t\t\t\tPERF: AssetShell::onPostActivate() START",
                 "\t\t\t\tPERF: AssetShell::onPostActivate() END %.5f");
-    // On a server nobody looks at the designs, so panels and views aren't shown.
+    // If the program runs as part of a service, nobody looks at the designs, so no panels and views are
+    // shown.
     const bool isWatched = !Ks::VASUtil::isVASContext();
     SessionMgr* const sessions = SessionMgr::get(workspace()->windowIndex());
     sessions->currentAssetSession(current_.get());

@@ -109,7 +109,7 @@ Ks::HString DocumentTabEventHandler::getDocumentInfo() const {
     return group ? group->name() : Ks::HString();
 }
 
-/// The time of the open version; empty for a design without versions.
+/// The time of the open version, as the tooltip shows it. Empty for a design without versions.
 Ks::IString DocumentTabEventHandler::versionTime() const {
     Ks::HString time;
     if (Ks::Utility::openAtTimeEnabled())
