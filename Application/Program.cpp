@@ -40,7 +40,8 @@ namespace {
 /// How many milliseconds to wait for the data folder: another program that uses it may be closing.
 constexpr int patience = 2000;
 
-const Ks::CommandLineOption clearUserCache("ClearUserCache", "Starts with empty caches");
+const Ks::CommandLineOption clearUserCache("ClearUserCache",
+                                           "Starts with empty caches, but keeps the copies of designs");
 const Ks::CommandLineOption serviceUtility("serviceUtil",
                                            "Opens only the tools for a program that does not start");
 

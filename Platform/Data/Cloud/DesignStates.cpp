@@ -60,6 +60,8 @@ constexpr About table[] = {
     {0, Remedy::findReferences, missingIcon, "NotLoaded",
      "It was not found when the design was opened. Look for it again."},
     {0, Remedy::none, lockIcon, "StateSample", "It is a sample. Save a copy to keep changes."},
+    {0, Remedy::none, lockIcon, "StateDeletedConfiguration",
+     "This configuration was deleted from its design. Save a copy to keep it."},
     {0, Remedy::none, lockIcon, "StateConfiguration", "It is a configuration, and changes with its design."},
     {0, Remedy::requestAccess, lockIcon, "StateOnlyReadable",
      "You can only read it. Ask an administrator of its project for the right to save it."},
@@ -97,6 +99,8 @@ DesignState lookUp(const HString& lineage) {
     }
     state.set(DesignState::inTrash,
               !state.has(DesignState::noProjectAccess) && MissingXRefUtil::isInTrash(*item));
+    state.set(DesignState::deletedConfiguration,
+              state.has(DesignState::configuration) && item->trashed && !state.has(DesignState::inTrash));
     state.set(DesignState::locked, service().isLocked(lineage));
     return state;
 }

@@ -33,6 +33,7 @@ public:
         notHere,
         notLoaded,
         sample,
+        deletedConfiguration,
         configuration,
         onlyReadable,
         locked,

@@ -125,6 +125,11 @@ void QTSaveFileOptions::updateIncludeDrawings() {
             0, localizedString("IncludeDrawingsTooltip_NoDrawings",
                                "<b>Include Drawings (unavailable)</b><p>There are no drawings related "
                                "<br/>to the selected design.</p>"));
+    if (found.upToDate + found.outOfDate == 0)
+        return unavailable(
+            0, localizedString("IncludeDrawingsTooltip_FolderPermission",
+                               "<b>Include Drawings (unavailable)</b><p>All related drawings are in a "
+                               "project or folder where you have insufficient access.</p>"));
     if (found.outOfDate == found.total)
         return unavailable(
             hasConfigurations ? found.total : copied,

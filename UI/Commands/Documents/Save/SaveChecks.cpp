@@ -127,6 +127,11 @@ bool tellWhyUnsavable(const Ks::Document* document) {
                localizedString("SampleNotSavable",
                                "<b>%1%</b> is a sample and can't be saved. Use Save As to keep your changes.",
                                shownName(document)));
+    else if (document->isReadOnly(Ks::ROType::noWritePermission) && document->isConfigMember())
+        notify(key, localizedString("ConfigurationNotSavable",
+                                    "<b>%1%</b> is a configuration, and changes with its design. Use Save As "
+                                    "to keep your changes.",
+                                    shownName(document)));
     else if (document->isReadOnly(Ks::ROType::noWritePermission) && !closed.empty())
         notify(key, localizedString("PlaceClosedNotSavable",
                                     "<b>%1%</b> can't be saved where it was. %2%. Use Save As to keep the "

@@ -21,6 +21,7 @@
 #include "UI/Client/Windows/IAssetShell.h"
 #include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 
 using namespace Ks;
 using testing::HasSubstr;
@@ -308,6 +309,20 @@ TEST_F(AssemblyWithComponent, ShowsWhereComponentsLieThatWereInsertedBeforeTheir
     rack = open(id);
     ASSERT_TRUE(rack);
     expectOffer(2);
+}
+
+TEST_F(AssemblyWithComponent, OffersToCopyOnlyDrawingsThatTheUserMayRead) {
+    drawingOf(pin, "Sheet " + pinName);
+    Ku::SaveQuestion question;
+    question.document = pin;
+    question.includeDrawings = true;
+    const auto isOffered = [&] {
+        const auto panel = Ku::QTSaveFileOptions::create(question);
+        return panel->findChild<QWidget*>("IncludeDrawingsButton")->isEnabled();
+    };
+    EXPECT_TRUE(isOffered());
+    run("Store.Colleague role \"Sheet " + pinName + "\" none");
+    EXPECT_FALSE(isOffered());
 }
 
 TEST_F(AssemblyWithComponent, IsNotFetchedFromTheTrashEvenIfThereAreNewerChanges) {

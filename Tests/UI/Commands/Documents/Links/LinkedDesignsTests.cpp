@@ -3,6 +3,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/Rows.h"
@@ -24,6 +25,7 @@
 #include "UI/Client/Web/JavaScriptObject.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Documents/Save/SaveChecks.h"
 
 #include <QtCore/QTimer>
 #include <QtWidgets/QApplication>
@@ -31,6 +33,7 @@
 using namespace Ks;
 using Ku::Commands::Utils::DocumentUtils;
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 namespace {
 
@@ -158,7 +161,7 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
     EXPECT_EQ(DocumentUtils::getDrawingCounts(block).outOfDateDrawingCount, 1);
     EXPECT_NEAR(frontShape(drawing), 0.25, 0.01);
     Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
-    EXPECT_THAT(ToHString(notice(L"outOfDate")->message), testing::HasSubstr("Brick"));
+    EXPECT_THAT(ToHString(notice(L"outOfDate")->message), HasSubstr("Brick"));
     notice(L"outOfDate")->linkAction();
     Tests::waitUntil([&] { return !notice(L"outOfDate"); });
     EXPECT_NEAR(frontShape(drawing), 2, 0.01);
@@ -404,7 +407,7 @@ TEST_F(LinkedDesignsTest, ADrawingTakesNoComponents) {
     const Document* const drawing = drawingOf(rack, "Rack sheet");
     const auto result = attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" +
                                 ToHString(rack->lineageId()));
-    EXPECT_THAT(ToHString(result.message), testing::HasSubstr("other designs"));
+    EXPECT_THAT(ToHString(result.message), HasSubstr("other designs"));
     EXPECT_TRUE(root(drawing)->instances().empty());
 }
 
@@ -415,7 +418,7 @@ TEST_F(LinkedDesignsTest, ADesignThatWasDeletedMeanwhileIsNotInserted) {
     const auto insert = [&] {
         return attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" + pin);
     };
-    EXPECT_THAT(ToHString(insert().message), testing::HasSubstr("in the trash"));
+    EXPECT_THAT(ToHString(insert().message), HasSubstr("in the trash"));
     EXPECT_TRUE(root(rack)->instances().empty());
     ASSERT_TRUE(service.trashItem(pin, false).isOk());
     EXPECT_EQ(insert().code, 0);
@@ -453,12 +456,17 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     ASSERT_TRUE(rack->transactionMgr()->undo());
     save(rack);
     EXPECT_THAT(names(members), ElementsAre("Empty", "Full"));
+    EXPECT_THAT(ToHString(DesignStates::get()->ask(third).reason()), HasSubstr("deleted from its design"));
     ASSERT_TRUE(rack->transactionMgr()->redo());
     save(rack);
+    EXPECT_THAT(ToHString(DesignStates::get()->ask(third).reason()), HasSubstr("changes with its design"));
     EXPECT_EQ(item("Third", members).id, third)
         << "the configuration must return with the same id, since other designs can refer to it";
     run("Configurations.Open Empty");
     EXPECT_TRUE(shown()->isConfigMember() && shown()->isReadOnly() && !shown()->isConfiguredDesign());
+    EXPECT_TRUE(Ku::Commands::Utils::tellWhyUnsavable(shown()));
+    EXPECT_THAT(ToHString(notice(L"docutils_unsavable").value().message), HasSubstr("is a configuration"))
+        << "a permission wouldn't help";
     EXPECT_EQ(service.recents(1).at(0).id, id);
     const JSONNode row;
     CloudBrowser::Rows().file(row, item("Empty", members));
@@ -643,7 +651,7 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     EXPECT_NE(attempt("Document.Derive Holder").code, 0);
     const auto inserted = attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" +
                                   ToHString(block->lineageId()));
-    EXPECT_THAT(ToHString(inserted.message), testing::HasSubstr("is derived from this one"));
+    EXPECT_THAT(ToHString(inserted.message), HasSubstr("is derived from this one"));
     ASSERT_EQ(root(holder)->instances().size(), 2u);
     ASSERT_TRUE(root(holder)->instances().at(0)->isDerived());
     const auto heights = [&] {
@@ -710,7 +718,7 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     ASSERT_TRUE(document);
     ASSERT_TRUE(notice(L"missingReferences"));
     EXPECT_THAT(ToHString(notice(L"missingReferences")->message),
-                testing::HasSubstr("<b>Bolt</b>: It is in the trash"));
+                HasSubstr("<b>Bolt</b>: It is in the trash"));
     EXPECT_FALSE(root(document)->instances().at(0)->targetComponent());
     // A user who opens the design in the window is asked whether to restore the component.
     Ku::ScriptedAnswers::get()->add(L"Open Without Them");
@@ -774,7 +782,7 @@ TEST_F(LinkedDesignsTest, AComponentInAFolderThatIsClosedToTheUserIsMissing) {
     const Document* const document = open(whole);
     ASSERT_TRUE(document);
     ASSERT_TRUE(notice(L"missingReferences"));
-    EXPECT_THAT(ToHString(notice(L"missingReferences")->message), testing::HasSubstr("folder"));
+    EXPECT_THAT(ToHString(notice(L"missingReferences")->message), HasSubstr("folder"));
     EXPECT_FALSE(root(document)->instances().at(0)->targetComponent());
 }
 
@@ -1102,7 +1110,7 @@ TEST_F(LinkedDesignsTest, AMockedReferenceIsMissingWithItsReasonUntilCleared) {
     ASSERT_TRUE(command->commit());
     EXPECT_FALSE(showsPin());
     EXPECT_THAT(ToHString(notice(L"missingReferences").value().message),
-                testing::HasSubstr("<b>Pin</b>: It is in the trash."));
+                HasSubstr("<b>Pin</b>: It is in the trash."));
 
     start()->commandInputSet()->find(L"infoMXClear")->valueFromText({});
     run("Commands.Start CancelCommand");
