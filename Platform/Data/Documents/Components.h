@@ -115,7 +115,7 @@ public:
 
     BBox bounds() const override;
     bool canDelete(const ObjectPath&) const override { return !isRootComponentInstance(); }
-    /// Selected instances are deleted together, since a component is deleted with its last instance.
+    /// Selected instances are deleted by one request. If one of them can't be deleted, all remain.
     bool requiresMultiDelete(const ObjectPath&) const override { return true; }
     bool canCut(const ObjectPath&) const override { return !isRootComponentInstance(); }
     StrongRef<LogicalSelection> makeSelection(const ObjectPath& path) override;
