@@ -47,8 +47,13 @@ export async function openFile(file, versionUrn) {
     setBusy([file.id], false);
 }
 
+/** With more designs than this, the user is asked first, since opening them takes long and can't be stopped. */
+const mostUnasked = 20;
+
 async function openItem(items) {
     if (items[0].type !== "File") return announce("enter", items[0]);
+    const question = { title: "Open", text: `Do you want to open ${items.length} designs? Each gets its own tab.`, confirm: "Open All" };
+    if (items.length > mostUnasked && !(await confirm(question))) return;
     for (const file of items) await openFile(file);
 }
 

@@ -145,7 +145,10 @@ public:
         for (Copy& copy : copies_) {
             if (Progress::current().isCancelled())
                 return LongWork::cancelled();
-            Progress::current().report(double(versions.size()) / double(copies_.size()));
+            // Reading and writing a design report their own progress, which is a small part of the whole.
+            const double share = 1 / double(copies_.size()), done = double(versions.size()) * share;
+            const Progress::Step step(done, done + share);
+            Progress::current().report(0);
             const TemporaryFile file(copy.version.extension);
             if (status_.isOk())
                 status_ = rewrite(copy, file.path());

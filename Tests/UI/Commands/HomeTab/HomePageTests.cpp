@@ -257,6 +257,21 @@ TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
                  "trueNot available offline");
 }
 
+TEST_F(HomePage, ManyDesignsAreOpenedOnlyAfterAQuestion) {
+    for (int number = 1; number <= 21; ++number)
+        add("Axle " + std::to_string(number));
+    start();
+    enterOwnProject();
+    page->see(".item", "Axle 1");
+    page->value("find('.collection').focus()");
+    page->press(Qt::Key_A, Qt::ControlModifier);
+    page->click(".item", "Axle 1", "contextmenu");
+    page->click(".menu button", "Open");
+    page->see("dialog", "open 21 designs");
+    page->press(Qt::Key_Escape);
+    page->expect("!find('dialog') && !find('[aria-busy=true]')");
+}
+
 TEST_F(HomePage, ADoubleClickOpensItsItemThoughTheListChangesMeanwhile) {
     start();
     for (const char* name : {"Axles", "Bolts"}) {
