@@ -55,7 +55,8 @@ TEST(OtherProgram, DISABLED_Uploads) {
     std::cout << "@end" << std::endl;
 }
 
-/// Queues imports while offline, then goes online and prints each one that has arrived.
+/// Queues 100 imports while offline, then goes online. Prints a line as soon as some of them have arrived,
+/// and then waits until it is killed.
 TEST(OtherProgram, DISABLED_Imports) {
     const HString folder = goOn();
     Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::offline);
