@@ -110,7 +110,7 @@ public:
     using JobCompletion = std::function<void(const Status&, const HString&, const HString&, const HString&)>;
     virtual void getJobStatus(const HString& jobId, const JobCompletion& completion);
 
-    /// Returns a thumbnail as a data URL; empty when there is none.
+    /// Returns a thumbnail as a data URL; empty when there is none. `id` is a lineage or version URN.
     virtual HString getCachedThumbnail(std::string_view id);
     using ThumbnailCompletion = std::function<void(const Status&, const HString&)>;
     virtual HString getThumbnailAsync(const HString& id, const ThumbnailCompletion& completion);
