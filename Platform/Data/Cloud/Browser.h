@@ -99,15 +99,18 @@ public:
     virtual void setCurrentFolderPath(const std::vector<HString>& ids);
 
     // ---- long operations
-    /// Copies or moves items, [{"id", "versionUrn", "includes"}], to the folder that the destination's JSON
-    /// names: all of them, or none. Shows the progress. Must be called on the user-interface thread.
+    /// Copies or moves items, [{"id", "versionUrn", "includes"}], to the folder {"rootFolder": {"fd": <id>}}:
+    /// all of them, or none. For a copy, "includes" of the first item applies to all: "XREFS" also copies the
+    /// components, "DRAWINGS" also copies the drawings, and "PART_NUMBERS" keeps the part numbers. If the
+    /// user has chosen no folder, the destination is {"canceled": true}, and nothing is copied or moved.
+    /// Shows the progress. Must be called on the user-interface thread.
     virtual Status doCopyMove(bool move, const HString& itemsJson, const IString& destinationJson);
     /// The parameters are an error if there is one, the job's state ("IN_PROGRESS", "FINISHED" or "FAILED"),
     /// its progress from 0 to 100, and the id of the project that it has transferred.
     using JobCompletion = std::function<void(const Status&, const HString&, const HString&, const HString&)>;
     virtual void getJobStatus(const HString& jobId, const JobCompletion& completion);
 
-    /// Returns a thumbnail as a data URL; empty when there is none.
+    /// Returns a thumbnail as a data URL; empty when there is none. `id` is a lineage or version URN.
     virtual HString getCachedThumbnail(std::string_view id);
     using ThumbnailCompletion = std::function<void(const Status&, const HString&)>;
     virtual HString getThumbnailAsync(const HString& id, const ThumbnailCompletion& completion);

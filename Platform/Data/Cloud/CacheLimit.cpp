@@ -107,7 +107,7 @@ std::vector<HString> surplus(std::uintmax_t bytes) {
     std::ranges::sort(byTime, {}, &Cached::used);
     std::vector<HString> lineages;
     for (const Cached* const design : byTime) {
-        // The next check reads the whole files, which takes long for large designs.
+        // Ends as early as possible, since `hasArrived` reads the whole files.
         if (total <= bytes || Progress::current().isCancelled())
             break;
         if (!design->hasArrived())

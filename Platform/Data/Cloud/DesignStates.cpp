@@ -216,7 +216,8 @@ struct DesignStates::Data : LocalServiceEventSite,
         const int before = changes;
         DesignState state = lookUp(lineage);
         const std::lock_guard lock(mutex);
-        // Who may no longer see a configuration still finds it under the name that he knows.
+        // If the user may no longer see a configuration, `lookUp` returns no names. The known name of its
+        // configured design is kept, so that the configuration is still shown as "Rack (Wide)", for example.
         if (state.name.empty())
             state.configuredDesign = known[lineage].state.configuredDesign;
         // If the design has changed meanwhile, the next call looks it up again.

@@ -16,7 +16,7 @@ enum class eDownloadStatus {
     ready = 0,
     latestNotYetAvailable = 1,
     noContent = 2,
-    /// The user has cancelled, or has already been told why.
+    /// The user has cancelled, or has already been told why the design isn't opened.
     refused = 3,
     /// The service has too many requests, so the cached copy is used.
     rateLimited = 4,

@@ -64,7 +64,7 @@ struct Membership {
     /// "SUCCESSFUL" for a member, else "NONE".
     HString status;
     /// Why the user can see the project: "ALL_USERS" for a sample project, which everybody in the hub can
-    /// see, "MEMBERS" for its members, and "CORP_ADMINS" for the other administrators of the hub.
+    /// see, "MEMBERS" for its members, and "CORP_ADMINS" for administrators of the hub who aren't members.
     HString permissionType;
 };
 

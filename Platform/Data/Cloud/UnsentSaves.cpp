@@ -126,8 +126,9 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
 void recoverNewDesign(const HString& lineageUrn) {
     CloudFileStore& store = *CloudFileStore::get();
     const auto file = store.fileById(lineageUrn);
-    // Designs that a conversion has created are skipped, since their source still exists. If the service has
-    // the item, the design was uploaded immediately before the user signed out.
+    // Only `createItem` sets the document type. A design without one comes from a conversion or an import,
+    // and is skipped, since its source still exists. If the service has the item, the design was uploaded
+    // immediately before the user signed out.
     if (!file || file->isReady() || file->documentType.empty() || store.isLineageQueued(lineageUrn) ||
         LocalService::get()->item(lineageUrn) ||
         keepForRecovery(

@@ -105,7 +105,8 @@ void drawMissing(const HString& versionUrn) {
     const auto read = [versionUrn] {
         const auto picture = std::make_shared<const TemporaryFile>(".png");
         const IString file = ToIString(LocalService::get()->content(versionUrn));
-        // A saved design contains its picture. It can't be drawn here, since its components aren't read.
+        // If the file contains the picture that was saved with the design, that one is used. A picture that
+        // is drawn below would lack the components from other designs, since only this file is read.
         if (const HString saved = DesignFile::readPreview(file); !saved.empty()) {
             if (FileUtil::writeFile(picture->path(), saved).isOk())
                 keep(versionUrn, *picture);

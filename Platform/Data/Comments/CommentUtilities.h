@@ -16,8 +16,8 @@ namespace CloudBrowser::Comments::Utilities {
 
 using CloudFilePointer = std::unique_ptr<CloudService::CloudFile>;
 
-/// The active design, with the URN and the version under which it is commented. Null when there is none or it
-/// is in no project.
+/// Returns the cached record of the active design; null when there is none or it is in no project. Sets `urn`
+/// to its lineage, and `version` to the number of the version that the document shows.
 CloudFilePointer getActiveDocucmentUrn(Document*& document, HString& urn, HString& version, Status& status);
 CloudFilePointer getDocucmentUrn(const Document* document, HString& urn, HString& version, Status& status);
 bool getCloudFileUrn(const CloudService::CloudFile& file, HString& urn, HString& version);
