@@ -9,7 +9,7 @@ namespace Ks {
 /// A recovery copy of unsaved work, for the case that the program ends unexpectedly.
 struct AutoSavedFileInfo {
     IString autoSavedFile;
-    /// The file of the design; empty for one that was never saved.
+    /// The path of the design's file; empty if there is none, as for a design that was never saved.
     IString oriSourceFile;
     IString fileName;
     IString fileNameWithExt;
@@ -162,7 +162,8 @@ private:
     std::optional<std::set<IString>> scanned_;
     struct Copy {
         IString file;
-        /// The change count of the document when the copy was written.
+        /// The change count of the document when the copy was written. Empty for a copy from which the
+        /// document was recovered.
         std::optional<std::uint64_t> changeCount{};
     };
     std::map<const Document*, Copy> own_;
