@@ -9,7 +9,7 @@ namespace Ks {
 /// A recovery copy of unsaved work, for the case that the program ends unexpectedly.
 struct AutoSavedFileInfo {
     IString autoSavedFile;
-    /// The file of the design; empty for one that was never saved.
+    /// The path of the design's file; empty if there is none, as for a design that was never saved.
     IString oriSourceFile;
     IString fileName;
     IString fileNameWithExt;
@@ -102,11 +102,11 @@ public:
     /// The recovery copy of a document; empty when there is none.
     IString getAutoSavedFile(const Document* document) const;
 
-    /// Protects a copy that was opened as a design: `deleteARecoveryFile` refuses to delete it until the
-    /// design is saved or closed.
+    /// Makes `deleteARecoveryFile` refuse to delete a copy until the document that was opened from it is
+    /// saved or closed. Call `autoSavedFileOpened` as well.
     void claimAutoSave(const IString& file);
-    /// Has to be called when the copy was opened as `document`. The copy is kept until the document is saved
-    /// or closed.
+    /// Has to be called when a copy was opened as `document`. The copy then belongs to this document: it is
+    /// no longer listed as one to recover, and is deleted when the document is saved or closed.
     void autoSavedFileOpened(Document* document, const IString& file);
     /// Deletes a copy with the copies of its references.
     bool deleteARecoveryFile(const IString& file);
@@ -162,7 +162,8 @@ private:
     std::optional<std::set<IString>> scanned_;
     struct Copy {
         IString file;
-        /// The change count of the document when the copy was written.
+        /// The change count of the document when the copy was written. Empty for a copy from which the
+        /// document was recovered.
         std::optional<std::uint64_t> changeCount{};
     };
     std::map<const Document*, Copy> own_;

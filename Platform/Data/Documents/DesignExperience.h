@@ -19,8 +19,8 @@ public:
     /// assembly, 0 for a hybrid. Later conversions change only `DesignSubType`.
     void setDocumentStructureType(EDocumentStructureType type);
     static constexpr int sheetMetal = 1;
-    /// The kind of part: 0 standard, 1 sheet metal. 32 and 64 mean that the user has not chosen one; 64 is
-    /// for a design with parts and assemblies.
+    /// The kind of part: 0 standard, 1 sheet metal. If the user has not chosen one, it is 64 for a design
+    /// with parts and assemblies, or else 32.
     int getSubType() const { return number("subType"); }
     void setSubType(int subType) { number("subType", subType); }
 

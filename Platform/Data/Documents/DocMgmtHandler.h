@@ -7,8 +7,8 @@ namespace Ks {
 /// A handler that is called before documents are closed. It is registered as long as the object exists.
 class IDocMgmtHandler {
 public:
-    /// The answer of a handler, or the result of a save. With `keepOpen` the documents aren't closed, with
-    /// `done` they can be. `dontSave` means that the user gives up the changes.
+    /// Handlers answer `keepOpen`, so that the documents aren't closed, or `done`. Functions that save also
+    /// return `dontSave` when the user gives up the changes, and `saveFailed`.
     enum EDocMgmtOpCode { keepOpen = 0, dontSave = 1, done = 2, saveFailed = 3 };
     using DocumentName = std::function<IString(Document*)>;
 

@@ -17,7 +17,7 @@ class EIPMgr {
 public:
     static EIPMgr* get();
 
-    /// Whether the path leads to a component of another design that can be changed.
+    /// Whether the path leads to an instance of another design, and the user can save that design.
     static bool canEditInPlace(const ObjectPath& instance);
     /// Starts to edit an instance of an external design. If another one is being edited, that ends first.
     void startEditInPlace(Document* document, const ObjectPath& instance, Status& status);

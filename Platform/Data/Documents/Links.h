@@ -18,8 +18,8 @@ public:
     Attribute<int> status{unresolved};
     /// The file that holds the link, the file it names, and where that file was found.
     Attribute<IString> fromPath, toPath, resolvedToPath;
-    /// The URNs of the target. `lineageUrn` and `versionUrn` are empty until it is stored in the cloud. A
-    /// link without a version follows the newest one.
+    /// The URNs of the target. `lineageUrn` and `versionUrn` are empty until it is stored in the cloud, but
+    /// `lineageId` is always set. A link without a version follows the newest one.
     Attribute<IString> lineageUrn, versionUrn, lineageId;
     /// Whether it leads to a file of another program.
     Attribute<bool> nonVeltraCADFile;

@@ -85,7 +85,7 @@ public:
     void* queryInterface(const UniqueString* id) { return id == interfaceId() ? this : nullptr; }
 
     virtual bool canDelete(const ObjectPath&) const { return true; }
-    /// Whether the object has to be deleted together with other selected objects.
+    /// Whether selected objects of this kind are deleted by one request, from `provideMultiDeleteRequest`.
     virtual bool requiresMultiDelete(const ObjectPath&) const { return false; }
     virtual Request* provideDeleteRequest(const ObjectPath& path);
     /// Makes one request for as many of the paths as possible, and tells in `covered` which these are.

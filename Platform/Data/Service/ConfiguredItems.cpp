@@ -128,8 +128,9 @@ Status DesignVersion::store(const HString& folderId, Version& created) {
 }
 
 Status DesignVersion::storeWithMembers(Version& created) {
-    // The files that `prepare` has written contain the lineages, which are wrong now. So this upload fails,
-    // and its next attempt writes new files.
+    // Since `prepare` was called, somebody else has converted the same standard design, whose lineage now
+    // belongs to a row of his configured design. But the file for our first row contains this lineage too. So
+    // this upload fails, and its next attempt writes new files.
     if (isOvertaken())
         return StatusCode::makeError(L"The design was converted by somebody else meanwhile.", "CONVERTED");
     const auto design = service().item(version_.itemId);

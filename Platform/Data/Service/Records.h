@@ -87,7 +87,7 @@ struct Item {
     HString mimeType;
     HString subType;
     int tipVersion = 0;
-    /// The newest version's milestone.
+    /// The name of the newest version if that is a milestone; empty otherwise.
     HString milestone;
     std::int64_t size = 0;
     HString createdBy;

@@ -167,7 +167,7 @@ Status Accounts::create(const IString& firstName, const IString& lastName, const
         service->user(service->localUserId()).value_or(Store::User{service->localUserId(), {}, {}, {}});
     if (std::lock_guard lock(mutex_); readJSONFile(accountsFile())["passwords"].exists(user.id))
         return refuse("AccountExists", "This account has a password already. Sign in with it.", "EXISTS");
-    // The name is stored first. An account with a password but another name could not be used.
+    // The name is stored first. If only the password were stored, the user could not sign in with his name.
     const HString guessedName = std::exchange(user.firstName, ToHString(Strings::trimmed(firstName)));
     user.lastName = ToHString(Strings::trimmed(lastName));
     user.email = ToHString(Strings::trimmed(email));

@@ -85,7 +85,7 @@ public:
     virtual bool queryHealthService() { return true; }
     virtual int currentIconStatus() const { return 0; }
     virtual void startCanGoOnlineCheck() {}
-    /// Null when no maintenance is planned.
+    /// The time of planned maintenance, as text for users; null when there is none.
     virtual const HString* scheduledMaintenanceTime() const { return nullptr; }
 
     static HString stateToString(OnlineState state);
