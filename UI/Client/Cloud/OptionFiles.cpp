@@ -152,8 +152,8 @@ void UploadOptionsThread::forceUploadFiles() {
     std::thread([this, run = lastRun_, content = *file, user] {
         const Ks::NamedThread thread("UploadOptionsThread");
         const Ks::Status status = Ks::LocalService::get()->answer("preferences");
-        // Locked, so that two uploads don't write at the same time. The older preferences could then look
-        // like changes of another computer.
+        // Locked, so that two uploads don't write at the same time. Otherwise the older preferences could
+        // look like changes of another computer.
         static auto& mutex = *new std::mutex;
         const std::lock_guard lock(mutex);
         if (status.isOk() && run_ == run)

@@ -6,7 +6,8 @@
 
 namespace Ku::Commands {
 
-/// Changes the workspace of a design. As a command, it takes the workspace from the argument "Environment".
+/// Changes the workspace of a design. As a command, it takes the id of the workspace, such as
+/// "VeltraRenderEnvironment", from the argument "Environment".
 class ActivateEnvironmentCmdDef : public CompanionedCommandDefinition<ActivateEnvironmentCmdDef>,
                                   private SessionEventSite,
                                   private EnvironmentEventSite {

@@ -539,8 +539,8 @@ private:
         });
     }
 
-    /// All dialogs of a category have the same width: at first their own one, later the width that the user
-    /// has given to the panel.
+    /// All dialogs of a category have the same width: at first the one that the command asks for in `looks`,
+    /// later the width that the user has given to the panel.
     void fitWidth(PanelWindow* dock, const CommandUIData& looks) {
         const bool hadDialog = dock == dock_;
         // A new panel, for example after a reset of the layout, still needs the width of the category.

@@ -25,7 +25,8 @@ public:
     AssetSession* assetSession() const { return session_; }
     /// The interactive command that receives input, or null.
     CommandBase* activeCommand() const;
-    /// The interactive commands that have not ended, the newest last.
+    /// The running interactive commands, the newest last. A command that is ending stays in the list until
+    /// its `onEnd` has returned.
     std::vector<CommandBase*> interactiveCommands() const;
     /// Whether no command runs.
     bool idle() const { return running_ == 0 && stack_.empty(); }

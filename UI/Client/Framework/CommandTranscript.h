@@ -35,7 +35,8 @@ void write(const Ks::IString& line);
 Ks::IString workflow(const Ks::HString& name, const Ks::JSONRef& arguments);
 /// An argument in the form of `Commands.Start`, such as "int::3". Empty when it has no text form.
 Ks::IString typed(const CommandContext::Argument& value);
-/// Records a project or folder that the user has just created in a dialog.
+/// Records a project or folder that the user has just created in a dialog. `path` is the result of
+/// `Transcript::Object::toPath`.
 void noteNewPlace(const Ks::IString& path);
 
 void inputChanged(const CommandInputEvent& event);
