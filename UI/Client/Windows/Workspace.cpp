@@ -46,7 +46,7 @@ void WorkspaceMgr::close(Workspace* workspace) {
     const auto found = find();
     if (found == workspaces_.end())
         return;
-    // Destroyed last, since shells remove their panels from the window.
+    // Destroyed only after it has left the list, since its destructor may run code that searches the list.
     const std::unique_ptr<Workspace> gone = std::move(*found);
     workspaces_.erase(found);
 }

@@ -7,7 +7,7 @@ namespace Ku {
 
 class AssetSession;
 
-/// A window with its shells.
+/// A window with its shells. What users call a workspace, such as Render, is an `EnvironmentDefinition`.
 class Workspace {
 public:
     ShellMgr* shellManager() { return &shells_; }
@@ -20,6 +20,7 @@ private:
     Workspace(std::unique_ptr<WorkspaceWindow> window, int index);
     std::unique_ptr<WorkspaceWindow> window_;
     const int index_;
+    /// Declared after the window and so destroyed before it: shells remove their panels from the window.
     ShellMgr shells_;
 };
 

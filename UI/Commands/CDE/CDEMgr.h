@@ -10,7 +10,8 @@ namespace Ku {
 class CDEComponentDef;
 
 /// The pages that have a `CDEComponentDef`. Developers and tests can change their addresses and settings in
-/// the file `cde.config.json`. It is ignored if the application's option "configuration" is "production".
+/// the file `cde.config.json` in `PathInfo::userDataDirectoryLocal`. Debug builds use `dev.cde.config.json`.
+/// The file is ignored if the application's option "configuration" is "production".
 class CDEMgr : public ApplicationEventSite {
 public:
     static CDEMgr& get();

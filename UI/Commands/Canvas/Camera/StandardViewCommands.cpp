@@ -25,7 +25,7 @@ void roll(const CommandContext& context) {
 }
 
 void showStandardView(const CommandContext& context) {
-    // The numbers with which a 3D mouse requests the views.
+    // `DefaultSpaceMouseEventSite` has the same numbers for the buttons of a 3D mouse.
     static const std::map<int, SpaceMouseView::VIEWTYPE> views{
         {2, SpaceMouseView::home},          {3, SpaceMouseView::top},
         {4, SpaceMouseView::left},          {5, SpaceMouseView::right},

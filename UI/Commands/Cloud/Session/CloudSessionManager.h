@@ -38,8 +38,8 @@ public:
 class CloudSessionManager : public QTimer, public Ks::CloudStatusEventSite {
 public:
     /// The state of the user's hub, or the reason why it is unknown. The names appear in the log.
-    /// `eProgressProblem` means that the service took too long or the request was cancelled, and
-    /// `eSkipCheckAndUseChache` that the service refused the request, so that cached data are used.
+    /// `eProgressProblem` means that a request took too long or was cancelled. `eSkipCheckAndUseChache` means
+    /// that cached data are used, since the service has refused the request or sent no list of hubs in time.
     enum HubStatus {
         eReady = 0,
         eConfigurationPending = 1,

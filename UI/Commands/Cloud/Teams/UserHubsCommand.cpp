@@ -45,7 +45,7 @@ Ks::IString argument(const CommandContext& context, const char* name) {
     return context.argumentAsString(name);
 }
 
-/// Finds a hub by its address. "any" means the first hub.
+/// Finds a hub by its address or its id. "any" means the first hub.
 Hub findHub(const Ks::IString& url) {
     auto* browser = Ks::CloudBrowser::Browser::get();
     return Ks::Strings::equalIgnoringCase(url, L"any") ? browser->getTenants()[0]

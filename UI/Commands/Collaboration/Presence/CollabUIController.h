@@ -2,8 +2,9 @@
 
 #include <string_view>
 
-/// The controller shows on the tabs who else uses a design. These functions are about designs whose last
-/// version is uploaded, but whose reservation isn't released yet. They can be called on any thread.
+/// The controller shows on the tabs who else uses a design. It also lists the designs that were uploaded, but
+/// whose reservation isn't released yet. These functions only read and change this list; they release no
+/// reservation. They can be called on any thread.
 namespace Ku::CollabUIController {
 
 bool hasPendingUnreserve(std::string_view lineage);
