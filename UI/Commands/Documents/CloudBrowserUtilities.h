@@ -38,7 +38,7 @@ public:
     /// the cloud. Otherwise returns at once.
     static void waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,
                                         const CommandContext* context = nullptr);
-    /// Selects the first project for tests, unless one is selected already.
+    /// For tests: selects the hub's first project, unless a project is selected already.
     static void activateFirstProjectForTest();
 };
 

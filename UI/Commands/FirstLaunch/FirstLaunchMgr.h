@@ -109,7 +109,7 @@ private:
 void scheduleNurtureNotifications();
 
 namespace FirstLaunchUtils {
-/// Whether an environment variable says to skip the first launch.
+/// Whether the environment variable SKIP_FIRST_LAUNCH is "YES".
 bool isSkipped();
 /// Whether there is work to recover after a crash. That is offered before any welcome.
 bool needToShowDocumentRecoveryDialog();

@@ -20,11 +20,12 @@ public:
     SingleTabBrowser* getWebBrowser() const { return viewer_ ? viewer_->getWebBrowser() : nullptr; }
 
     static bool isFeatureEnabled();
-    /// Whether an environment variable turns the form on, also for automated runs.
+    /// Whether the environment variable FIRST_LAUNCH_PERSONALIZATION is "yes". The form is then also shown in
+    /// automated runs.
     static bool isAskedForByEnvironment();
     static bool isIndustryFieldEnabled();
-    /// Whether the form asks for the user's industry: "yes" or "no". If this is empty, an environment
-    /// variable decides, and without that the flag.
+    /// Whether the form asks for the user's industry: "yes" or "no". If this is empty, the environment
+    /// variable FIRST_LAUNCH_PERSONALIZATION_INDUSTRY_FIELD decides, and without that the flag.
     static inline Ks::IString industryFieldOverride;
 
 private:

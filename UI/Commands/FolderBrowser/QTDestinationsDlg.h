@@ -63,8 +63,8 @@ public:
     }
     bool hasReferences() const { return m_hasReferences; }
     const Ks::HString& getSourcePrjId() const { return m_sourcePrjId; }
-    /// Returns the chosen folder as JSON, in the format for copying and moving. If the user has cancelled,
-    /// the member "canceled" is true.
+    /// Returns the members of `Folder::mergedProjectJson` for the chosen folder, and "move", which is true if
+    /// the items are moved. If the user has cancelled, returns "canceled" instead of the folder.
     Ks::IString getMergedProjectJson();
 
     /// Fires an event with the state of the check box for drawings, for validations. Only during a replay.

@@ -97,7 +97,8 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
         add(m_defaultsItem, m_local.localRootName, localFile);
     }
     if (m_bShowSamples || m_bShowLocal)
-        // Expands only the groups of projects, because `slotTreeClick` ignores clicks on expanded projects.
+        // Expands only the top level of the tree, because `slotTreeClick` ignores clicks on expanded
+        // projects.
         m_projectTree->expandToDepth(0);
 
     if (m_projectsItem->rowCount() == 0)

@@ -53,7 +53,8 @@ protected:
 };
 
 /// Removes all links of a design to other designs, and the components that show these. If a linked design has
-/// unsaved changes, its link stays until they are saved.
+/// unsaved changes, its link stays, so that the next save of this design includes them. The saved file then
+/// no longer has that link.
 class RemoveLinksCmdDef : public CommandDefinition {
 public:
     RemoveLinksCmdDef() : CommandDefinition(info()) { joinCommandGroup(CommandGroup::DocumentGroup); }

@@ -579,8 +579,8 @@ Ks::Document* runOpening(AttachmentOpening& opening, bool loadOffline, bool visi
     return document;
 }
 
-/// Ends every attempt to open a design, also after an error: updates the recent items and restores the
-/// cursor.
+/// Does the last steps of each attempt to open a design, also after an error: updates the recent items and
+/// restores the cursor.
 class FinishAttachmentOpen {
 public:
     explicit FinishAttachmentOpen(const CommandContext* context) : context_(context) {}

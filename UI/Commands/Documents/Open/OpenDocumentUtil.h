@@ -88,8 +88,8 @@ bool isNewFromLocal(const Ku::CommandContext* context);
 /// is none, or when the user doesn't want it.
 bool getLocalVersionFile(const Ks::IString& path, Ks::IString& localFile);
 Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Status& status);
-/// Converts a time in the format "yyyyMMddThhmmss" to the text that the user reads. Empty if the text is not
-/// a valid time.
+/// Converts a local time in the format "yyyyMMddThhmmss" to the text that the user reads. Ignores a fraction
+/// of a second, which the times of recovery copies have. Empty if the text is not a valid time.
 Ks::IString formatSavedTime(const Ks::IString& stamp);
 
 }  // namespace OpenDocumentUtil

@@ -48,7 +48,10 @@ public:
                                const Ks::HString* parentFolder = nullptr, bool asLatest = false,
                                bool dialogs = true, CommandContext* context = nullptr);
     /// Saves the design as a new item of a folder, without asking. If this fails, the design stays unchanged.
-    /// `saveOptions` are settings for the new item and its version, such as "milestone:Release 1".
+    /// `saveOptions` can contain these texts: "isMilestoneChecked:true" makes the first version a milestone,
+    /// and "milestone:Release 1" gives the name of that milestone. "isMilestoneDefaultNameUsed:true" reports
+    /// to analytics that the user hasn't changed the proposed name. "converts:" with a lineage makes that
+    /// design the first configuration of the new one.
     static bool saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,
                                const FolderPointer& folder, const Ks::IString& description,
                                const std::vector<Ks::IString>& saveOptions, bool closing, bool apiMode);

@@ -66,7 +66,7 @@ struct CloudPlace {
     Ks::IString name;
     Ks::IString extension;
     Ks::IString description;
-    /// Settings for the new item and its version, as texts such as "milestone:Release 1".
+    /// The `saveOptions` that `DocumentUtils::saveDocumentAs` describes. This program leaves them empty here.
     std::vector<Ks::IString> options;
     Ks::IString partNumber;
 

@@ -58,7 +58,7 @@ struct SaveFileDialogCloud : SaveTarget {
     /// The lineage of the item that gets the file as a new version. Empty for a new item.
     Ks::HString itemId;
     Ks::IString partNumber;
-    /// Options for the save, such as "milestone:Release 1".
+    /// A copy of `CloudPlace::options`.
     std::vector<Ks::IString> options;
 };
 
