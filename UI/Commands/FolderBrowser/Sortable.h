@@ -14,8 +14,8 @@ constexpr int folderItemTimeRole() {
 constexpr int folderItemIsFolderRole() {
     return Qt::UserRole + 4;
 }
-/// In the name cell of folders and in tree entries: the folder's or project's id, or a mark while the user is
-/// creating one. Files don't have this value.
+/// In the name cell of folders and in tree entries: the folder's or project's id. While the user is creating
+/// one, it is one of the two marks in QTFolderBrowserCreation.cpp. Files don't have this value.
 constexpr int folderNodeIdRole() {
     return Qt::UserRole + 5;
 }

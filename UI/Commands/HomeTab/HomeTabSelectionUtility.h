@@ -22,8 +22,9 @@ enum class UDAHomeTabLaunchError {
 class HomeTabSelectionUtility {
 public:
     /// Whether the home tab is available: its feature flag is on, and it supports all hubs of the user.
-    /// Online, this is false until the hubs are loaded. It is always false in most tests, and when the
-    /// program runs as part of a service, without a user.
+    /// Online, this is false until the hubs are loaded. It is always false if the environment variable
+    /// KORVANE_OFFSCREEN_MODE is "OSMESA". In tests, and when the program runs as part of a service, it is
+    /// also false, unless the text command `Test.Switch isZeroDocTestingEnabled on` has been run.
     static bool isHomeTabEnabled();
     /// Stores whether this user can have the home tab as the start-up screen. If not, the user's preference
     /// for it has no effect.

@@ -81,8 +81,9 @@ public:
     bool firstLaunch() const;
     void analyticsFFStateEvent(bool isFirstLaunch) const;
 
-    /// Returns the tips in the form that the page needs; those of the service come last. `samples` marks the
-    /// built-in tips as samples, so that the page shows all of them.
+    /// Returns the tips in the form that the page needs: {"id", "title", "text", "url", "tour", "sample"}.
+    /// Those of the service come last. They have a "userInsightId" too, and may lack some of the other
+    /// members. `samples` marks the built-in tips as samples, so that the page shows all of them.
     Ks::JSONNode getInsights(bool samples);
     /// Adds a tip from the service, which sends it in the form that the page needs. It is `matched` at once,
     /// since the service has chosen it for this user.

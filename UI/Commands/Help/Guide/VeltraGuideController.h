@@ -158,7 +158,8 @@ private:
     bool m_closing = false;
     struct SinceSignIn {
         bool flagsDownloaded = false;
-        /// Whether the guide was already offered automatically. This happens once for a new user.
+        /// Whether the guide has been shown since the sign-in, or the program has decided whether to show it
+        /// to a new user. Once this is true, the program doesn't make this decision again.
         bool guideOffered = false;
         bool guideShowReported = false;
     } m_sinceSignIn;
