@@ -21,6 +21,7 @@
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Cloud/UploadNews.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
@@ -164,7 +165,12 @@ Store::NewVersion versionOf(const QueueItem& item) {
     version.shareFile = true;
     version.requestId = item.id;
     std::error_code error;
-    if (const fs::path picture = item.uploadPath.parent_path() / "thumbnail.png"; fs::exists(picture, error))
+    const fs::path picture = item.uploadPath.parent_path() / "thumbnail.png";
+    // The picture in the queue was drawn before the save. The saved design contains the new one.
+    if (const HString drawn = isSavedDesign(item) ? DesignFile::readPreview(ToIString(item.uploadPath)) : "";
+        !drawn.empty())
+        FileUtil::writeFile(picture, drawn);
+    if (fs::exists(picture, error))
         version.thumbnail = picture;
     for (const JSONRef& each : arguments["references"].children()) {
         Store::Reference reference;

@@ -51,9 +51,8 @@ void keep(const HString& versionUrn, const TemporaryFile& picture) {
         showInLists(versionUrn);
 }
 
-/// Uploads thumbnails separately. A design's thumbnail is drawn after its file was queued, so the upload
-/// contains the thumbnail of the previous version. The new one is stored as soon as both the version and the
-/// thumbnail exist.
+/// Uploads thumbnails separately, since the thumbnail beside a file is drawn after the file was queued. It is
+/// stored as soon as both the version and the thumbnail exist.
 class VersionPictures : private CloudFileStoreEventSite {
 public:
     VersionPictures() { CloudFileStoreEventSource::get()->subscribe(this); }

@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
@@ -1065,6 +1066,23 @@ TEST_F(LinkedDesignsTest, ClosingWithSaveRenewsThePicturesOfChangedComponentsToo
     EXPECT_EQ(item("Pin", home).tipVersion, 2);
     Tests::waitUntil([&] { return picture() != former; });
     EXPECT_NE(picture(), former);
+}
+
+TEST_F(LinkedDesignsTest, EachSaveThatWaitsForItsUploadHasItsOwnPicture) {
+    Document* const pin = design("Pin");
+    run("Store.Answers 503 0 upload");
+    for (const double height : {5., 20.}) {
+        addBody(pin, L"Tip", height);
+        run("Dashboard.SaveCmd Saved");
+    }
+    run("Store.Answers good");
+    waitForUploads();
+    for (const int number : {2, 3}) {
+        const HString saved = Store::versionId(ToHString(pin->lineageId()), number);
+        EXPECT_EQ(FileUtil::readTextFile(service.thumbnail(saved)),
+                  DesignFile::readPreview(ToIString(service.content(saved))))
+            << number;
+    }
 }
 
 TEST_F(LinkedDesignsTest, ACopyNeverTakesThePlaceOfAComponent) {
