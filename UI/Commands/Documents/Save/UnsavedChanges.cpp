@@ -157,14 +157,10 @@ Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocu
     return shown;
 }
 
-Ks::IString unsavedChangesText(Ks::Document* document, Documents savable,
+/// `savable` are the designs that lose changes if the user doesn't save.
+Ks::IString unsavedChangesText(Ks::Document* document, const Documents& savable,
                                const Ks::Utility::UnsavableDocuments& unsavable,
                                const DocumentUtils::DocumentName& text) {
-    // Leaves out designs that a save would include but that lose nothing without it, because they are
-    // unchanged or stay open.
-    std::erase_if(savable, [document](const Ks::Document* each) {
-        return !each->isDirty() || (each != document && !each->openedForReference());
-    });
     const std::size_t documents = savable.size() + unsavable.size();
     Ks::IString shown;
     if (document->isOnDisk() && (documents > 1 || !document->isDirty()))
@@ -267,23 +263,35 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
     if (Ks::Utility::isDocumentSavable(document) != Ks::Utility::UnsavableReason::none)
         return askAboutReadOnly(document);
 
+    // Leaves out designs that a save would include but that lose nothing without it, because they are
+    // unchanged or stay open.
+    Documents losing = savable;
+    std::erase_if(losing, [document](const Ks::Document* each) {
+        return !each->isDirty() || (each != document && !each->openedForReference());
+    });
+    const bool canSave = !losing.empty() || unsavable.empty();
+
     MessageBox box;
     const bool isSeveral = document->isOnDisk() && savable.size() + unsavable.size() > 1;
     box.title(document->isRecoveredFile() && !isSeveral
                   ? localizedString("DeleteCrashRecoveryDocument", "Delete recovery document")
                   : localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
-    box.text(unsavedChangesText(document, savable, unsavable, text));
+    box.text(unsavedChangesText(document, losing, unsavable, text));
     box.icon(MessageBox::warningIcon);
     box.dialogStyle(1);
-    const int saveButton = box.addButton(localizedString("SaveDirtyDocument", "Save"), true);
+    std::optional<int> saveButton;
+    if (canSave) {
+        saveButton = box.addButton(localizedString("SaveDirtyDocument", "Save"), true);
+        box.checkBox(localizedString("AutomaticSaveOnClose", "Automatic save on close"), automatic());
+    }
     const int dontSaveButton = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
-    box.addButton(MessageBox::cancel);
-    box.checkBox(localizedString("AutomaticSaveOnClose", "Automatic save on close"), automatic());
+    box.addButton(MessageBox::cancel, !canSave);
     const int answer = Ks::TranscriptMgr::get()->replaying() ? dontSaveButton : box.show();
     // A box that was closed is no answer: only the buttons change a setting or give the changes up.
     if (answer != saveButton && answer != dontSaveButton)
         return OpCode::keepOpen;
-    automatic(box.isChecked());
+    if (canSave)
+        automatic(box.isChecked());
 
     if (answer == saveButton) {
         if (!isConfigurationPending(document) && isInProject(document) &&

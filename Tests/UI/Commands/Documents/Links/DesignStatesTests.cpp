@@ -422,23 +422,25 @@ TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
         void messageBoxShown(Ku::MessageBoxEvent& event) override { happens(*event.box); }
         const Action happens;
     };
-    const auto close = [this] {
-        Ku::ScriptedAnswers::get()->add(L"Save");
-        click({L"save"});
+    const auto close = [this](const wchar_t* answer) {
+        Ku::ScriptedAnswers::get()->add(answer);
+        if (IString(answer) == L"Save")
+            click({L"save"});
         return Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(rack);
     };
     pin->close();
     addBody(pin, L"Head", 2);
     {
         const Meanwhile readOnly([this](const auto&) { colleague("folderRole reader"); });
-        EXPECT_EQ(close(), IDocMgmtHandler::keepOpen);
+        EXPECT_EQ(close(L"Save"), IDocMgmtHandler::keepOpen);
     }
     EXPECT_TRUE(pin->isDirty());
     ASSERT_TRUE(notice(L"docutils_leftout"));
     EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr(pinName));
     HString question;
     const Meanwhile read([&](const Ku::MessageBox& box) { question = ToHString(box.text()); });
-    EXPECT_EQ(close(), IDocMgmtHandler::done) << "this question has named the component";
+    EXPECT_EQ(close(L"Save"), IDocMgmtHandler::keepOpen) << "nothing can be saved, so Save isn't offered";
+    EXPECT_EQ(close(L"Don't Save"), IDocMgmtHandler::done);
     EXPECT_EQ(question, "Your changes to these designs can't be saved, and will be discarded:<br />• <b>" +
                             pinName + "</b>");
     EXPECT_EQ(service.item(ToHString(rack->lineageId()))->tipVersion, 1)
@@ -446,7 +448,7 @@ TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
 
     ASSERT_EQ(open(ToHString(pin->lineageId())), pin);
     addBody(rack, L"Board", 2);
-    EXPECT_EQ(close(), IDocMgmtHandler::done);
+    EXPECT_EQ(close(L"Save"), IDocMgmtHandler::done);
     EXPECT_THAT(question, testing::Not(HasSubstr(pinName))) << "with a tab of its own, it keeps its changes";
 }
 
