@@ -265,8 +265,7 @@ TEST_F(HomePage, ManyDesignsAreOpenedOnlyAfterAQuestion) {
     page->see(".item", "Axle 1");
     page->value("find('.collection').focus()");
     page->press(Qt::Key_A, Qt::ControlModifier);
-    page->click(".item", "Axle 1", "contextmenu");
-    page->click(".menu button", "Open");
+    choose("Axle 1", "Open");
     page->see("dialog", "open 21 designs");
     page->press(Qt::Key_Escape);
     page->expect("!find('dialog') && !find('[aria-busy=true]')");
