@@ -81,13 +81,15 @@ const LocalService& service() {
     return *LocalService::get();
 }
 
-/// Returns the state according to the service.
-DesignState lookUp(const HString& lineage) {
+using PlaceStates = std::function<DesignState(const HString& projectId, const HString& folderId)>;
+
+/// Returns the state according to the service. `ofPlace` returns the conditions of the design's folder.
+DesignState lookUp(const HString& lineage, const PlaceStates& ofPlace) {
     const auto item = service().item(lineage);
     if (!item)
         return DesignState(ICollaborationService::isConnected() ? DesignState::deleted
                                                                 : DesignState::unknown);
-    DesignState state = DesignStates::ofPlace(item->projectId, item->folderId);
+    DesignState state = ofPlace(item->projectId, item->folderId);
     state.latestVersion = item->tipVersion;
     if (!state.has(DesignState::deletedProject) && !state.has(DesignState::noProjectAccess) &&
         !state.has(DesignState::noFolderAccess)) {
@@ -207,6 +209,22 @@ struct DesignStates::Data : LocalServiceEventSite,
         return {state, !isFresh && isUIThread()};
     }
 
+    /// Asks the service only once about a folder, since a large assembly can have thousands of components in
+    /// it.
+    DesignState stateOfPlace(const HString& projectId, const HString& folderId) {
+        const int before = changes;
+        {
+            const std::lock_guard lock(mutex);
+            if (const auto found = places.find(folderId); found != places.end())
+                return found->second;
+        }
+        const DesignState state = DesignStates::ofPlace(projectId, folderId);
+        const std::lock_guard lock(mutex);
+        if (before == changes)
+            places[folderId] = state;
+        return state;
+    }
+
     DesignState renew(const HString& lineage) {
         // The caller may be acting for another user. The design is looked up for the signed-in user, since
         // the cache has his states.
@@ -214,7 +232,11 @@ struct DesignStates::Data : LocalServiceEventSite,
         const LastKnownData whileOffline;
         const bool isConnected = ICollaborationService::isConnected();
         const int before = changes;
-        DesignState state = lookUp(lineage);
+        const auto ofPlace = [&](const HString& projectId, const HString& folderId) {
+            return isConnected ? stateOfPlace(projectId, folderId)
+                               : DesignStates::ofPlace(projectId, folderId);
+        };
+        DesignState state = lookUp(lineage, ofPlace);
         const std::lock_guard lock(mutex);
         // If the user may no longer see a configuration, `lookUp` returns no names. The known name of its
         // configured design is kept, so that the configuration is still shown as "Rack (Wide)", for example.
@@ -281,8 +303,10 @@ struct DesignStates::Data : LocalServiceEventSite,
                 return event.id;
             case LocalServiceEvent::version:
                 return event.placeId;
-            case LocalServiceEvent::hub:
             case LocalServiceEvent::member:
+                // The roles of other people don't change what this user may do.
+                return event.id == service().currentUserId() ? std::optional<HString>("") : std::nullopt;
+            case LocalServiceEvent::hub:
             case LocalServiceEvent::project:
             case LocalServiceEvent::folder:
                 return HString();
@@ -297,6 +321,8 @@ struct DesignStates::Data : LocalServiceEventSite,
             return;
         const std::lock_guard lock(mutex);
         ++changes;
+        if (lineage->empty())
+            places.clear();
         for (auto& [id, each] : known) {
             if (lineage->empty() || id == *lineage)
                 each.isFresh = false;
@@ -328,12 +354,15 @@ struct DesignStates::Data : LocalServiceEventSite,
         const std::lock_guard lock(mutex);
         ++changes;
         known.clear();
+        places.clear();
     }
     void onSignOut(CloudFileStoreEvent&) override { forget(); }
     void userAuthenticated(CloudFileStoreEvent&) override { forget(); }
 
     std::mutex mutex;
     std::unordered_map<HString, Known> known;
+    /// The conditions that apply to all designs in a folder, by the folder's id.
+    std::unordered_map<HString, DesignState> places;
     std::set<HString> wanted;
     std::atomic<int> changes{0};
     // The following members are used only on the user-interface thread.
@@ -363,7 +392,7 @@ DesignState DesignStates::ask(const HString& lineageUrn) {
 }
 
 DesignState DesignStates::inService(const HString& lineageUrn) {
-    return lookUp(lineageUrn);
+    return lookUp(lineageUrn, ofPlace);
 }
 
 DesignState DesignStates::ofPlace(const HString& projectId, const HString& folderId) {

@@ -136,7 +136,9 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
         return {nullptr, response};
 
     auto graph = std::make_shared<RelationshipGraph>();
-    graph->nodes.push_back(nodeOf(*CloudFileStore::get()->fileByPath(path)));
+    const auto root = CloudFileStore::get()->fileByPath(path);
+    graph->nodes.push_back(nodeOf(*root));
+    std::set<HString> known{root->versionUrn};
     const auto moment = QDateTime::fromString(QString::fromStdString(params.timeStamp), Qt::ISODateWithMs);
     const Store::Time time = moment.isValid() ? moment.toMSecsSinceEpoch() : 0;
     // The newest version of a design shows the newest versions of its components.
@@ -194,7 +196,7 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
             node->links.emplace_back(reference,
                                      target && target->isReady() ? target->versionUrn : wanted[number],
                                      !isHere(target) || isGone);
-            if (isHere(target) && !graph->node(target->versionUrn))
+            if (isHere(target) && known.insert(target->versionUrn).second)
                 graph->nodes.push_back(nodeOf(*target));
         }
     }

@@ -13,9 +13,13 @@ std::filesystem::path marksFile() {
     return PathInfo::userDataDirectory() / "ReadOnlyDesigns.json";
 }
 
-HString keyOf(const Document* document) {
+IString currentUser() {
     IString user;
     BaseAuth::globalInstance()->getUserId(user);
+    return user;
+}
+
+HString keyOf(const IString& user, const Document* document) {
     return ToHString(user + L" " + document->lineageUrl());
 }
 
@@ -38,14 +42,19 @@ Status DesignReadOnlyStateMgr::mark(Document* document, bool readOnly) const {
     JSONNode marks = readJSONFile(marksFile());
     if (!marks.isObject())
         marks = JSONNode("{}");
-    marks[keyOf(document)] = readOnly;
+    marks[keyOf(currentUser(), document)] = readOnly;
     return FileUtil::writeFile(marksFile(), marks.stringify(true));
 }
 
-void DesignReadOnlyStateMgr::apply(Document* document) const {
+void DesignReadOnlyStateMgr::apply(const std::vector<Document*>& documents) const {
+    if (documents.empty())
+        return;
     const JSONNode marks = readJSONFile(marksFile());
-    if (marks[keyOf(document)].asBool())
-        document->readOnly(ROType::markedReadOnly, true);
+    const IString user = currentUser();
+    for (Document* const document : documents) {
+        if (marks[keyOf(user, document)].asBool())
+            document->readOnly(ROType::markedReadOnly, true);
+    }
 }
 
 }  // namespace Ks

@@ -38,8 +38,8 @@ public:
 
     /// Returns an error when the mark could not be stored and holds only until the design is closed.
     Status mark(Document* document, bool readOnly) const;
-    /// Applies the stored mark to a design that was just opened.
-    void apply(Document* document) const;
+    /// Applies the stored marks to designs that were just opened.
+    void apply(const std::vector<Document*>& documents) const;
 };
 
 }  // namespace Ks

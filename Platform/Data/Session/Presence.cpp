@@ -172,7 +172,8 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     document->readOnly(ROType::sample, state.has(DesignState::sample));
     document->readOnly(ROType::noWritePermission, !mayWrite);
     document->readOnly(ROType::locked, state.has(DesignState::locked));
-    if (rightsChanged)
+    // The components of an assembly have no banner and no Save command of their own.
+    if (rightsChanged && !document->openedForReference())
         tellAboutRights(design.lineage, mayWrite, wasKnown);
     if (!document->isCloudTipVersion() || !isOvertaken(design, *item))
         return;
@@ -262,8 +263,9 @@ private:
         using News = LocalServiceEvent;
         if (event.kind == News::reservation || event.kind == News::use || event.kind == News::lock)
             return update();
-        const bool concernsPlace =
-            event.kind == News::member || event.kind == News::project || event.kind == News::folder;
+        // The roles of other people don't change what this user may do.
+        const bool isOwnRole = event.kind == News::member && event.id == service().currentUserId();
+        const bool concernsPlace = isOwnRole || event.kind == News::project || event.kind == News::folder;
         // With a large assembly open, an update takes a while. So it isn't made for each of the other files
         // that are moved or deleted.
         const bool concernsOpenDesign = event.kind == News::item && event.action != News::added &&
@@ -330,10 +332,14 @@ private:
             const std::vector<OpenDesign> designs = openDesigns();
             if (answers)
                 ICollaborationService::get()->refresh();
+            std::vector<Document*> opened;
+            for (const OpenDesign& design : designs) {
+                if (!known_.contains(design.document->sessionWideID()))
+                    opened.push_back(design.document.get());
+            }
+            DesignReadOnlyStateMgr::get()->apply(opened);
             for (const OpenDesign& design : designs) {
                 const bool wasKnown = !known_.insert(design.document->sessionWideID()).second;
-                if (!wasKnown)
-                    DesignReadOnlyStateMgr::get()->apply(design.document.get());
                 if (answers || !wasKnown)
                     followItem(design, wasKnown);
                 followReservation(design);

@@ -447,11 +447,15 @@ Ks::IString whyNothingIsNewer(const Ks::Document& document) {
         return text("ReferencesOffline", "You are working offline. Go online to look for newer changes.");
     Ks::CloudBrowser::BlockedReferences blocked;
     Ks::CloudBrowser::BlockedReferences::find(Ks::ToHString(document.lineageId()), blocked);
-    return blocked.missing.empty()
+    if (!blocked.missing.empty())
+        return text("ReferencesMissing",
+                    "All references that can be had are up to date. These are missing:") +
+               blocked.missing;
+    return Ks::MissingXRefUtil::missingLinks(document, true).empty()
                ? text("ReferencesUpToDate", "All references are up to date already.")
-               : text("ReferencesMissing",
-                      "All references that can be had are up to date. These are missing:") +
-                     blocked.missing;
+               : text("ReferencesNotLoaded",
+                      "All loaded references are up to date, but some are missing. To look for them, choose "
+                      "Find References.");
 }
 
 /// Updates components, drawing views and derived components, and notes in the links which versions they show.

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -174,19 +175,22 @@ static std::vector<Missing> shownFromTrash(const Ks::Document& document) {
     return found;
 }
 
-void showWarningForMissingXRefs(const Ks::Document* document) {
+static Ks::IString noticeIdOf(const Ks::Document& document) {
+    return L"missingReferences" + document.lineageId();
+}
+
+/// Describes the missing components. Without them, the notice has no message.
+static Ks::NotificationInfo noticeOf(const Ks::Document* document) {
     auto missing = missingOf(*document);
     std::ranges::move(shownFromTrash(*document), std::back_inserter(missing));
     Ks::NotificationInfo notice;
-    notice.id = L"missingReferences" + document->lineageId();
-    if (missing.empty()) {
-        Ks::NotificationStore::get()->deleteNotification(notice.id);
-        return;
-    }
+    notice.id = noticeIdOf(*document);
+    if (missing.empty())
+        return notice;
     const auto message =
         text("MissingReferences", "%1% of the designs that %2% shows can't be had from their projects.");
     notice.type = Ks::NotificationInfo::warning;
-    notice.presentation = Ks::NotificationInfo::unstickyToast;
+    notice.presentation = Ks::NotificationInfo::stickyToast;
     notice.message = (boost::wformat(message) % missing.size() %
                       Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document)))
                          .str();
@@ -201,8 +205,50 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
                          design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
         restoreLater(design.get(), inTrash);
     };
-    Ks::NotificationStore::get()->createNotification(notice);
+    return notice;
 }
+
+void showWarningForMissingXRefs(const Ks::Document* document) {
+    if (const auto notice = noticeOf(document); notice.message.empty())
+        Ks::NotificationStore::get()->deleteNotification(notice.id);
+    else
+        Ks::NotificationStore::get()->createNotification(notice);
+}
+
+namespace {
+
+/// Keeps the notices about missing components true until the user closes them: the reason changes when the
+/// program goes online, and a colleague may restore a component.
+class MissingReferenceNotices : Ks::DesignStateEventSite, Ks::AssetEventSite, Ks::DocumentEventSite {
+public:
+    MissingReferenceNotices() {
+        Ks::DesignStateEventSource::get()->subscribe(this);
+        Ks::AssetEventSource::get()->subscribe(this);
+        Ks::DocumentEventSource::get()->subscribe(this);
+    }
+
+private:
+    void designStatesChanged(Ks::DesignStateEvent&) override { renew(); }
+    void assetRefAdded(Ks::AssetEvent&) override { renew(); }
+    void assetRefDeleted(Ks::AssetEvent&) override { renew(); }
+    void documentClosing(Ks::DocumentEvent& event) override {
+        if (!event.document()->openedForReference())
+            Ks::NotificationStore::get()->deleteNotification(noticeIdOf(*event.document()));
+    }
+
+    static void renew() {
+        for (const Ks::NotificationInfo& shown : Ks::NotificationStore::get()->getNotifications()) {
+            for (const auto& session : SessionMgr::documentSessions()) {
+                const Ks::Document* const open = session->document();
+                if (open && noticeIdOf(*open) == shown.id && noticeOf(open).message != shown.message)
+                    showWarningForMissingXRefs(open);
+            }
+        }
+    }
+};
+MissingReferenceNotices notices;
+
+}  // namespace
 
 void requestAccess(const Ks::CloudBrowser::AccessRequest& request) {
     if (request.people.empty())

@@ -160,7 +160,11 @@ private:
     void onActiveDocumentsDeactivation(Notification&) override { refreshReadOnlyBanner(); }
     void onActiveDocumentsInactive(Notification&) override { refreshReadOnlyBanner(); }
     void hubSwitched(Ks::CloudFileStoreEvent&) override { refreshReadOnlyBanner(); }
-    void readOnlyStateChanged(Ks::DRSEvent&) override { refreshReadOnlyBanner(); }
+    /// Only the active design has a banner, and thousands of components can change together with it.
+    void readOnlyStateChanged(Ks::DRSEvent& event) override {
+        if (event.document() == ActiveAssetUtils::getActiveDocument())
+            refreshReadOnlyBanner();
+    }
     void onActiveDocumentsRefreshed(Notification& event) override {
         if (event.regionIdIsCurrent())
             refreshReadOnlyBanner();

@@ -78,7 +78,9 @@ private:
         if (event.kind() == ROType::reserved)
             CollaborationUtil::refreshDesignRootCompBrowserEntry(ActiveAssetUtils::getActiveDocument());
         CommandDefinitionMgr::get()->invalidate();
-        follow();
+        // Thousands of components can change together, but the notice is about one design.
+        if (event.document() == ActiveAssetUtils::getActiveDocument() || event.document() == editedInPlace())
+            follow();
     }
     void newerVersionSaved(Ks::DRSEvent& event) override {
         overtaken_.insert(event.document()->sessionWideID());

@@ -7,9 +7,13 @@
 
 namespace Ku::Commands {
 
-bool isInOtherTeam(const Ks::Document* document) {
+static bool isOutside(const Ks::Document* document, const Ks::HString& hubId) {
     const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
-    return file && !file->hubId.empty() && file->hubId != Ks::CloudBrowser::Browser::get()->currentHubId();
+    return file && !file->hubId.empty() && file->hubId != hubId;
+}
+
+bool isInOtherTeam(const Ks::Document* document) {
+    return isOutside(document, Ks::CloudBrowser::Browser::get()->currentHubId());
 }
 
 Ks::IString teamAndPlace(const Ks::Document* document) {
@@ -24,7 +28,8 @@ Ks::IString teamAndPlace(const Ks::Document* document) {
 
 std::vector<Ks::Document*> referencesInOtherTeams(Ks::Document* document) {
     std::vector<Ks::Document*> references = Ks::Utility::getTopologicallySortedChildren(document);
-    std::erase_if(references, [](const Ks::Document* reference) { return !isInOtherTeam(reference); });
+    const Ks::HString hubId = Ks::CloudBrowser::Browser::get()->currentHubId();
+    std::erase_if(references, [&](const Ks::Document* reference) { return !isOutside(reference, hubId); });
     return references;
 }
 

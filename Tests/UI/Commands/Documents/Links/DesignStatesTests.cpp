@@ -265,10 +265,41 @@ TEST_F(AssemblyWithComponent, MissesWhatIsNotOnThisComputerWhileOffline) {
     EXPECT_THAT(ToHString(notice(L"missingReferences").value().message),
                 HasSubstr("It is not on this computer"));
     online(true);
+    // Going online doesn't load the component, so the notice stays and tells what helps now.
+    const auto stillMissing = notice(L"missingReferences").value();
+    EXPECT_EQ(stillMissing.presentation, NotificationInfo::stickyToast);
+    EXPECT_THAT(ToHString(stillMissing.message), HasSubstr("Look for it again"));
+    Ku::CommandDefinitionMgr::get()->executeCommand(
+        L"XRefsBUComputeCmd", Ku::CommandContext::activeContext(Ku::CommandContext::click));
+    EXPECT_THAT(ToHString(notice(L"references_uptodate").value_or(NotificationInfo()).message),
+                HasSubstr("some are missing"));
     selectComponent();
     EXPECT_TRUE(isOffered(L"FindComponentCommand"));
     run("Commands.Start FindComponentCommand");
     EXPECT_TRUE(componentOf(rack)->targetComponent());
+    EXPECT_FALSE(notice(L"missingReferences"));
+}
+
+TEST_F(AssemblyWithComponent, IsLookedUpAgainOnlyForChangesOfTheUsersOwnRole) {
+    struct Changes : DesignStateEventSite {
+        Changes() { DesignStateEventSource::get()->subscribe(this); }
+        void designStatesChanged(DesignStateEvent&) override { ++count; }
+        int count = 0;
+    };
+    colleague("close");
+    settle();
+    const auto members = service.members(project.id);
+    const auto other = std::ranges::find_if(
+        members, [&](const Store::Member& member) { return member.userId != service.currentUserId(); });
+    ASSERT_NE(other, members.end());
+    const Changes changes;
+    EXPECT_TRUE(service.setMember(project.id, {other->userId, Store::Role::reader}).isOk());
+    settle();
+    EXPECT_EQ(changes.count, 0);
+    colleague("role reader");
+    settle();
+    EXPECT_GT(changes.count, 0);
+    EXPECT_TRUE(DesignStates::get()->of(*pin).has(DesignState::onlyReadable));
 }
 
 TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToRestoreIt) {
