@@ -23,6 +23,8 @@ constexpr auto betweenPaints = 15ms;
 /// The window is painted only after this time, so that painting doesn't delay the caller of short work.
 constexpr auto untilPainting = 30ms;
 constexpr auto untilShown = 600ms;
+/// The longest time between two paints of a window whose contents take long to paint.
+constexpr auto longestRest = 500ms;
 
 thread_local Progress* ownProgress = nullptr;
 thread_local int undisturbed = 0;
@@ -38,15 +40,20 @@ struct Watch {
     explicit Watch(IString title) : title(std::move(title)) {}
 
     void keepPainting() {
+        const auto begun = Time::now();
         if (!window && makeWindow && Time::now() - start > untilShown)
             window = makeWindow(title, progress);
         // The progress window is modal, so it is the only window that takes input.
         QCoreApplication::processEvents(window ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
         busySince = painted = Time::now();
+        // Painting a large assembly after each step may take a fifth of the time, but not most of it.
+        rest = std::clamp<Time::duration>(4 * (painted - begun), untilPainting, longestRest);
     }
 
     const IString title;
     Time::time_point start = Time::now(), painted;
+    /// How long the window isn't painted after `painted`.
+    Time::duration rest = untilPainting;
     Progress progress;
     std::unique_ptr<QObject> window;
 };
@@ -104,7 +111,7 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
     // Without this wait, `meanwhile` could use all processors before the work begins.
     begun.wait();
     meanwhile();
-    for (auto next = busySince + untilPainting; ended.wait_until(next) != std::future_status::ready;
+    for (auto next = busySince + watch.rest; ended.wait_until(next) != std::future_status::ready;
          next = Time::now() + betweenPaints)
         watch.keepPainting();
     ended.get();
@@ -127,7 +134,7 @@ bool LongWork::Series::isCancelled() const {
 }
 
 void LongWork::InSteps::goOn() const {
-    if (undisturbed || !QCoreApplication::instance() || Time::now() - series->painted < untilPainting)
+    if (undisturbed || !QCoreApplication::instance() || Time::now() - series->painted < series->rest)
         return;
     ++waiting;
     series->keepPainting();

@@ -136,6 +136,9 @@ public:
     Path downloadVersion(std::string_view versionUrn, eDownloadContentStatus& status);
     Path downloadLatest(std::string_view lineageUrn, eDownloadContentStatus& status);
     Path downloadPrevious(std::string_view lineageUrn, eDownloadContentStatus& status);
+    /// Downloads several versions at the same time. An error means that the user has cancelled. Versions that
+    /// can't be downloaded are left out.
+    Status downloadVersions(const std::vector<HString>& versionUrns);
     /// The reason, for the user, why this thread's last download has returned no file or lacks referenced
     /// designs.
     static Status whyNotDownloaded();

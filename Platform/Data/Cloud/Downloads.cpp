@@ -446,6 +446,22 @@ CloudFileStore::Path CloudFileStore::downloadVersion(std::string_view versionUrn
         Store::lineageOfVersion(versionUrn), [number](int) { return number; }, status);
 }
 
+Status CloudFileStore::downloadVersions(const std::vector<HString>& versionUrns) {
+    if (isOffline() || !isSignedIn() || data_->ensureOpen().isError())
+        return {};
+    return data_->wait([this, versionUrns] {
+        severalAtOnce(versionUrns.size(), [&, stillWanted = isWanted](std::size_t i) {
+            isWanted = stillWanted;
+            const HString& urn = versionUrns[i];
+            const auto item = LocalService::get()->item(Store::lineageOfVersion(urn));
+            Path path;
+            if (item && !isGivenUp() && data_->fetch(*item, Store::numberOfVersion(urn), path).isOk())
+                data_->fetchReferences(urn);
+        });
+        return Status();
+    });
+}
+
 CloudFileStore::Path CloudFileStore::downloadLatest(std::string_view lineageUrn,
                                                     eDownloadContentStatus& status) {
     return download(

@@ -454,6 +454,28 @@ Document* openForReference(const HString& versionUrn, Status& status) {
     return document;
 }
 
+bool fetchNewerComponents(Document& design) {
+    std::vector<HString> newer;
+    for (Document* const component : Utility::getTopologicallySortedChildren(&design)) {
+        const auto item = isOutdated(*component) && !isInWork(*component)
+                              ? LocalService::get()->item(ToHString(component->lineageId()))
+                              : std::nullopt;
+        if (item && !MissingXRefUtil::isInTrash(*item))
+            newer.push_back(item->tipVersionId());
+    }
+    // The user can cancel between the groups.
+    constexpr std::ptrdiff_t atOnce = 32;
+    const LongWork::InSteps steps(text("FetchingComponents", "Downloading components"));
+    for (auto next = newer.begin(); next != newer.end() && !steps.isCancelled(); steps.goOn()) {
+        const auto end = next + std::min(atOnce, newer.end() - next);
+        // A component that can't be downloaded is reported when it is opened.
+        if (CloudFileStore::get()->downloadVersions({next, end}).isError())
+            return false;
+        next = end;
+    }
+    return !steps.isCancelled();
+}
+
 bool renewComponents(Document& design, Status& status, std::set<IString> except) {
     const StrongRef<Document> kept = &design;
     bool anyNews = false;

@@ -69,6 +69,10 @@ std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn, S
 /// Opens a version as a component of other designs. Returns null, with an error, when exactly this version
 /// isn't available, or when it would replace an older one that the user is working on.
 Document* openForReference(const HString& versionUrn, Status& status);
+/// Downloads the newest versions of all components that other users have saved since, but doesn't open them.
+/// Afterwards the window doesn't have to wait for a download before each of them is opened, and isn't painted
+/// each time. Returns false if the user cancels.
+bool fetchNewerComponents(Document& design);
 /// Replaces open components by their newest versions, if other users have saved them since. All open designs
 /// with these components show the new versions. Components whose lineages are in `except` stay, and so do
 /// those that the user is changing, with an error. If the user cancels, the remaining ones stay too. Returns

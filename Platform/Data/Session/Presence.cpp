@@ -262,7 +262,7 @@ private:
     void serviceChanged(LocalServiceEvent& event) override {
         using News = LocalServiceEvent;
         if (event.kind == News::reservation || event.kind == News::use || event.kind == News::lock)
-            return update();
+            return update(event.id);
         // The roles of other people don't change what this user may do.
         const bool isOwnRole = event.kind == News::member && event.id == service().currentUserId();
         const bool concernsPlace = isOwnRole || event.kind == News::project || event.kind == News::folder;
@@ -270,8 +270,12 @@ private:
         // that are moved or deleted.
         const bool concernsOpenDesign = event.kind == News::item && event.action != News::added &&
                                         !DocumentMgr::get()->documentsByLineage(ToIString(event.id)).empty();
-        if (!known_.empty() && (concernsPlace || concernsOpenDesign))
+        if (known_.empty())
+            return;
+        if (concernsPlace)
             update();
+        else if (concernsOpenDesign)
+            update(event.id);
     }
     void onlineStatusChanged(OnlineStatusChangeEvent& event) override {
         if (event.to() == OnlineState::eOffline)
@@ -296,9 +300,11 @@ private:
             Application::get()->tasks()->add([this] { waiting_ = false, update(); }, "Presence");
     }
 
-    void update() {
+    /// Without a lineage, the service's news can concern all open designs.
+    void update(const HString& lineage = {}) {
         if (left_ || !service().isOpen())
             return;
+        news_.insert(lineage);
         const bool connected = ICollaborationService::isConnected();
         const bool atOnce = connected && service().answersAtOnce(operation);
         exchange(atOnce);
@@ -330,6 +336,7 @@ private:
             return;
         while (std::exchange(again_, false)) {
             const std::vector<OpenDesign> designs = openDesigns();
+            const std::set<HString> news = answers ? std::exchange(news_, {}) : std::set<HString>();
             if (answers)
                 ICollaborationService::get()->refresh();
             std::vector<Document*> opened;
@@ -340,7 +347,9 @@ private:
             DesignReadOnlyStateMgr::get()->apply(opened);
             for (const OpenDesign& design : designs) {
                 const bool wasKnown = !known_.insert(design.document->sessionWideID()).second;
-                if (answers || !wasKnown)
+                // When a colleague saves one component of a large assembly, the service isn't asked about the
+                // others.
+                if (!wasKnown || news.contains({}) || news.contains(design.lineage))
                     followItem(design, wasKnown);
                 followReservation(design);
             }
@@ -350,6 +359,9 @@ private:
         running_ = false;
     }
 
+    /// The designs that the service has reported since it was last asked about them. An empty lineage stands
+    /// for all.
+    std::set<HString> news_;
     /// The open designs whose state is known, by `sessionWideID`. They keep it while the service can't be
     /// reached.
     std::set<std::uint32_t> known_;

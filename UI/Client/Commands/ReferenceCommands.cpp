@@ -396,18 +396,26 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
 /// Returns whether any component had a newer version. If the user cancels, the remaining components
 /// stay as they are.
 bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
-    bool anyNews = false;
-    std::vector<std::shared_ptr<Ks::LinkInfo>> newest;
+    std::vector<std::shared_ptr<Ks::LinkInfo>> outdated, newest;
     std::set<Ks::IString> own;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        own.insert(link->lineageId());
+        if (!link->keepsGeometry() && !Ks::EarlierVersions::isPinned(*link) &&
+            Ks::LinkUtility::isSourceDocDirectlyOOD(link))
+            outdated.push_back(link);
+    }
+    const bool anyNews = !outdated.empty();
     const Ks::LongWork::InSteps steps(text("UpdateReferences", "Update References"));
-    for (const auto& [name, link] : Ks::LinkInfos(document.linkMgr()->allLinkInfos())) {
+    if (!Ks::EarlierVersions::fetchNewerComponents(document)) {
+        status += Ks::LongWork::cancelled();
+        return true;
+    }
+    for (const auto& link : outdated) {
         if (!hasTab(&document))
             break;
-        own.insert(link->lineageId());
-        if (link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link) ||
-            !Ks::LinkUtility::isSourceDocDirectlyOOD(link))
+        // The component may have been closed during the downloads.
+        if (!link->toDocument())
             continue;
-        anyNews = true;
         steps.goOn();
         if (steps.isCancelled()) {
             status += Ks::LongWork::cancelled();

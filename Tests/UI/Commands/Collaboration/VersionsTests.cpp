@@ -28,6 +28,7 @@
 #include "UI/Commands/Collaboration/Versions/QTCreateMilestoneDialog.h"
 #include "UI/Commands/Collaboration/Versions/ShowHistoryController.h"
 
+#include <QtCore/QElapsedTimer>
 #include <QtCore/QTimer>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLineEdit>
@@ -511,6 +512,27 @@ TEST_F(Versions, UpdateReferencesReachesTheComponentsOfComponents) {
     EXPECT_EQ(shownVersion(other), urn(7))
         << "an open design with an older version must not prevent the update";
     EXPECT_EQ(shownVersion(inner), urn(7));
+}
+
+TEST_F(Versions, UpdateReferencesDownloadsAllComponentsTogether) {
+    const HString rack = ToHString(
+        design("Rack", {design("Left"), design("Right"), design("Top"), design("Bottom")})->lineageId());
+    closeAll();
+    Document* const assembly = open(rack);
+    const auto outdated = [&] {
+        return std::ranges::count_if(Utility::getTopologicallySortedChildren(assembly),
+                                     [](const Document* part) { return !part->isCloudTipVersion(); });
+    };
+    for (const char* part : {"Left", "Right", "Top", "Bottom"})
+        run("Store.Colleague save "s + part);
+    waitUntil([&] { return outdated() == 4; });
+    constexpr int eachDownload = 1500;
+    ASSERT_TRUE(service.answers("slow", eachDownload, "download").isOk());
+    QElapsedTimer clock;
+    clock.start();
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_LT(clock.elapsed(), 4 * eachDownload);
+    EXPECT_EQ(outdated(), 0);
 }
 
 TEST_F(Versions, UpdateReferencesEndsWhenTheUserCancels) {
