@@ -169,8 +169,12 @@ static std::vector<Missing> shownFromTrash(const Ks::Document& document) {
     for (Ks::Document* const component :
          Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document))) {
         const Ks::DesignState state = Ks::DesignStates::get()->of(*component);
-        if (state.isInTrash())
-            found.push_back({Ks::LinkUsers::linksTo(component).front(), state});
+        if (!state.isInTrash())
+            continue;
+        // While a subassembly is replaced by its newer version, the older one is closed already. A component
+        // that only the older one shows has no links from open designs then.
+        if (const auto links = Ks::LinkUsers::linksTo(component); !links.empty())
+            found.push_back({links.front(), state});
     }
     return found;
 }
