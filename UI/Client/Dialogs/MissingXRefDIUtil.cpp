@@ -179,8 +179,9 @@ static std::vector<Missing> shownFromTrash(const Ks::Document& document) {
     return found;
 }
 
+/// An earlier version and the newest one can be open together, and each has its own notice.
 static Ks::IString noticeIdOf(const Ks::Document& document) {
-    return L"missingReferences" + document.lineageId();
+    return L"missingReferences" + std::to_wstring(document.sessionWideID());
 }
 
 /// Describes the missing components. Without them, the notice has no message.
