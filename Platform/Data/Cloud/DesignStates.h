@@ -78,7 +78,7 @@ public:
     /// For a configuration, the name of its configured design.
     IString configuredDesign;
     int latestVersion = 0;
-    /// The user who has reserved the design.
+    /// The name of the other user who has reserved the design.
     IString holder;
     /// Whether the user has the right to restore the design.
     bool mayRestore = true;

@@ -20,7 +20,7 @@ protected:
 class PanCmd : public CameraCmd {
 public:
     PanCmd(PanCmdDef* definition, const CommandContext& context);
-    /// Handles a scroll event if the option `useWindowsTouchpadForGestures` is on. Otherwise scrolling zooms.
+    /// Moves the view by a scroll event. The caller decides whether scrolling does this or zooms.
     static void panByScroll(const MouseEvent& event);
 
     void mouseDragBegin(MouseEvent& event) override;

@@ -119,7 +119,7 @@ private:
     static bool isChecked(const QCheckBox* box) { return box && box->isChecked(); }
     QString nameProblem() const;
     bool isNameTaken() const;
-    /// Whether the file to save is not a design.
+    /// True for exports, pictures and files of other programs.
     bool isFileOfOthers() const;
     QString localFolderProblem() const;
     /// Asks before a file is replaced. Returns false when the user refuses.
