@@ -265,6 +265,7 @@ TEST_F(HomePage, ManyDesignsAreOpenedOnlyAfterAQuestion) {
     page->see(".item", "Axle 1");
     page->value("find('.collection').focus()");
     page->press(Qt::Key_A, Qt::ControlModifier);
+    page->expect("all('[aria-selected=true]').length", "21");
     choose("Axle 1", "Open");
     page->see("dialog", "open 21 designs");
     page->press(Qt::Key_Escape);
