@@ -293,7 +293,8 @@ TEST_F(WorkingTogether, saving_at_the_close_asks_about_a_deletion_and_a_newer_ve
 
         run(L"Test.Answer " + Ks::Strings::quote(answer));
         EXPECT_EQ(DocumentUtils::handleUnsavedDoc(current()), DocumentUtils::OpCode::done);
-        waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
+        // The reservation is released soon after the upload.
+        waitUntil([&] { return CloudFileStore::get()->numQueuedFiles() == 0 && holder().empty(); });
         EXPECT_FALSE(service.item(hinge)->trashed);
     }
     EXPECT_THAT(authors(), ElementsAre(me, me, "robin", me));
