@@ -32,8 +32,8 @@ public:
     static TextCommandResult runStep(const IString& line);
     /// The number of script lines that were run since the program was started, including the running one.
     int step() const { return step_; }
-    /// A number that changes with each recording, and with each replay that isn't a part of another one. It
-    /// shows other code when to forget the data that it keeps for one of them.
+    /// A number that changes with each recording, and with each replay that isn't a part of another one. Code
+    /// that keeps data for a single recording or replay deletes them when this number has changed.
     int runNumber() const { return runNumber_; }
     bool replaying() const { return replaying_ > 0; }
 
