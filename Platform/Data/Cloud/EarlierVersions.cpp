@@ -468,7 +468,7 @@ bool fetchNewerComponents(Document& design) {
     const LongWork::InSteps steps(text("FetchingComponents", "Downloading components"));
     for (auto next = newer.begin(); next != newer.end() && !steps.isCancelled(); steps.goOn()) {
         const auto end = next + std::min(atOnce, newer.end() - next);
-        // A component that can't be downloaded is reported when it is opened.
+        // An error means that the user has cancelled. Other problems are reported when a component is opened.
         if (CloudFileStore::get()->downloadVersions({next, end}).isError())
             return false;
         next = end;

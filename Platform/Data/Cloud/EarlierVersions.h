@@ -69,9 +69,9 @@ std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn, S
 /// Opens a version as a component of other designs. Returns null, with an error, when exactly this version
 /// isn't available, or when it would replace an older one that the user is working on.
 Document* openForReference(const HString& versionUrn, Status& status);
-/// Downloads the newest versions of all components that other users have saved since, but doesn't open them.
-/// Afterwards the window doesn't have to wait for a download before each of them is opened, and isn't painted
-/// each time. Returns false if the user cancels.
+/// Downloads the newest versions of those components that other users have changed since they were opened.
+/// Call this before you open these versions one after the other, so that they are downloaded together.
+/// Returns false if the user cancels.
 bool fetchNewerComponents(Document& design);
 /// Replaces open components by their newest versions, if other users have saved them since. All open designs
 /// with these components show the new versions. Components whose lineages are in `except` stay, and so do

@@ -129,7 +129,7 @@ public:
     /// What a version refers to, and which items refer to an item in their newest versions.
     std::vector<Store::Reference> references(const HString& versionId) const;
     std::vector<Store::Reference> usedBy(const HString& itemId) const;
-    /// The last version of each item that refers to exactly this version.
+    /// What refers to exactly this version. If several versions of an item do, only the last of them counts.
     std::vector<Store::Reference> usedByVersion(const HString& versionId) const;
 
     // ---- data of the user
