@@ -51,7 +51,8 @@ Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status);
 Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
                            bool isCloud, Ku::CommandContext* context = nullptr,
                            Ku::CommandDefinition* definition = nullptr);
-/// Checks, names, shows and announces the document in `params`. For callers that have opened it themselves.
+/// For callers that have opened a document themselves: checks, names, shows and announces `params.document`.
+/// If that is null, tells the user why it could not be opened.
 Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status);
 
 /// Creates a new design from a file with a translator. Returns null when that has failed.
