@@ -113,7 +113,7 @@ bool NewDocumentCmd::isSet(const char* argument) const {
 void NewDocumentCmd::onExecute(Ks::Status& status) {
     CommandContext& context = commandContext();
     if (context.hasArgument(CommandContext::trackAnalyticsOnlyName())) {
-        // The design already exists. The command only runs for its analytics report.
+        // The design already exists. The command only runs so that `CommandMgr` reports it to analytics.
         context.executionBehavior(CommandTranscript::unrecorded);
         return;
     }
