@@ -47,8 +47,8 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
 bool isPinned(const LinkInfo& link);
 /// Fixes the link to this version.
 void pin(LinkInfo& link, const HString& versionUrn);
-/// Makes the link follow the newest version again. `formerVersionUrn` is the version that it named before it
-/// was fixed.
+/// Makes the link follow the newest version again. `formerVersionUrn` is the link's `versionUrn` from before
+/// `pin`.
 void unpin(LinkInfo& link, const IString& formerVersionUrn);
 /// For a copy of an earlier version: fixes the links to the earlier versions of components that it shows.
 void pinEarlierComponents(const Document& copy);
