@@ -333,7 +333,8 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
         replaced->close();
     }
     // Links that are fixed to the earlier version show it again. While that version is downloaded, the user
-    // can close designs. So the steps above come first, and `holders` keeps the designs with these links.
+    // can close designs. So the steps above come first, and `holders` keeps the designs with these links in
+    // memory.
     std::vector<StrongRef<Document>> holders;
     for (const auto& link : shownThen)
         holders.emplace_back(link->linkMgr()->document());
@@ -422,8 +423,8 @@ Document* openForReference(const HString& versionUrn, Status& status) {
     if (!mayClose(stale.get(), status))
         return nullptr;
     const auto followers = stale ? linksTo(stale.get()) : std::vector<std::shared_ptr<LinkInfo>>();
-    // Keeps open the documents that show the old version. They would be closed together with it if no tab or
-    // other document uses them.
+    // Closing the outdated design may also close designs that show it, if no tab uses them. `holders` keeps
+    // them in memory, since `relink` below still changes them.
     std::vector<StrongRef<Document>> holders;
     for (const auto& link : followers)
         holders.emplace_back(link->linkMgr()->document());

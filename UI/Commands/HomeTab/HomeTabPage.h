@@ -29,7 +29,7 @@ public:
     void focusWebBrowser();
     /// With `restoreState`, the reloaded page shows the same pivot as before.
     void reload(bool restoreState);
-    /// Releases the browser and clears all data of the user.
+    /// Removes the browser, and clears `pageState` and the lists of files below.
     void close();
 
     /// The home tab and the data panel can show the same page at the same time, with the same name for its
