@@ -505,6 +505,11 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
         if (outcome.isError())
             status.addError(name + L": " + outcome.toString());
     }
+    // The newer versions may have other components, or lack some.
+    if (anyNews && design.isOpen()) {
+        AssetEvent event(design.activeAsset(), Event::after);
+        AssetEventSource::get()->fireAssetRefAdded(event);
+    }
     return anyNews;
 }
 
