@@ -135,7 +135,8 @@ public:
 
     /// Tells the command and the event sites that the value has changed.
     void fireChanged(int changeKind);
-    /// Shows the input again after a change.
+    /// Updates the widgets that show the input. Most setters call this. Call it yourself after a change of
+    /// `ui()`.
     void updated();
 
     std::vector<Ks::StrongRef<Ks::RefCounted>> companions;
