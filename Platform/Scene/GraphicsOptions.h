@@ -98,7 +98,8 @@ class GridOptionsGroup : public OptionGroup {
 public:
     static GridOptionsGroup* get();
 
-    /// Whether the active workspace has a grid.
+    /// False while the Render workspace is active, which has no grid. `ViewFollower` sets this value. The
+    /// user's own choice is `showLayoutGrid`.
     Option<bool> enableLayoutGrid{"EnableLayoutGrid", true, this};
     Option<bool> showLayoutGrid{"ShowLayoutGrid", true, this};
     /// Keeps the ground at the origin, however far down the design reaches.

@@ -23,7 +23,8 @@ public:
 
     const Ks::IString& cdeId() const { return cdeId_; }
     const Ks::IString& pageBaseUrl() const { return pageBaseUrl_; }
-    /// With `force`, the page is loaded from this address even if it belongs to the registry (`VCDRMgr`).
+    /// With `force`, the page is loaded from this address even if it normally comes from the registry
+    /// (`VCDRMgr`).
     void pageBaseUrl(const Ks::IString& url, bool force);
     bool isCacheBrowser() const { return cacheBrowser_; }
     bool isReuseBrowser() const { return reuseBrowser_; }
