@@ -102,7 +102,8 @@ public:
     /// user's own choice is `showLayoutGrid`.
     Option<bool> enableLayoutGrid{"EnableLayoutGrid", true, this};
     Option<bool> showLayoutGrid{"ShowLayoutGrid", true, this};
-    /// Keeps the ground at the origin, however far down the design reaches.
+    /// Keeps the ground plane, on which the grid is drawn, at the origin, even if the design reaches further
+    /// down.
     Option<bool> lockLayoutGrid{"LockLayoutGrid", false, this};
     Option<bool> showGridRefNumbers{"ShowGridRefNumbers", false, this};
     Option<bool> wantGridSnapping{"WantGridSnapping", false, this};

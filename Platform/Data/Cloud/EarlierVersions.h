@@ -82,7 +82,7 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except 
 /// null, with an error, if that isn't possible, and without one if the user has meanwhile closed the design.
 std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const HString& versionUrn,
                                  Status& status);
-/// Makes a design show another version of a component, as one step of its history. After choosing the newest
+/// Makes a design show another version of a component, as one step that can be undone. If this is the newest
 /// version, the link follows the newest version again.
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn);
 

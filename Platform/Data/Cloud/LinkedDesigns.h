@@ -21,7 +21,7 @@ struct Drawing {
 };
 Status draw(const HString& sourceUrn, Drawing& drawing);
 
-/// Inserts the bodies of a design, or of a file of another program, as one step of the history.
+/// Inserts the bodies of a design, or of a file of another program, as one step that can be undone.
 Status derive(Document& design, const HString& sourceUrn);
 
 /// Returns the links of drawing views and derived components whose sources have newer versions.
