@@ -23,8 +23,8 @@ class TeamPickerWebController : public IJavaScriptHandler, public OnboardingWebC
 public:
     TeamPickerWebController(TeamWorkflow workflowType, const char* javaScriptObjectId);
 
-    /// Begins with the page of the hub that has invited the user, so that he needn't open the link in the
-    /// invitation's e-mail. Returns false if the address doesn't belong to the hub.
+    /// Makes `start` load the page of the hub that has invited the user, so that he needn't open the link in
+    /// the invitation's e-mail. Returns false if the address doesn't belong to the hub.
     bool bypassHubInviteEmail(const Ks::HString& hubId, const Ks::HString& hubUrl);
     /// Loads the page and shows the window. Without `useDefaultSize`, the window is narrower, and the
     /// page has no border.
