@@ -52,7 +52,7 @@ struct SaveQuestion {
     Ks::Document* document = nullptr;
     /// The name of the configuration, if only one of a configured design is saved.
     Ks::IString configurationId;
-    /// Shows notes about the chosen file type.
+    /// Supplies the notes that the dialog shows about the chosen file type; null for a dialog without notes.
     QTSaveFileOptionsCallback* callback = nullptr;
 };
 
