@@ -46,8 +46,9 @@ public:
     void allowCreateCopy(bool value) { m_allowCreateCopy = value; }
     void setReplacedId(const Ks::HString& id) { m_replacedId = id; }
     void setCustomAction(CustomAction action) { m_customAction = std::move(action); }
-    // For copies: whether the user can include drawings, and the explanations for that.
+    /// Whether the user can include the drawings of a copied design.
     void enableIncludeDrawingsCheckbox(bool value) { m_includeDrawingsEnabled = value; }
+    /// Whether a warning icon beside the check box shows that a service for copying drawings is unavailable.
     void enableIncludeDrawingsCheckBoxIcon(bool value) { m_showIncludeDrawingsIcon = value; }
     void setCheckboxTooltipText(const Ks::IString& text);
 
