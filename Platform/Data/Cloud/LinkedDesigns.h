@@ -30,7 +30,7 @@ std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document);
 /// newest versions, the values their names. Sources are included only if the design can be saved.
 std::map<HString, IString> overtakenSources(const Document& document);
 /// Updates the outdated drawing views and derived components, all or none. If files of other programs are
-/// among the sources, the user is asked first.
+/// among the sources, asks the user first. If he refuses, nothing is updated, and there is no error.
 Status update(Document& document);
 
 /// Creates a component that becomes a separate design in this folder when `design` is saved.

@@ -85,8 +85,9 @@ bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* st
 /// Whether the command creates a new design from a file.
 bool isNewFromLocal(const Ku::CommandContext* context);
 
-/// Finds a version that was saved on this computer and still waits for its upload. Returns false when there
-/// is none, or when the user doesn't want it.
+/// Finds the version of the design at `path` that was saved on this computer and still waits for its upload.
+/// If this is another version than the one at `path`, asks the user whether to open it instead. Returns false
+/// when there is none, or when the user doesn't want it.
 bool getLocalVersionFile(const Ks::IString& path, Ks::IString& localFile);
 Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Status& status);
 /// Converts a local time in the format "yyyyMMddThhmmss" to the text that the user reads. Ignores a fraction

@@ -66,7 +66,8 @@ struct CloudPlace {
     Ks::IString name;
     Ks::IString extension;
     Ks::IString description;
-    /// The `saveOptions` that `DocumentUtils::saveDocumentAs` describes. This program leaves them empty here.
+    /// Options for the new item, in the form of the `saveOptions` of `DocumentUtils::saveDocumentAs`. No
+    /// caller sets any so far.
     std::vector<Ks::IString> options;
     Ks::IString partNumber;
 
