@@ -18,7 +18,7 @@ public:
     static const Ks::UniqueString* documentStructureType();
     /// Set if the kind comes from the list of kinds in NewDocumentHandler.
     static const Ks::UniqueString* designExperienceDocumentType();
-    /// Options as JSON, such as {"part": {"type": "SheetMetal"}}.
+    /// The type of a part, "Standard" or "SheetMetal", as JSON: {"part": {"type": "SheetMetal"}}.
     static const Ks::UniqueString* newDocCreationOptions();
 
     void onClicked() override;
