@@ -20,7 +20,7 @@ public:
     /// 1 if the kind comes from the list of kinds in NewDocumentHandler. Built-in tests and replays ignore
     /// `documentStructureType` without this argument.
     static const Ks::UniqueString* designExperienceDocumentType();
-    /// Options as JSON, such as {"part": {"type": "SheetMetal"}}.
+    /// The type of a part, "Standard" or "SheetMetal", as JSON: {"part": {"type": "SheetMetal"}}.
     static const Ks::UniqueString* newDocCreationOptions();
 
     void onClicked() override;
