@@ -65,7 +65,8 @@ public:
     Ks::JSONNode describeScope(bool reload) const;
     /// Tells the page that the current hub has changed.
     virtual void scopeSwitched();
-    /// Called when the user has selected another hub in this page, but has then cancelled the switch.
+    /// Makes the page show the current hub again, after the user has selected another one there and then
+    /// cancelled the switch.
     virtual void hubSwitchCancelled() { reload(true); }
 
     /// Wraps a callback so that it does nothing after the page was closed or has got another browser.
