@@ -460,7 +460,8 @@ class TableCommandInput : public CommandInputBase {
     int currentRow() const { return current_; }
     /// -1 means no row. Fires no event.
     void currentRow(int row) { current_ = row, updated(); }
-    /// Called for a click into a row.
+    /// Makes the row the current one and fires a `CommandInputCellClickedEvent`. Called when the user clicks
+    /// into a row or begins to type in it.
     void clickRow(int row);
     /// Also removes the row's inputs from their set. A row that doesn't exist is ignored.
     void removeRow(int row);
