@@ -34,6 +34,7 @@ struct Hub {
     HString region = "US";
     HString status = "Active";  // or "READ_ONLY"
     HString ownerId;
+    /// Whether the service has prepared the hub's data for the home tab.
     bool migrated = true;
     Time created = 0;
 

@@ -5,7 +5,8 @@
 
 #include <optional>
 
-/// The end of personal hubs, and the service's notices about hubs that are being migrated.
+/// The end of personal hubs, and the notices about migrations, in which the service prepares the data of a
+/// hub for the home tab.
 namespace Ks::Store {
 
 struct Retirement {
