@@ -29,6 +29,7 @@ void recordDeferredCommand();
 namespace DocumentTypeReplay {
 enum class DialogAction { Accept = 1, Cancel = 2 };
 
+/// The id of the kind to choose.
 std::optional<int>& documentTypeChangeState();
 /// The settings of the chosen kind, as a JSON object.
 std::optional<Ks::HString>& uiDataJsonState();
