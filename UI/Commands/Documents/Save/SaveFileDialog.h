@@ -60,7 +60,7 @@ struct SaveQuestion {
 /// answer.
 struct CloudPlace {
     Ks::IString title;
-    /// The URN of the folder where the dialog starts, which contains a related design.
+    /// The URN of the folder where the dialog starts if `folder` is null.
     Ks::IString relatedLocation;
     std::shared_ptr<Ks::CloudBrowser::Folder> folder;
     Ks::IString name;
