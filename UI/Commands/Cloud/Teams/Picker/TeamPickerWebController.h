@@ -30,9 +30,9 @@ public:
     /// page has no border.
     void start(bool useDefaultSize = true);
 
-    /// The address of the team that a new user has chosen.
+    /// The team that the user has chosen. The workflow `newUserToTeam` sets only its address, all others set
+    /// only its id.
     const Ks::HString& newTeamUrl() const { return newTeamUrl_; }
-    /// The id of the team that any other user has chosen.
     const Ks::HString& newTeamId() const { return newTeamId_; }
     bool hasProjectTransfer() const { return hasProjectTransfer_; }
 
