@@ -28,7 +28,7 @@ public:
     Workspace* workspace() const;
     WorkspaceWindow* workspaceWindow() const;
     Arrangement* arrangement() const { return arrangement_.get(); }
-    /// A short name, such as "WEB". Nothing in this program reads it.
+    /// A short name, such as "WEB". Nothing in this program reads it, but other add-ins may.
     const Ks::HString& cacheName() const { return cacheName_; }
     void cacheName(const Ks::HString& name) { cacheName_ = name; }
 

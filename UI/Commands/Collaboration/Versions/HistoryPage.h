@@ -31,7 +31,8 @@ class HistoryPage : public CDEWebController,
 public:
     /// "history-v2" in Brightwater hubs, else "history".
     static CDEComponentDef* currentDefinition();
-    /// Returns the last operation that failed in the page, and clears it.
+    /// Returns which operation of the page failed last, such as "getHistory", and clears it. Empty if none
+    /// has failed since the last call. For usage reports.
     Ks::IString getHistoryError() { return std::exchange(historyError_, {}); }
     /// Returns "TimeBasedHistory" or "VersionHistory", for usage reports.
     static Ks::IString historyType();
