@@ -15,7 +15,8 @@ public:
     /// For validations, which compare the alerts of a command after its end: while alerts are kept,
     /// `clearAllAlerts` does nothing.
     static void keepAlerts(bool value);
-    /// Switches new alerts for a session on or off. They are on until another module switches them off.
+    /// Switches new alerts for a session on or off. They are on at first. Nothing in this program switches
+    /// them off, but add-ins that are developed elsewhere can.
     static void enabled(AssetSession* session, bool value);
     static Ks::Status alertsToStatus(AssetSession* session);
 };
