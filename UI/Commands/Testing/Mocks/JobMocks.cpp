@@ -163,8 +163,8 @@ Ks::TextCommandResult list() {
     return {0, lines};
 }
 
-/// Returns the id of the report, which is a file in the team. If there is no such file, its name is used as
-/// the id.
+/// Returns the id of the team's file that the job's link "Translation report" opens. If there is no file of
+/// this name, the name is used as the id.
 Ks::IString reportId(const Ks::IString& name) {
     const auto found = Ks::LocalService::get()->search(Ks::CloudBrowser::Browser::get()->currentHubId(),
                                                        Ks::ToHString(name));
