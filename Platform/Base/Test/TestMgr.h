@@ -25,9 +25,9 @@ public:
     static bool testContext() { return get()->testContext_; }
     void testContext(bool value) { testContext_ = value; }
 
-    /// Whether tests sign in with the account of this computer's user without asking for the password: 0 no,
-    /// 1 yes, and the script `mockStartupPath` runs before the sign-in and `mockDynamicDataPath` after it, 2
-    /// yes, without these scripts.
+    /// Whether tests sign in as `LocalService::localUserId`, without his password: 0 no, 1 yes, and the
+    /// script `mockStartupPath` runs before the sign-in and `mockDynamicDataPath` after it, 2 yes, without
+    /// these scripts.
     int mockLogin() const { return mockLogin_; }
     void setMockLogin(int mode) { mockLogin_ = mode; }
     bool inAutoLogin() const { return autoLogin_; }

@@ -19,7 +19,7 @@ public:
     bool any() const;
     /// The user if there is only one account, even if the service's data were lost.
     std::optional<Store::User> owner() const;
-    /// Gives the user of this machine a name and a password.
+    /// Gives `LocalService::localUserId` a name and a password.
     Status create(const IString& firstName, const IString& lastName, const IString& email,
                   const IString& password, HString& token);
     /// For a user who has forgotten his password. He needs no proof, since anybody who can write to the data
@@ -28,7 +28,8 @@ public:
     /// `name` is an e-mail address or a full name. Takes half a second, so that nobody can try many
     /// passwords.
     Status signIn(const IString& name, const IString& password, HString& token);
-    /// For automated runs: a session of this machine's user that ends with the program.
+    /// For automated runs: starts a session of `LocalService::localUserId`, without his password, that ends
+    /// with the program. Returns its token.
     HString signInLocally();
     /// Starts a session of this user and returns its token.
     HString newToken(const HString& userId);

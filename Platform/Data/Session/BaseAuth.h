@@ -25,8 +25,8 @@ public:
     /// Asks the user to sign in and returns the token of the session; empty when he has closed the page.
     /// Timers and paint events go on meanwhile.
     using Page = std::function<HString()>;
-    /// Sets how users sign in: with a page, with a given token, or automatically as the user of this machine.
-    /// A signed-in user stays signed in.
+    /// Sets how users sign in: with a page, with a given token, or automatically as
+    /// `LocalService::localUserId`. A signed-in user stays signed in.
     void setUp(Form form, const NimboConfiguration& configuration, Page page = {}, HString token = {});
 
     NimboConfiguration configuration() const;

@@ -64,7 +64,7 @@ void CloudSessionManager::setUpSignIn() const {
         BearerAuth::initializeGlobalInstance(configuration);
         appLog(LogType::information, "Initialized bearer token based authentication.");
     } else if (mock || automatedRun) {
-        // An automated run uses the account of this machine's user, so that it never waits for a page.
+        // An automated run signs in `LocalService::localUserId`, so that it never waits for a page.
         MockAuth::initializeGlobalInstance(configuration);
         appLog(LogType::information, "Initialized mocking authentication.");
     } else {

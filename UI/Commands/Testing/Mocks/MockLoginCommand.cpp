@@ -22,7 +22,7 @@ using Ks::Test::TestMgr;
 using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 
-/// A mock sign-in uses the account of this machine's user, but doesn't ask for the password. `customized`
+/// A mock sign-in uses the account of `LocalService::localUserId`, without his password. `customized`
 /// also runs two scripts that prepare the service, one before and one after the sign-in.
 enum MockLoginStatus { off = 0, customized = 1, normal = 2 };
 
