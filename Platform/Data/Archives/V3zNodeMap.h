@@ -18,7 +18,8 @@ inline constexpr char PIM_MANIFEST_VERSION[] = "1.0";
 inline constexpr std::size_t mostDesigns = 5000;
 /// In bytes. Larger descriptions and manifests are refused, since they are read into memory as a whole.
 inline constexpr std::uint64_t largestDescription = 16 << 20;
-/// The keys of information about a design that was edited inside another one. Imports keep it.
+/// The keys of information about a design that was edited inside another one. This program neither creates
+/// nor uses it. An import stores it with the version, and an export writes it into the archive again.
 inline constexpr const char* contextKeys[] = {"EIPContext", "EIPDerivedContextToAssemblyLinks"};
 
 // Values of `workflow` for derived geometry: the first if the archive contains its source, else the second.
