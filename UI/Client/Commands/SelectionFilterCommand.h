@@ -21,7 +21,8 @@ public:
     const std::vector<MenuItem*>& menuItems();
     /// Called before the menu opens. Updates the check marks of Select All and Select Through.
     void updateMenuItems();
-    /// Called when the user has changed the menu.
+    /// Called when the user has checked or unchecked an item. Objects of the unchecked kinds can't be
+    /// selected from now on.
     void menuSelectionChanged();
     /// Set while the menu handles a choice, so that it ignores the changes that it makes to other items.
     bool isProcessingSelection() const { return processing_; }

@@ -140,7 +140,8 @@ private:
         const bool completed = event.reason() == CommandBase::completed;
         for (const auto& input : (*found)->draggedInputs)
             if (completed && input->enabled() && !Ks::TranscriptMgr::get()->replaying())
-                // Written before the line that ends the command, also when another command ends it.
+                // A `Line` writes nothing while an ordinary command runs. But a replay needs the value even
+                // if such a command has ended this one.
                 Ks::TranscriptMgr::get()->write(lineOf(*input));
         if (hasDialog(event.command()))
             Line(completed ? L"Commands.Start CommitCommand" : L"Commands.Start CancelCommand",

@@ -15,8 +15,8 @@ bool isCopyBlocked(const Ks::JSONRef& design);
 void cancelCopy(const Ks::JSONRef& request);
 /// Tells the user why a copy or a move has failed. If he has cancelled it, this isn't shown as an error.
 void reportCopyMove(const Ks::Status& status);
-/// Records two lines: one that chooses the same folder for the next copy, and `answerLine`, which repeats the
-/// user's answer in the dialog.
+/// If a script is being recorded, adds two lines to it: one that chooses this folder for the next copy, and
+/// `answerLine`, which repeats the user's answer in the dialog.
 void recordCopy(const Ks::HString& folderId, const Ks::IString& answerLine);
 QString drawingLimitText();
 

@@ -51,7 +51,7 @@ public:
     bool isCancelled() const { return result() != Accepted; }
     bool isLocationResolved() const { return destination->isResolved(); }
     UploadFiles getUploadFiles() const;
-    /// Empty without a destination.
+    /// The `mergedProjectJson` of the destination's folder, as text. Empty without a destination.
     Ks::HString getMergedProjectJson() const { return destination->mergedProjectJson(); }
 
     /// Adds files, and all files in folders and their subfolders.
