@@ -7,6 +7,7 @@
 namespace Ku {
 
 /// Receives the events of a browser. An observer may unsubscribe or delete the browser in any of these calls.
+/// If a function returns true, the observer has handled the event, and further observers don't receive it.
 class IWebBrowserObserver {
 public:
     virtual ~IWebBrowserObserver() = default;
@@ -20,16 +21,17 @@ public:
     virtual void urlChanged(const Ks::IString&) {}
     virtual void titleChanged(const Ks::IString&) {}
     virtual void browserDeleted() {}
-    /// Returning true means that the observer has handled it, and the browser does not follow the link.
+    /// If no observer handles it, the link is followed.
     virtual bool linkClicked(const Ks::IString&) { return false; }
+    /// If no observer handles it, the request is refused.
     virtual bool fullscreenRequested(bool) { return false; }
     /// The path is empty if the download has failed.
     virtual bool downloadFinished(const Ks::IString&) { return false; }
     /// The page wants to download a file with this name. Return true and set the path for it, or leave the
     /// path empty if the user has cancelled. If no observer sets a path, nothing is downloaded.
     virtual bool getSuggestedDownloadDestination(const Ks::IString&, Ks::IString&) { return false; }
-    /// The page has opened an address that is neither a page nor a file. Returning true means that the
-    /// observer has handled it. The browser ignores the second parameter.
+    /// The page has opened an address that is neither a page nor a file. If no observer handles it,
+    /// `OS::platformShellOpen` gets the address. The browser ignores the second parameter.
     virtual bool protocolExecuted(const Ks::IString&, bool&) { return false; }
     virtual void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel, const Ks::IString&,
                                           int, const Ks::IString&) {}

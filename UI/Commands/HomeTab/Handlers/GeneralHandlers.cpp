@@ -23,7 +23,8 @@ using Ks::CloudBrowser::Browser;
 
 namespace {
 
-/// Returns false in the answer if the home tab was already the default.
+/// In this answer, "isHomeTabDefaultTab" says whether the call has made the home tab the default. In the
+/// answer to "getHomeTabSetting", it says whether the home tab is the default.
 Ks::JSONNode handleMakeHomeTabDefaultExperience() {
     const bool wasOn = HomeTabSelectionUtility::isHomeTabDefaultStartupPreviewOptionOpted();
     Ks::FeaturePacks::FeaturePack::enable(HomeTabSelectionUtility::startupPreviewFeature, true);
