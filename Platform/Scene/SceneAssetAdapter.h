@@ -45,7 +45,8 @@ public:
     /// The box around the visible objects.
     BBox bounds() const { return design_->bounds(); }
 
-    /// Makes a view fragment show the design from its home position, and follow the settings stored in it.
+    /// Makes a view fragment show the design from its home position, with the settings that are stored in the
+    /// design, also after they change.
     void show(ViewFragment* fragment);
     /// Moves a camera so that it sees the whole design from the home direction.
     void goHome(Camera& camera, double aspect = 1) const;

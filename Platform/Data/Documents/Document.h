@@ -102,7 +102,8 @@ public:
     bool openedForEdit() const { return !openedForReference() && !isReadOnly(); }
     Attribute<bool> managedByCommand;
     Attribute<bool> documentSaving;
-    /// Whether this is a configured design. Saving converts other designs with a table, or drops the table.
+    /// Whether this is a configured design. Any other design with a configuration table becomes one when it
+    /// is saved, or loses the table, see `IConfigMemberUtil`.
     bool isConfiguredDesign() const { return customFlags_.contains("IsConfiguredDesign"); }
     Attribute<bool> isConfigMember;
     void setIsConfigMember(bool value) { isConfigMember(value); }
