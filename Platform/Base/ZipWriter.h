@@ -25,7 +25,8 @@ public:
         std::uint64_t size = 0;
     };
 
-    /// Called with two positions in the file. The bytes between them won't change any more.
+    /// Called again and again while the file is written, so that the caller can already use its content. The
+    /// bytes between the two positions won't change any more.
     using Settled = std::function<void(std::uint64_t from, std::uint64_t to)>;
 
     ZipWriter(const std::filesystem::path& file, std::uint64_t expectedSize, Settled settled);

@@ -77,9 +77,9 @@ public:
     IString getContextFolderName(const Document* document) const;
     std::vector<Asset*> getAssetsInMemory() const;
 
-    /// New data of the link `name`, which replace the former data even if they are empty. Only a link without
-    /// a version stays without one. With an empty `name`, the lineage and the display name of the design
-    /// itself.
+    /// New data of the link `name`, which replace the former data even if they are empty. `versionUrn` is
+    /// ignored for a link without a version, which always follows the newest one. With an empty `name`, the
+    /// lineage and the display name of the design itself.
     struct UpdateLinkInfo {
         IString name, path, lineageUrn, versionUrn, displayName;
         auto operator<=>(const UpdateLinkInfo&) const = default;

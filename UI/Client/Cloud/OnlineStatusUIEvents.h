@@ -56,8 +56,9 @@ private:
 class OnlineStatusUIEventSite : public Ks::EventSite {
 public:
     virtual void iconStatusChanged(StatusIconChangeEvent&) {}
-    /// Called when the program begins to go online, and when a state is set that the icon already shows. The
-    /// exception is `offlineManual`, for which `iconStatusChanged` is called each time.
+    /// Called with the state `switching` when the program begins to go online. Also called when a state is
+    /// set that the icon already shows, for example after a failed attempt to go online; only `offlineManual`
+    /// is reported by `iconStatusChanged` even then.
     virtual void switcherStatusChanged(StatusIconChangeEvent&) {}
     virtual void notificationStatusChanged(StatusIconChangeEvent&) {}
 };
