@@ -206,7 +206,8 @@ public:
     void fireHubCreateFinished(Notification& e) { fire(&BrowserEventSite::onHubCreateFinished, e); }
 };
 
-/// Characters that names must not contain.
+/// Line breaks and other control characters. The service accepts them in names, but the program refuses them
+/// when the user saves a new design, uploads a file or enters a name in the folder browser.
 class SystemForbiddenChars {
 public:
     /// Returns true when the text contains one of them.

@@ -99,7 +99,9 @@ protected:
     /// that was set with `cacheCommandStatus`.
     virtual std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) = 0;
     virtual void onUpdateInputControl(const CommandContext&) {}
-    /// For a definition with its own control: makes it once, registers it in CmdDefUIUtility, returns true.
+    /// Override one of these two functions if the command needs another control than an ordinary button, such
+    /// as a list. The first one registers it with `CmdDefUIUtility::setInputControlForCmdDefUI` and returns
+    /// true, the second one returns it. Both are called repeatedly, so make the control only once.
     virtual bool isInputControlCreated() { return false; }
     virtual InputControl* onInputControl() { return nullptr; }
 
