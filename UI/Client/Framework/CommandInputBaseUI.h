@@ -48,13 +48,14 @@ public:
     QWidget* qtWidget;
 };
 
-/// A resizable widget gets another width.
+/// A resizable widget was given the width `maxWidth`. Sites can now set the height that it needs.
 struct WidgetCommandInputAdjustWidgetSizeEvent : WidgetCommandInputEvent {
     using WidgetCommandInputEvent::WidgetCommandInputEvent;
     int maxWidth = 0;
 };
 
-/// There is room left below a resizable widget.
+/// Follows each `WidgetCommandInputAdjustWidgetSizeEvent` with the height that is free below the widget.
+/// Sites can enlarge the widget by it.
 struct WidgetCommandInputAdjustWidgetHeightEvent : WidgetCommandInputEvent {
     using WidgetCommandInputEvent::WidgetCommandInputEvent;
     int remainingHeight = 0;
