@@ -129,7 +129,7 @@ class ReservationEventSite : public EventSite {
 public:
     virtual void onReserved(ReservationEvent&) {}
     virtual void onUnreserved(ReservationEvent&) {}
-    /// The user keeps these reservations while he works offline.
+    /// Called when the user goes offline, with the reservations that he keeps meanwhile.
     virtual void onKeptOffline(ReservationEvent&) {}
 };
 
