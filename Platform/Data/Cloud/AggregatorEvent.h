@@ -39,7 +39,8 @@ struct AggregatorEventPackage {
     bool complete, partial, failed;
 };
 
-/// A change in the cloud, with its name, such as "folder_created" or "tempfile_update".
+/// An event for C++ code, not for pages. Its id is a name, such as "folder_created". Derived classes also
+/// contain the file, folder or project.
 class AggregatorBaseEvent : public Event {
 public:
     explicit AggregatorBaseEvent(HString id) : id_(std::move(id)) {}

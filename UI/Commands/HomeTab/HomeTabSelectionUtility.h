@@ -39,7 +39,7 @@ public:
     static bool isOnSingleBrowser();
     /// Whether the window currently shows the home tab.
     static bool isHomeTabShown();
-    /// Without `force`, does nothing if the home tab isn't available.
+    /// Shows the home tab if it is available; with `force`, even if it isn't.
     static void showHomeTab(bool force);
     static void launchUDAHomeTab();
     /// Closes the home tab and launches it again.
