@@ -305,7 +305,7 @@ JSONNode usesOf(const std::vector<HString>& ids) {
     return open;
 }
 
-/// Returns the names that the question to the user shows. So pages need to send only the ids.
+/// Returns the items for the question whether to delete them: [{"name", "isFolder"}, …].
 HString describe(const AggregatorUIHelperInterface::Files& files,
                  const AggregatorUIHelperInterface::Folders& folders) {
     const JSONNode items("[]");

@@ -43,7 +43,7 @@ public:
         neverSaved = 2
     };
     explicit FileExportOptionsCallback(eCallbackContext context) : context_(context) {}
-    /// Updates the notes when the design is changed or saved while the dialog is open.
+    /// Updates the notes. Must be called when the design is changed or saved while the dialog is open.
     void context(eCallbackContext context);
 
 protected:
