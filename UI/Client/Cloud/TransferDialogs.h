@@ -13,7 +13,7 @@ class Job;
 
 namespace Ku {
 
-/// Tells the user at the end of the program or session which transfers are not finished. If the dialog has a
+/// Tells the user at exit or sign-out which uploads or other jobs are not finished. If the dialog has a
 /// Cancel button, closing it means to stay.
 class TransferDialog : public QTFrameWindow {
     Q_OBJECT
