@@ -23,9 +23,10 @@ public:
     /// Presses the button.
     bool valueFromText(const Ks::IString&) override { return onValueChanged(), true; }
 
-    /// The user has pressed the button.
+    /// Called when the user has pressed the button. Derived inputs start the computation here.
     virtual void onValueChanged() = 0;
-    /// The user has pressed the remove button.
+    /// Called when the user has pressed the remove button. Derived inputs remove the text, and then call this
+    /// function, which reports the change.
     virtual void onExtraButtonClicked() { fireChanged(CommandInputEvent::inDialog); }
 
 protected:
@@ -35,7 +36,8 @@ protected:
     /// Runs the computation on a worker thread. It must not use the input, which may be destroyed before the
     /// computation ends. In that case, the result is ignored.
     void launchThreadToAssignFutureValue(std::function<FutureValue()> computation);
-    /// Called on the user-interface thread.
+    /// Called on the user-interface thread with the result. Derived inputs show its text and take the new
+    /// value.
     virtual void onFutureValueAssigned(const FutureValue& future) = 0;
 
 private:

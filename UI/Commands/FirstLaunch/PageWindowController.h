@@ -14,7 +14,8 @@ public:
 protected:
     /// Sets the size of a new viewer, limited to the size of the screen, and creates its dialog.
     QTCDEWebViewer* build(QTCDEWebViewer* viewer, QSize size);
-    /// Shows the page that `showDialog` has loaded. Returns when its window or the main window is closed.
+    /// Shows the page's window, which must exist already, for example after `showDialog(false)`. Returns when
+    /// this or the main window is closed.
     void showModal();
     /// Called after the window was closed in any way.
     virtual void onClosed() {}
