@@ -258,8 +258,8 @@ Layer::Hit Layer::hitOf(const RayPacket& rays, int lane) const {
     return hit;
 }
 
-/// A selected body gets the colour of the selection, not a mixture with its own, which would differ for each
-/// body; `alpha` is 0 where no selection is to be seen. Under the mouse a body gets brighter.
+/// All selected bodies get the same colour, whatever their own is. Highlighted ones get brighter. An `alpha`
+/// of 0 in `colors_` turns this off, for pictures that don't show what is selected.
 Vec Layer::emphasized(const Vec& color, Emphasis emphasis) const {
     if (params_->selectionEffect() > fastSelection)
         return color;

@@ -80,7 +80,8 @@ struct QueueItem {
         running,
         /// The service is storing the file, so the upload can no longer be cancelled.
         handedOver,
-        /// The service has refused the file. It counts as being uploaded until the user is asked what to do.
+        /// The service has refused the file. When the user is asked what to do, the state becomes `failed`.
+        /// Until then, `CloudFileStore::isUploading` returns true.
         asking,
         failed
     };
