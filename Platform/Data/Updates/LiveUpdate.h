@@ -16,7 +16,7 @@ class IUpdateNotifier {
 public:
     /// Called on the thread of the update service.
     virtual void notifyProgress(double fraction) = 0;
-    /// Called when the download has ended or failed.
+    /// Called on the user-interface thread when the download has ended or failed.
     virtual void notifyDone() = 0;
     /// Returns the login for the proxy, as `{"username":"…","password":"…"}`. With `prompt`, the user is
     /// asked for it first. Called on the thread of the update service, which waits for his answer.

@@ -23,7 +23,8 @@ public:
 
     Toolbar* toolbar() const { return toolbar_; }
     void toolbar(Toolbar* toolbar);
-    /// The end of the toolbar at which small buttons are hidden first when there is not enough room.
+    /// Sets the end of the toolbar at which buttons are hidden first when there is not enough room. With
+    /// large icons, this is the end of each group.
     void givesWayAt(Qt::Edge edge);
 
     /// The size with all items, even if some are hidden for lack of room.
@@ -69,7 +70,8 @@ private:
     std::optional<Fitted> fitted_;
     QSize whole_;
     Qt::Edge givesWayAt_ = Qt::RightEdge;
-    /// Opens a menu with the small buttons that are hidden for lack of room.
+    /// Opens a menu with the buttons that are hidden for lack of room. Null with large icons, since each
+    /// group has its own menu.
     QToolButton* more_ = nullptr;
     /// Hidden widgets that are deleted when they can't be in use any more.
     std::vector<QWidget*> former_;
