@@ -16,7 +16,8 @@ inline constexpr char invitationCreated[] = "varnholt.veltra.dm:hub.invitation.c
 inline constexpr char hubSubject[] = "urn:varnholt.veltra.dm.batch:hub:";
 inline constexpr char upgradeCreated[] = "varnholt.veltra.dm.batch:hub.mpc.job.created-1.0.0";
 inline constexpr char upgradeCompleted[] = "varnholt.veltra.dm.batch:hub.mpc.job.completed-1.0.0";
-/// The hub flag with the state of the upgrade of the hub's projects, such as "SCHEDULED" or "COMPLETED".
+/// The hub flag with the state of this upgrade, which allows permissions for single folders in the hub's
+/// projects. Its values are for example "SCHEDULED" and "COMPLETED".
 inline constexpr char upgradeFlag[] = "veltra.feature.folderpermissions.hub.conversion";
 }  // namespace Push
 

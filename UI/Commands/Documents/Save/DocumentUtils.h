@@ -34,13 +34,18 @@ public:
     /// Pass this as the description to use the default text without asking the user.
     static constexpr wchar_t defaultDescription[] = L"%default%";
 
-    /// Saves a design in place, or as a new item of a project after asking for the place. `fileName` is the
-    /// name for a new item, and gets the name that the user has chosen. `path` is the file to write if it
-    /// isn't the design's own. `customMessage` is shown above the question for the description. `description`
-    /// describes the new version. If it is empty, the user is asked for it, and it is returned.
-    /// `parentFolder` is the folder for a new design when `dialogs` is false. With `asLatest`, an earlier
-    /// version is saved as the newest one. Returns `done`, `keepOpen`, `dontSave`, or `saveFailed` when the
-    /// user has confirmed the place of a new item but the save has failed.
+    /// Saves a design in its file. With `saveAs`, or if it has no file yet, asks for a place and saves it
+    /// there as a new item of a project.
+    ///
+    /// For a new item, `fileName` is the proposed name and gets the chosen one. `parentFolder` is the folder
+    /// if `dialogs` is false.
+    ///
+    /// For other saves, `path` can name another file to write. `description` describes the new version. If it
+    /// is empty, the user is asked for it, with `customMessage` above the question, and it is returned. With
+    /// `asLatest`, an earlier version is saved as the newest one.
+    ///
+    /// Returns `done`, or `keepOpen` if the user has cancelled or the save has failed. If it has failed after
+    /// the place for a new item was chosen, returns `saveFailed`.
     static OpCode saveDocument(Ks::Document* document, Ks::Status& status, Ks::IString& fileName,
                                bool saveAs = false, const std::filesystem::path& path = {},
                                Ks::IString* description = nullptr, const Ks::IString* customMessage = nullptr,

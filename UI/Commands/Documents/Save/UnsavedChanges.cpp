@@ -55,8 +55,8 @@ bool queryLabelBeforeClosingSave(Ks::Document* document) {
 
 /// Saves a design that already has a file, while it is being closed.
 OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) {
-    // If only changes that can't be saved are left, there is no new version, since it would be like the last
-    // one. The user has already been told about these changes.
+    // If only components that can't be saved have changes, a new version would be like the last one.
+    // `queryClosingDirtyDocument` tells the user about these components.
     if (!CyclonSaveCmdDef::hasChanges(document))
         return OpCode::done;
     if (!checkIfProperLocationSetForCIP(document, document->projectId()))
