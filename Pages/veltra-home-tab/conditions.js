@@ -32,7 +32,8 @@ const states = {
     isControlledProject: (item) => item.kind === "controlled",
     isLegacyProject: (item) => item.kind !== "controlled",
     isLibraryProject: (item) => item.isLibraryProject || item.kind === "library",
-    // Both actions are hidden for the program's own files, since users normally open and save these instead.
+    // Each of these two conditions hides the menu entry with the same id. Users normally don't upload the program's own
+    // files, but open and save them.
     uploadNewVersion: (item) => item.isVeltraFile,
     uploadNewChange: (item) => item.isVeltraFile,
 };

@@ -157,10 +157,10 @@ inline bool isLineageURI(std::string_view text) {
     return isLineageURI(ToIString(text));
 }
 
-/// Whether the file is in a folder below "XRefs", so that it is only a copy of a referenced design. The
-/// program itself creates no such folder, but the user can open a file from one.
+/// Whether the path ends in "XRefs/<folder>/<file>", so that the file is only a copy of a referenced design.
+/// The program itself creates no such folder, but the user can open a file from one.
 bool isReferencedFilePath(const IString& path);
-/// The folder below "XRefs" that contains the file; empty for other files.
+/// The path of such a file up to "<folder>"; empty for other files.
 IString getContextFolderFilePath(const IString& path);
 /// Whether the link leads to a version that is not the latest one.
 bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>& link);
