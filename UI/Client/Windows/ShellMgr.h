@@ -35,8 +35,8 @@ public:
     /// The new shell is active before the old one is deactivated.
     void activeShell(Shell* shell);
     /// Activates the shell for a window without designs. This shell may then open the home tab or a new
-    /// design. If the session is still being started by an earlier call, or the program is about to end, no
-    /// shell is active afterwards.
+    /// design. The first call also starts the cloud session. If that start is still running, or was given up
+    /// because the program is about to end, no shell is active afterwards.
     void activateDefaultShell();
     Shell* defaultAssetShell();
     Shell* defaultAssetShellForAsset(Ks::Asset* asset);

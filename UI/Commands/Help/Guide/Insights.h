@@ -50,7 +50,7 @@ class InsightEvent : public Ks::Event {
 public:
     InsightEvent(Ks::HString id, bool expire) : id(std::move(id)), expire(expire) {}
     Ks::HString id;
-    /// Whether the tip is no longer useful.
+    /// Whether to remove the tip instead of showing it, since it is no longer useful.
     bool expire;
 };
 

@@ -8,8 +8,8 @@ namespace Ku::Commands {
 class ManagementShell : public Shell {
     KS_INTERFACE("Ku::Commands::ManagementShell", ManagementShell, Shell)
 public:
-    /// Makes the shell. For the first window, it first starts the session. Returns null if the program is
-    /// about to end, or if another start of the session is still running.
+    /// Makes the shell. For the first window, it first starts the cloud session. Returns null if the program
+    /// is about to end, or if another start of the session is still running.
     static ManagementShell* make(ShellMgr* manager);
 
     const Ks::Resource* defaultLayout() const override;
