@@ -245,7 +245,7 @@ void NimboRenderGalleryFactoryImpl::pageEvent(const Ks::HString& event, Payload 
 
 void NimboRenderGalleryFactoryImpl::batchRenderJobUpdateEvent(
     Ks::BatchRender::BatchRenderJobUpdateEvent& event) {
-    // Ignores renderings that another user has started on this computer and that are still running.
+    // Ignores local renderings of another user. They continue after he has signed out.
     const Ks::HString user = Ks::LocalService::get()->currentUserId();
     const bool isOthers =
         event.type() == "Render" && event.jobInfoJson()["JobInfo"]["UserId"].asHString(user) != user;
