@@ -134,8 +134,8 @@ IString olderStateOpen() {
                 "An older state of this design is open for editing. Save or close it first.");
 }
 
-/// Returns false, with an error, while the user works on the outdated design or on one of its components. The
-/// newest version may not contain the changed component any more.
+/// Returns false, with an error, while the user works on the outdated design or on one of its components. If
+/// the newest version doesn't contain that component any more, its changes would be lost.
 bool mayClose(Document* stale, Status& status) {
     if (!stale || !isInWork(*stale))
         return true;

@@ -44,7 +44,7 @@ public:
     Attribute<IString> newRootPartNumber;
     Attribute<IString> projectId;
     Attribute<IString> parentFolderUrn;
-    /// A number for text commands: unique while the program runs.
+    /// Identifies the document while the program runs, for example in text commands.
     std::uint32_t sessionWideID() const { return sessionWideId_; }
 
     // ---- path and name

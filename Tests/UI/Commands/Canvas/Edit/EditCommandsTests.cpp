@@ -471,7 +471,8 @@ TEST_F(Editing, WhatWasCutIsPastedIntoTheSelectedComponent) {
     Tests::run(L"Commands.Start UndoCommand");
     EXPECT_EQ(design->plate->parent(), design->root);
 
-    // Two designs that contain each other as components.
+    // Before a component is pasted, a search makes sure that it doesn't contain the target. This search must
+    // also end when two designs contain each other.
     const Tests::Design other;
     const auto adapterOf = [](const Tests::Design& each) {
         return Ks::query<Ks::Comp::ComponentAssetAdapter>(each.asset->adapter());
