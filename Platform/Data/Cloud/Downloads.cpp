@@ -201,8 +201,9 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
     return shared->wanted ? shared->status : interrupted();
 }
 
-/// Whether the cached file contains the version that its record names, or a newer save. Records of earlier
-/// program versions have no hash, so their files are compared with the service's version.
+/// Whether the cached file contains the version that its record names, or a newer save. At the sign-in,
+/// `keepLostVersions` has compared the hashes in the records with the service. Records of earlier program
+/// versions have no hash, so their files are compared here.
 bool CloudFileStore::Data::isAsRecorded(const CloudFile& cached) {
     if (!cached.content.empty() || !cached.isReady() || queue.hasSave(cached.lineageUrn))
         return true;
