@@ -39,7 +39,8 @@ struct Studio {
     std::vector<Lamp> lamps;
     /// The light that reaches the ground where nothing shades it.
     Vec onGround;
-    /// In reflections and through glass the ground looks like the backdrop.
+    /// The ground for rays that come from the design, as in reflections: a little darker than the backdrop.
+    /// For rays from the camera, `addSample` shows the backdrop with shadows instead.
     Appearance ground;
 };
 
