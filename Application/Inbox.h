@@ -15,7 +15,7 @@ public:
     /// when there are no targets or they could not be stored.
     static QString leave(const std::vector<std::string>& targets);
     /// Forgets all waiting links and files, because the user has closed the program before it opened them.
-    /// Other processes that wait for the end of this one to open such files end too.
+    /// Processes that were started with some of them, and wait for the end of this one, then end too.
     static void clear();
 
     /// While this object exists, it opens the links and files that wait already, and those that arrive later.

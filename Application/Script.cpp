@@ -91,8 +91,7 @@ void Script::fail(const Ks::IString& message) {
     lineFailed_ = true;
     if (!mayFail_) {
         failed_ = true;
-        // An error before the first line, such as one in a start-up script, doesn't keep the lines from being
-        // run.
+        // After an error before the first line, such as one in a start-up script, the lines are still run.
         if (done_ > 0)
             done_ = lines_.size();
     }

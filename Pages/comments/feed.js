@@ -57,7 +57,8 @@ function showCount() {
 }
 
 function setComments(all) {
-    // Ignores the comments of a design that was active before.
+    // Ignores the comments of a design that was active before. Their parent is the design, except for a reply whose
+    // comment was deleted meanwhile.
     if (!app.design || all.some(({ parent }) => parent.id.startsWith("urn:") && parent.id !== app.design)) return;
     const { scrollTop } = scroller;
     const focused = document.activeElement;

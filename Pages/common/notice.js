@@ -19,7 +19,7 @@ export function dismiss(key) {
 /**
  * Shows a notice at the bottom of the page. `level` is "info", "good", "warning", "error", or "busy" for running work.
  * Notices of the levels "info" and "good" disappear after some seconds. A warning stays as long, and then until the
- * user clicks, presses a key, or switches to or from the page. Others, and notices with an `action`, `{ title, run }`,
+ * user clicks, presses a key, or leaves the page. Others, and notices with an `action`, `{ title, run }`,
  * stay until they are closed. A notice replaces the one with the same `key`, and a fifth notice replaces the oldest.
  */
 export function notify(content, { level = "info", action, key = content } = {}) {
@@ -43,5 +43,8 @@ export function notify(content, { level = "info", action, key = content } = {}) 
         for (const step of ["pointerdown", "keydown", "visibilitychange"]) addEventListener(step, close, { once: true });
     };
     const ends = { info: close, good: close, warning: closeWithNextStep };
-    if (!action && ends[level]) setTimeout(ends[level], readingTime);
+    // While the page is hidden, nobody reads the notice.
+    const end = () => (document.hidden ? addEventListener("visibilitychange", wait, { once: true }) : ends[level]());
+    const wait = () => setTimeout(end, readingTime);
+    if (!action && ends[level]) wait();
 }

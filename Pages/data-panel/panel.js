@@ -74,7 +74,7 @@ function followApplication() {
         redraw();
     });
     on("waitCursor", ({ show }) => void (document.body.style.cursor = show ? "wait" : ""));
-    // The theme's colours are updated automatically. This only affects scroll bars and input fields.
+    // Sets the colours of scroll bars and input fields. The theme's other colours are updated automatically.
     on("UpdateUiTheme", ({ ThemeName }) => void (document.body.style.colorScheme = /dark/i.test(ThemeName) ? "dark" : "light"));
     on("DashboardModeSwitch", () => void option("View", (list.view = "rows")));
     on("ActivateProjectFilter", () => document.getElementById("search").focus());

@@ -1,4 +1,5 @@
-// Sends the messages about an entry, and reports whether the application has accepted each of them.
+// The page of the test `CDE_history_test_interface`: sends the history page's messages about an entry, and reports
+// whether the application has accepted each of them.
 import { call } from "../common/bridge.js";
 import { commitOf, sampleHistory } from "./rows.js";
 

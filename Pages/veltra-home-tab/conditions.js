@@ -109,7 +109,7 @@ const panelMenuNames = {
 const synonyms = { projectDetails: "openInWeb", openItem: "openSearchResult" };
 const roles = { ADMIN: "PROJECT_ADMIN", EDITOR: "EDITOR" };
 
-/** Returns the name of the menu in the content panel. Undefined where the menu of the schema is used. */
+/** Returns the name of the simple list for the menu of some items. Undefined if the menu stays as in the schema. */
 export const panelMenuName = ({ section, menuType }, [item]) => app.panelMenus && (menuType ?? panelMenuNames[section]?.[item.type]);
 
 /** Arranges the entries for an item in the order and groups of a menu of the content panel. */

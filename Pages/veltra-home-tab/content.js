@@ -154,8 +154,8 @@ function showState(state) {
 const confirmTeam = answeredBy("switchTeam", "ScopeChanged");
 
 /**
- * Returns the source for the user's last folder. The application passes this folder with the initial data of the panel,
- * or when the page confirms its team.
+ * Returns the source for the user's last folder. If the content panel is a page of its own, this folder is in its
+ * initial data, otherwise in the answer to `confirmTeam`.
  */
 async function lastProjectsSource() {
     const hubId = app.hub.id;

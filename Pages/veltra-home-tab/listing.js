@@ -10,7 +10,7 @@ import { thumbnailOf } from "../common/thumbnails.js";
 import { busy, open, performFromMenu, showItemMenu } from "./actions.js";
 import { announce, app, milestoneKind, pivots, stateOf } from "./session.js";
 
-/** The codes of the schemas for the types of columns. */
+/** Types of columns, with the same numbers as `Cell` in `UI/Commands/HomeTab/Schemas/Tables.cpp`. */
 const cellType = { icon: 2, date: 3 };
 const day = 24 * 60 * 60 * 1000;
 const daysBack = { last_week: 7, last_month: 31, last_three_month: 92 };

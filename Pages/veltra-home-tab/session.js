@@ -130,7 +130,11 @@ export function stateOf({ mainMsg, secondaryMsg, handlerTitle }, icon, run) {
 }
 
 const view = (inPage, inPanel) => (app.panel ? inPanel : inPage);
-/** The pivots, which are the main entries of the side panel, with their names in the application and in the schemas. */
+/**
+ * The pivots, which are the main entries of the side panel. `key` is the pivot's name in the schemas. `message` asks the
+ * application to show the pivot. `view` is the name under which the application stores whether the user wants a grid or
+ * a list there. Without it, his choice isn't stored.
+ */
 export const pivots = {
     Recents: { key: "SidePanel_Pivot_Recents", message: "HomeTabRecentData", view: view("NavItemRecentData", "Recent"), icon: "clock" },
     Projects: { key: "SidePanel_Pivot_Projects", message: "HomeTabProjects", view: view("NavItemWorkspaces", "Projects"), icon: "project" },

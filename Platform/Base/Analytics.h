@@ -38,7 +38,8 @@ public:
     std::map<std::pair<int, IString>, std::int64_t> counts;
 };
 
-/// A report about one run of a command or of another feature, such as copying in the home tab.
+/// The newer form of a report, about one run of a command or of another feature, such as copying in the home
+/// tab.
 class ReportV2 {
 public:
     explicit ReportV2(HString componentName = {}) : componentName_(std::move(componentName)) {}

@@ -67,9 +67,9 @@ public:
 
     /// The folder of all these files. If the program was killed, some may still be there.
     static std::filesystem::path folder();
-    /// Returns a new path for a small file that has no owner. It is in a private folder below the system's
-    /// temporary one, which is deleted when the program ends. Removes characters from `name` that file names
-    /// shouldn't have. Some callers use only the unique file name, in another folder.
+    /// Returns a new path for a small file, in a private folder below the system's temporary one. That folder
+    /// is deleted when the program ends. Removes characters from `name` that file names shouldn't have. Some
+    /// callers use only the unique file name, in another folder.
     static std::filesystem::path generate(std::string_view name, std::string_view extension);
 
 private:

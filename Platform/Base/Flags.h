@@ -45,7 +45,7 @@ private:
     void set(std::string_view name, const JSONRef& value);
 };
 
-/// Flags whose values are texts. A flag is set if its value is "yes".
+/// Reads the same flags as `FlagsManager`, by wide names. A flag is set if its value is the text "yes".
 class GlobalFeatureFlagManager {
 public:
     static GlobalFeatureFlagManager* get();

@@ -2,8 +2,8 @@
 
 namespace Ks {
 
-/// For a long operation that runs the event loop, so that the user can cancel it. While this object exists,
-/// neither the mouse nor the 3D mouse moves the camera. Must be used on the user-interface thread.
+/// While this object exists, neither the mouse nor the 3D mouse moves the camera. For long operations that
+/// run the event loop only to let the user cancel them. Must be used on the user-interface thread.
 class OperationInterrupter {
 public:
     OperationInterrupter();

@@ -8,8 +8,9 @@
 
 namespace Ks {
 
-/// A file that is being written. A thread flushes a large file again and again meanwhile, so that a flush at
-/// the end takes little time. Small files are not flushed. After an error, all further calls do nothing.
+/// A file that is being written. Meanwhile a thread flushes a large file again and again, so that the last
+/// flush takes little time. The caller does that one itself, for example with `FileUtil::flush`. After an
+/// error, all further calls do nothing.
 class OutputFile {
 public:
     /// `flags` has O_TRUNC to replace the content of an existing file, or O_EXCL to fail if the file exists.

@@ -32,8 +32,8 @@ public:
     static TextCommandResult runStep(const IString& line);
     /// The number of script lines that were run since the program was started, including the running one.
     int step() const { return step_; }
-    /// A number that changes with each recording, and with each replay that isn't a part of another one. It
-    /// shows other code when to forget the data that it keeps for one of them.
+    /// A number that changes with each recording, and with each replay that isn't a part of another one. Code
+    /// that keeps data for a single recording or replay deletes them when this number has changed.
     int runNumber() const { return runNumber_; }
     bool replaying() const { return replaying_ > 0; }
 
@@ -61,7 +61,8 @@ private:
     std::atomic<int> replaying_{0}, runNumber_{0}, step_{0};
 };
 
-/// Adds an entry to the recording, unless another recorded step is running.
+/// A step that is recorded as a line of the script. Create the object when the step begins, and keep it until
+/// the step ends: steps that begin meanwhile get no lines, since a replay of this step repeats them.
 class TranscriptTrigger {
 public:
     TranscriptTrigger();
@@ -69,8 +70,9 @@ public:
     TranscriptTrigger(const TranscriptTrigger&) = delete;
     TranscriptTrigger& operator=(const TranscriptTrigger&) = delete;
 
-    /// Whether recorded steps inside this one are left out, since a replay of this step repeats them.
+    /// With false, steps that begin during this one get lines too.
     void setIgnoreNestedTrigger(bool ignore);
+    /// Adds the line, if a script is being recorded.
     void writeTranscriptEntry();
 
 protected:

@@ -22,7 +22,8 @@ void forEachPresetEffect(GraphicsOptionGroup& graphics, const Visit& visit) {
 
 using Throttler = EffectsAutoThrottler;
 
-/// In the order in which they are switched off if the machine is too slow. The last two are no effects.
+/// In the order in which they are switched off if the machine is too slow. The last two are no effects (see
+/// `PriotizedEffects`), but `Graphics.ThrottleEffect` can set them too.
 constexpr std::pair<Throttler::PriotizedEffects, std::wstring_view> effects[] = {
     {Throttler::groundReflection, L"GroundReflection"},
     {Throttler::objectShadow, L"ObjectShadow"},

@@ -98,10 +98,12 @@ class GridOptionsGroup : public OptionGroup {
 public:
     static GridOptionsGroup* get();
 
-    /// Whether the active workspace has a grid.
+    /// False while the Render workspace is active, which has no grid. `ViewFollower` sets this value. The
+    /// user's own choice is `showLayoutGrid`.
     Option<bool> enableLayoutGrid{"EnableLayoutGrid", true, this};
     Option<bool> showLayoutGrid{"ShowLayoutGrid", true, this};
-    /// Keeps the ground at the origin, however far down the design reaches.
+    /// Keeps the ground plane, on which the grid is drawn, at the origin, even if the design reaches further
+    /// down.
     Option<bool> lockLayoutGrid{"LockLayoutGrid", false, this};
     Option<bool> showGridRefNumbers{"ShowGridRefNumbers", false, this};
     Option<bool> wantGridSnapping{"WantGridSnapping", false, this};

@@ -19,8 +19,8 @@ public:
         Floats line, shade;
     };
 
-    /// Begins a picture with grid lines of `scale` pixels. `isShown` is false for a picture without a
-    /// background, which has no ground either.
+    /// Begins a picture. The lines of the grid are `scale` pixels wide. `isShown` is false for a picture
+    /// without a background, which has no ground either.
     void begin(const IRenderParams& params, std::shared_ptr<const TracedScene> scene,
                const Projection& projection, double scale, bool isShown);
     /// Sends another round of rays for a sharper shadow.

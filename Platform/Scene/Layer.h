@@ -87,8 +87,9 @@ private:
     /// The part of the picture that can contain solids.
     QRect reach_;
 
+    /// The frame whose rays go through the middles of the pixels, and the one of the present round.
     Frame straight_, shifted_;
-    /// The normals of the solids in `straight_`.
+    /// For each pixel of `straight_`, the normal of the surface that its ray has hit.
     UnfilledVector<Vec> normals_;
     Outlook outlook_;
     SolidShadows shadows_;

@@ -38,7 +38,7 @@ public:
     virtual Ks::BBox bounds() const = 0;
 
 protected:
-    /// Called for every change, so that the views that show the scene hear of it.
+    /// Derived classes have to call this after each visible change, so that the views are drawn again.
     void changed();
 
 private:

@@ -159,7 +159,7 @@ ShapeHit hitArea(const Look& look, const DrGePoint3d& origin, const DrGeVector3d
 }
 
 SceneSelection pickIn(const Look& look, Point2 at, int tolerance) {
-    // The middle of the pixel, counted from the left and from the bottom.
+    // The middle of the pixel. `down` is counted from the top, `y` from the bottom.
     const double x = at.x - look.area.topLeft().x + 0.5, down = at.y - look.area.topLeft().y + 0.5;
     const double y = look.area.height() - down;
     const auto solid = hitSolid(look, x, down);

@@ -43,8 +43,8 @@ public:
     /// The running script; empty if there is none. Files that the script names are first searched beside it.
     std::filesystem::path getCurrentRuuningCase() const { return path("case"); }
     void currentRunningCase(const std::filesystem::path& file) { path("case", file); }
-    /// Makes a relative name absolute if the file exists beside the script or among the samples. Returns
-    /// false if it wasn't found.
+    /// Makes a relative name absolute if the file exists beside the script or in the folder
+    /// `PathInfo::testSampleDirectory`. Returns false if it wasn't found.
     bool toAbsolutePath(std::filesystem::path& file) const;
     std::filesystem::path findMatchedTestPath(const IString& name) const;
     std::filesystem::path findExtraTestDir(const IString& name) const;

@@ -9,7 +9,8 @@ namespace Ks {
 class Document;
 
 /// An archive on this computer: a design with all designs that it refers to. Must be used on the
-/// user-interface thread; reading and writing are long work.
+/// user-interface thread. `write` and `getRootAssemblyPath` show their progress and can be cancelled by the
+/// user.
 class ExportedDistributedDesignFile {
 public:
     struct Options {

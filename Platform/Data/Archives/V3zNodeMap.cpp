@@ -138,7 +138,8 @@ bool V3zNodeMap::read(const JSONRef& description) {
         objects.size() > V3z::mostDesigns)
         return false;
     rootId = graphs[0]["rootIds"][0].asInt();
-    // Objects with "pim" are product data, which isn't imported. The designs' links to it stay unchanged.
+    // Objects with "pim" are product data, which isn't imported. Relationships to them are left out too, so
+    // that they aren't reported as missing designs.
     std::set<int> data;
     for (const JSONRef& object : objects.children()) {
         if (object["metadata"]["pim"].asBool())

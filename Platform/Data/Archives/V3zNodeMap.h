@@ -55,7 +55,8 @@ struct V3zNode {
 
     // The following members are only set by an import.
     HString newLineage;
-    /// The number of the new version; 0 when it is added to an item that already has versions.
+    /// The number of the new version. 0 if it isn't known yet, because the item already has versions, or if
+    /// the designs aren't stored in a project.
     int newVersion = 0;
     int referenceCount = 0;
 

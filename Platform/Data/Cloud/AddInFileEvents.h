@@ -8,8 +8,8 @@
 
 namespace Ks {
 
-/// Files are about to be copied, moved or deleted, or such an operation has ended. Also fired with the path
-/// of a local file that some module should open.
+/// Files are about to be copied, moved or deleted, or such an operation has ended. Or the user has chosen a
+/// local file to open.
 class AddInFileEvent : public Event {
 public:
     explicit AddInFileEvent(HString sourceFolderURN = {}, std::vector<HString> fileNames = {}, int error = 0)
@@ -32,6 +32,7 @@ private:
 
 class AddInFileEventSite : public EventSite {
 public:
+    /// The user has chosen a local file in the folder browser. `OpenDocumentCommand.cpp` opens it.
     virtual void fileOpen(AddInFileEvent&) {}
     virtual void preCopy(AddInFileEvent&) {}
     virtual void postCopy(AddInFileEvent&) {}

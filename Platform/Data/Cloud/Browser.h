@@ -81,7 +81,8 @@ public:
     /// Removes the cached object of a project. The project itself is not deleted.
     virtual void deleteGroupById(std::string_view id);
 
-    // ---- folders and files. Functions with "cached" in their names also load what isn't cached yet.
+    // ---- folders and files. With or without "cached" in their names, the functions return the cached object
+    // or, if there is none, load it. With `refresh`, the file is always loaded again.
     virtual Status getFolderById(std::string_view id, std::shared_ptr<Folder>& folder);
     virtual std::shared_ptr<Folder> getCachedFolderById(std::string_view id);
     /// `id` is a lineage or version URN.

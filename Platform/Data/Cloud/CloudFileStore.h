@@ -148,8 +148,8 @@ public:
     /// Keeps a design and its references on this computer for offline work.
     Status makeAvailableOffline(std::string_view lineageUrn);
 
-    /// Fires an event with a message for the user, which notices and pages show. The second parameter says
-    /// whether the message is in the log already.
+    /// Fires an event for which the add-in shows the user a notice. The message is also logged, unless the
+    /// second parameter is true. Title and message are rich text, so names in them have to be escaped.
     static void fireErrorMessage(const IString& message, bool = false,
                                  const IString& title = defaultErrorTitle());
     static const IString& defaultErrorTitle();

@@ -52,8 +52,8 @@ std::shared_ptr<Job> listAsJob(const Conversion& conversion) {
     description["name"] = conversion.name;
     description["steplocal"] = StringTable::getLocalizedString("KsData", "ConversionStep", "Converting");
     const auto job = std::make_shared<Job>(Job::fileImport, Store::newId(), description);
-    // Quitting and signing out end the conversion. The user is asked before, and the question lists only jobs
-    // with this function.
+    // Without this function, the question before quitting or signing out wouldn't list this job. The function
+    // has nothing to do: if the user agrees, the job is marked as cancelled, which `convert` checks.
     job->onCancel = [] { return true; };
     JobManager::Manager::get()->add(job);
     return job;

@@ -28,7 +28,7 @@ using Remedy = DesignState::Remedy;
 using CloudService::CloudFileStore;
 
 struct About {
-    /// The number of this condition in the dialogs about missing references; 0 when the design isn't missing.
+    /// The `LinkMgmtType` of this condition; 0 when the design isn't missing.
     int missing;
     Remedy remedy;
     const char* icon;

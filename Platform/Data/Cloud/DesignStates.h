@@ -108,8 +108,8 @@ public:
     static HString lineageOf(const Comp::ComponentInstance& instance);
     /// Like `of`, but waits for the service. For callers that need the present state at once.
     DesignState ask(const HString& lineageUrn);
-    /// The state for the user for whom this thread acts. Unlike the others, it doesn't depend on the
-    /// signed-in user, the connection and the copies on this computer.
+    /// For the service's own work, such as showing a public link: the state for the user of the thread's
+    /// `LocalServiceActor`. Leaves out what only this computer knows, such as cached copies.
     static DesignState inService(const HString& lineageUrn);
     /// Returns the conditions that apply to all designs in a folder.
     static DesignState ofPlace(const HString& projectId, const HString& folderId);

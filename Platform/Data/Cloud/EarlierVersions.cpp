@@ -333,7 +333,8 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
         replaced->close();
     }
     // Links that are fixed to the earlier version show it again. While that version is downloaded, the user
-    // can close designs. So the steps above come first, and `holders` keeps the designs with these links.
+    // can close designs. So the steps above come first, and `holders` keeps the designs with these links in
+    // memory.
     std::vector<StrongRef<Document>> holders;
     for (const auto& link : shownThen)
         holders.emplace_back(link->linkMgr()->document());
@@ -422,8 +423,8 @@ Document* openForReference(const HString& versionUrn, Status& status) {
     if (!mayClose(stale.get(), status))
         return nullptr;
     const auto followers = stale ? linksTo(stale.get()) : std::vector<std::shared_ptr<LinkInfo>>();
-    // Keeps open the documents that show the old version. They would be closed together with it if no tab or
-    // other document uses them.
+    // Closing the outdated design may also close designs that show it, if no tab uses them. `holders` keeps
+    // them in memory, since `relink` below still changes them.
     std::vector<StrongRef<Document>> holders;
     for (const auto& link : followers)
         holders.emplace_back(link->linkMgr()->document());
@@ -468,7 +469,7 @@ bool fetchNewerComponents(Document& design) {
     const LongWork::InSteps steps(text("FetchingComponents", "Downloading components"));
     for (auto next = newer.begin(); next != newer.end() && !steps.isCancelled(); steps.goOn()) {
         const auto end = next + std::min(atOnce, newer.end() - next);
-        // A component that can't be downloaded is reported when it is opened.
+        // An error means that the user has cancelled. Other problems are reported when a component is opened.
         if (CloudFileStore::get()->downloadVersions({next, end}).isError())
             return false;
         next = end;
@@ -503,6 +504,11 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
         }
         if (outcome.isError())
             status.addError(name + L": " + outcome.toString());
+    }
+    // The newer versions may have other components, or lack some.
+    if (anyNews && design.isOpen()) {
+        AssetEvent event(design.activeAsset(), Event::after);
+        AssetEventSource::get()->fireAssetRefAdded(event);
     }
     return anyNews;
 }

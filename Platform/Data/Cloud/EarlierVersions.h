@@ -47,8 +47,8 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
 bool isPinned(const LinkInfo& link);
 /// Fixes the link to this version.
 void pin(LinkInfo& link, const HString& versionUrn);
-/// Makes the link follow the newest version again. `formerVersionUrn` is the version that it named before it
-/// was fixed.
+/// Makes the link follow the newest version again. `formerVersionUrn` is the link's `versionUrn` from before
+/// `pin`.
 void unpin(LinkInfo& link, const IString& formerVersionUrn);
 /// For a copy of an earlier version: fixes the links to the earlier versions of components that it shows.
 void pinEarlierComponents(const Document& copy);
@@ -69,9 +69,9 @@ std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn, S
 /// Opens a version as a component of other designs. Returns null, with an error, when exactly this version
 /// isn't available, or when it would replace an older one that the user is working on.
 Document* openForReference(const HString& versionUrn, Status& status);
-/// Downloads the newest versions of all components that other users have saved since, but doesn't open them.
-/// Afterwards the window doesn't have to wait for a download before each of them is opened, and isn't painted
-/// each time. Returns false if the user cancels.
+/// Downloads the newest versions of those components that other users have changed since they were opened.
+/// Call this before you open these versions one after the other, so that they are downloaded together.
+/// Returns false if the user cancels.
 bool fetchNewerComponents(Document& design);
 /// Replaces open components by their newest versions, if other users have saved them since. All open designs
 /// with these components show the new versions. Components whose lineages are in `except` stay, and so do
@@ -82,7 +82,7 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except 
 /// null, with an error, if that isn't possible, and without one if the user has meanwhile closed the design.
 std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const HString& versionUrn,
                                  Status& status);
-/// Makes a design show another version of a component, as one step of its history. After choosing the newest
+/// Makes a design show another version of a component, as one step that can be undone. If this is the newest
 /// version, the link follows the newest version again.
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn);
 

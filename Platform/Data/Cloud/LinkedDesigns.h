@@ -21,7 +21,7 @@ struct Drawing {
 };
 Status draw(const HString& sourceUrn, Drawing& drawing);
 
-/// Inserts the bodies of a design, or of a file of another program, as one step of the history.
+/// Inserts the bodies of a design, or of a file of another program, as one step that can be undone.
 Status derive(Document& design, const HString& sourceUrn);
 
 /// Returns the links of drawing views and derived components whose sources have newer versions.
@@ -30,7 +30,7 @@ std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document);
 /// newest versions, the values their names. Sources are included only if the design can be saved.
 std::map<HString, IString> overtakenSources(const Document& document);
 /// Updates the outdated drawing views and derived components, all or none. If files of other programs are
-/// among the sources, the user is asked first.
+/// among the sources, asks the user first. If he refuses, nothing is updated, and there is no error.
 Status update(Document& document);
 
 /// Creates a component that becomes a separate design in this folder when `design` is saved.

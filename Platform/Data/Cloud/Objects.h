@@ -232,7 +232,8 @@ public:
     std::shared_ptr<Folder> parent(Status* status = nullptr) const;
     std::shared_ptr<Group> group() const;
     HString projectId() const { return record()->projectId; }
-    /// The address of the folder's content; empty when the folder is in the trash.
+    /// Only used to check whether the folder is in the trash: then it is empty. Otherwise it is an address
+    /// that no server answers.
     HString contentLink() const;
     bool permission(std::string_view action) const;
 

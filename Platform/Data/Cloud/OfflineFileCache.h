@@ -22,7 +22,8 @@ public:
     static OfflineFileCache* get();
 
     EOfflineStatus offlineStatus() const override;
-    /// Sets the mode, and fires an event if it has changed. Like `goOffline`, doesn't check `canGoOffline`.
+    /// Sets the mode, and fires an event if it has changed. Neither this function nor `goOffline` checks
+    /// `canGoOffline`.
     void offlineStatus(int status, const OnlineStatusController::ReasonInfo& reason = {});
     bool isOffline() const { return offlineStatus() == offline; }
     bool isOnline() const { return offlineStatus() == online; }

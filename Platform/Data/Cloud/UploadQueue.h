@@ -101,7 +101,7 @@ private:
     /// Returns null when the upload was cancelled, or when its user has signed out.
     Found find(const HString& id) const;
     void enter(const Found& entry, State state);
-    /// Whether the entry is the first one of its design. Only that one is uploaded.
+    /// Whether the entry is the first one of its design. The later ones wait until it has left the queue.
     bool isFirst(const Entry& entry) const;
     /// The number of entries that are held back or refused, including later versions of their designs.
     int stopped() const;

@@ -141,7 +141,8 @@ class CommentsEventSite : public EventSite {
 public:
     /// This site sends its id as the `metaData` of its queries, to recognise the answers.
     virtual HString id() const { return id_; }
-    /// The client ids of notices about comments.
+    /// The `clientId` of notices about other people's changes, and of notices about comments that couldn't be
+    /// deleted. When the user clicks a notice, `onActivateNotification` recognises it by this id.
     static const IString& changeNotificationClientID();
     static const IString& errorNotificationClientID();
 

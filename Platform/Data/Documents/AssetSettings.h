@@ -32,7 +32,7 @@ public:
     /// The kinds of objects that are hidden everywhere in this design, such as "Bodies" and "Sketches".
     EntityValue<std::vector<IString>> globalVisibilityOverride{this, "globalVisibilityOverride"};
     EntityValue<IString> activeUnitSystem{this, "activeUnitSystem", L"mm"};
-    /// The kind of design: 1 for a part, 2 for an assembly, 0 if it can have both.
+    /// The kind of design: 1 for a part, 2 for an assembly, 0 for a hybrid of both.
     EntityValue<int> DesignSubType{this, "designSubType"};
 
     /// The collection of named views; null if the library for scenes, which provides it, isn't loaded.

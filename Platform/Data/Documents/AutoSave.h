@@ -123,8 +123,8 @@ public:
     bool needToShowDocumentRecoveryDialog() const;
     void recoveryDialogShown();
 
-    /// Set while the user signs out, and while the program ends because it can't work with the service.
-    /// Documents are then closed without a question, and their recovery copies are kept.
+    /// Set while the user signs out, and while the program ends because a session can't continue or the
+    /// system ends it. The recovery copies of documents that are closed meanwhile are kept.
     Attribute<bool> remoteTermination;
     /// Set while recovery copies are being opened, so that no backups begin.
     Attribute<bool> inFileRecoveryProcess;

@@ -37,8 +37,8 @@ public:
     /// its current state.
     void show(Entity* row, DesignObject* object, bool shown);
 
-    /// Marks a design as configured or not. If it isn't but has a table, `IConfigMemberUtil` decides how it
-    /// is saved.
+    /// Sets what `Document::isConfiguredDesign` returns. A design with a new table isn't marked yet: when it
+    /// is saved, `IConfigMemberUtil::takeSaveState` marks it or removes the table.
     static void markConfigured(Document& document, bool configured);
     /// Turns the design into an ordinary one that looks like the row, without a table.
     void reduceTo(const Entity* row);

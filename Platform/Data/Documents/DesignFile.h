@@ -47,7 +47,8 @@ public:
         const std::vector<IString> paths_;
     };
 
-    // Read parts of a file without opening the design. The properties are its custom flags, as JSON.
+    // Read parts of a file without opening the design. The properties are the values that
+    // `Document::setCustomFlag` has stored, as JSON.
     static JSONNode readManifest(const IString& path, Status& status);
     static HString readProperties(const IString& path, Status& status);
     static std::vector<std::shared_ptr<LinkInfo>> readLinks(const IString& path);

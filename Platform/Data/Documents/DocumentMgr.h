@@ -69,7 +69,8 @@ public:
     void documentTimestamp(const Document* document, const HString& time);
     /// Changes the references of the open documents to a file that was moved.
     void remap(const IString& oldPath, const IString& newPath);
-    /// Reads a design without opening it. If its copy in the cache is damaged, it is downloaded again.
+    /// Reads a design without opening it. If its copy in the cache is damaged, it is downloaded again. With
+    /// `toBeShown`, also prepares what the first picture needs.
     static StrongRef<Document> loadOrFetchAgain(const IString& path, bool toBeShown, Status& status);
     /// The last part of the design's lineage URN. The recovery copies of a design and of its components share
     /// a `contextFolderName`, which begins with it.

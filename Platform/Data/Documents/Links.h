@@ -19,7 +19,8 @@ public:
     /// The file that holds the link, the file it names, and where that file was found.
     Attribute<IString> fromPath, toPath, resolvedToPath;
     /// The URNs of the target. `lineageUrn` and `versionUrn` are empty until it is stored in the cloud, but
-    /// `lineageId` is always set. A link without a version follows the newest one.
+    /// `lineageId` is always set. A link to a component names the version that was shown at the last save,
+    /// but follows the newest one unless it is fixed (`EarlierVersions::isPinned`).
     Attribute<IString> lineageUrn, versionUrn, lineageId;
     /// Whether it leads to a file of another program.
     Attribute<bool> nonVeltraCADFile;

@@ -279,7 +279,7 @@ TextCommandResult validateByRules(const TextCommandParameters& parameters) {
     return resultOf(answer);
 }
 
-// ---- comparing the content of two recordings
+// ---- comparing two files that `PimValidator` has written
 
 /// Turns the "details" of an answer of `pim.dumpToJson` into lines "component: property = value". Part
 /// numbers made of the time, and the identifiers of components, differ in each run and are left out.

@@ -16,7 +16,8 @@ IString itemNumber(const Comp::Component& component);
 /// Gives a component without an item number the next one.
 void assignItemNumber(Comp::Component& component);
 bool isReleased(const Comp::Component& component);
-/// Releases a component. One without an item number gets it first.
+/// Marks a component as released, and gives it an item number if it has none. The mark is only for
+/// information: the component can still be changed.
 void release(Comp::Component& component);
 
 }  // namespace Ks::ProductData

@@ -41,8 +41,8 @@ private:
 
 /// The members of a configured design, by the keys of their rows. Copies of a design have the same keys.
 std::map<HString, Item> configurationsOf(const HString& designId);
-/// Does the same as `designOfConfigurations`, but is also empty when the design doesn't exist or is in the
-/// trash.
+/// The id of the configured design whose members are in a folder. Empty for any other folder, and when the
+/// design doesn't exist or is in the trash.
 HString configuredDesignOf(const HString& folderId);
 
 }  // namespace Ks::Store

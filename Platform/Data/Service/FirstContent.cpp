@@ -128,7 +128,8 @@ void LocalService::Data::makeFirstContent() {
 
     Hub hub;
     Project project;
-    // The address is made from this name, so it doesn't contain the name of the user, who may change that.
+    // The hub's address is made from its first name and never changes. So the user's name, which can change,
+    // is added only afterwards.
     need(service.createHub("My Team", "business", hub));
     hub.name = user.firstName + "'s Team";
     need(service.saveHub(hub));

@@ -5,8 +5,8 @@
 /// The JSON documents about hubs that clients of the service read.
 namespace Ks::Store {
 
-/// {"success": {"body": {"count", "objects": [hub]}}}. With `gateway`, links are lists of {"rel", "href"}, as
-/// clients expect them that call the service through its gateway, below "/login/v2".
+/// {"success": {"body": {"count", "objects": [hub]}}}. With `gateway`, links are lists of {"rel", "href"}.
+/// Clients expect this form when they call the service through its gateway, below "/login/v2".
 HString hubsDocument(const LocalService& service, bool gateway = false);
 /// "ADMIN", "EDITOR", "VIEWER", "READER", or empty.
 HString roleName(Role role);

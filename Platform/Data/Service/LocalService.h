@@ -103,7 +103,8 @@ public:
     std::vector<Store::Item> search(const HString& hubId, const HString& text, int limit = 100) const;
     Status renameItem(const HString& id, const HString& name);
     Status moveItem(const HString& id, const HString& folderId);
-    /// Creates the folder for the members of a configured design, or moves it beside the design.
+    /// Creates the folder for the members of a configured design, or moves it. `folderId` is the folder that
+    /// contains the design.
     Status keepConfigurationsIn(const HString& designId, const HString& folderId);
     Status trashItem(const HString& id, bool trashed = true);
     std::vector<Store::Item> trashedItems(const HString& projectId) const;
@@ -129,7 +130,7 @@ public:
     /// What a version refers to, and which items refer to an item in their newest versions.
     std::vector<Store::Reference> references(const HString& versionId) const;
     std::vector<Store::Reference> usedBy(const HString& itemId) const;
-    /// The last version of each item that refers to exactly this version.
+    /// What refers to exactly this version. If several versions of an item do, only the last of them counts.
     std::vector<Store::Reference> usedByVersion(const HString& versionId) const;
 
     // ---- data of the user

@@ -7,8 +7,8 @@
 namespace Ks {
 
 /// The service's storage for files that belong to no item, such as the pictures of comments. Call these
-/// functions on a worker thread, since they may take long. `Store.Answers slow 5000 images` delays them. The
-/// code 200 means success.
+/// functions on a worker thread, since they may take long. `Store.Answers slow 5000 images` delays uploads
+/// and downloads. The code 200 means success.
 class OSSService {
 public:
     /// Null while nobody is signed in.
@@ -21,7 +21,6 @@ public:
                           const std::filesystem::path& target) const;
     /// Answers {"size": bytes}.
     HTTPResponse query(const HString& nameSpace, const HString& key) const;
-    /// Doesn't wait for an answer, so it also works while the service gives none.
     void remove(const HString& nameSpace, const HString& key) const;
 };
 

@@ -171,7 +171,7 @@ public:
                    : "http://127.0.0.1:" + std::to_string(servers_.front().first) + "/s/" + link.id;
     }
 
-    /// Makes the link's pass invalid, so that everybody has to enter the password again.
+    /// Makes the present `Door::pass` invalid, so that everybody has to enter the password again.
     void forgetPass(const PublicLink& link) {
         const std::lock_guard lock(doorsMutex_);
         doors_.erase(link.id);

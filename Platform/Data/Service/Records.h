@@ -34,6 +34,7 @@ struct Hub {
     HString region = "US";
     HString status = "Active";  // or "READ_ONLY"
     HString ownerId;
+    /// A hub is migrated when its data and projects are ready for the home tab.
     bool migrated = true;
     Time created = 0;
 

@@ -21,8 +21,8 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// When personal hubs end, and the notices that users haven't seen yet: {"retirements": {hub: {"date",
-/// "skipUntil"}}, "notices": {user: [{"title", "text"}]}}
+/// The file with the `Retirement` of each personal hub that is to end, and the notices that users haven't
+/// seen yet: {"retirements": {hub: {"date", "skipUntil"}}, "notices": {user: [{"title", "text"}]}}
 std::filesystem::path plansFile() {
     return PathInfo::userDataDirectory() / "service" / "migrations.json";
 }

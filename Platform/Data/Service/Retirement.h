@@ -5,7 +5,7 @@
 
 #include <optional>
 
-/// The end of personal hubs, and the service's notices about hubs that are being migrated.
+/// The end of personal hubs, and the service's notices about migrations of hubs (see `Hub::migrated`).
 namespace Ks::Store {
 
 struct Retirement {

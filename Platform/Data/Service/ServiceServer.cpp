@@ -80,7 +80,7 @@ void answerWithThumbnail(const httplib::Request& request, httplib::Response& res
     response.set_content(picture.value_or(""), "image/png");
 }
 
-/// The guide's panel calls this before it loads its page.
+/// The guide's panel requests this only to find out whether its page can be loaded. It ignores the version.
 void answerGuideVersion(const httplib::Request&, httplib::Response& response) {
     const bool answers = LocalService::get()->answer("guide").isOk();
     answerJson(response, answers ? R"({"version":"2.0.0"})" : "{}", answers ? 200 : 503);

@@ -258,7 +258,8 @@ bool isAccountPage(const HString& path) {
 
 void addPages(httplib::Server& server) {
     server.Get(accountPaths, showAccountPage);
-    // Hubs show this page at their start address too: invitations lead there, and the team picker ends there.
+    // The team picker is also at each hub's own address, where invitations lead, and at "/g/…" below it,
+    // which the picker opens when the user has joined the team.
     server.Get("/site/teams/teampicker(/retirement)?|/site/[a-z0-9-]+(/g/(all_projects)?)?",
                unlessDown("teamPicker", showTeamPicker));
     server.Get("/login/v2/onboarding", unlessDown("hubs", describeChoices));

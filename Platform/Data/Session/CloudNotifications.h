@@ -95,9 +95,10 @@ class PIMNotificationMgr {
 public:
     static PIMNotificationMgr* get();
 
-    /// Shows the state of work in the service. The work has ended when both texts are empty.
+    /// Shows a notice about long work in the service. Two empty texts mean that the work has ended.
+    /// `Service.Notice job` simulates such notices.
     void jobStatus(const IString& title, const IString& message);
-    /// Shows the state again, for example after going online.
+    /// Shows the last notice again, unless the work has ended. Called when the program has gone online.
     void restoreJobStatusNotification();
     void logAndTrackPIMErrorNotification(bool isError, const IString& text, const IString& name,
                                          const IString& workflow);

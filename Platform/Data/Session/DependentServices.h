@@ -6,8 +6,8 @@
 
 namespace Ks::PIM {
 
-/// The state of the services that copying designs depends on. Only `Service.Dependent` changes it. Must be
-/// used on the user-interface thread.
+/// The state of the services that copying designs depends on: "veltradm", "wip-dm" and "smeltarag". Only
+/// `Service.Dependent` changes it. Must be used on the user-interface thread.
 class ServiceHealthStatusMgr {
 public:
     enum Health { good = 1, degraded = 2, down = 3 };

@@ -300,7 +300,8 @@ private:
             Application::get()->tasks()->add([this] { waiting_ = false, update(); }, "Presence");
     }
 
-    /// Without a lineage, the service's news can concern all open designs.
+    /// Updates the open designs after an event. `lineage` is the design that has changed in the service, or
+    /// empty if it can be any of them.
     void update(const HString& lineage = {}) {
         if (left_ || !service().isOpen())
             return;

@@ -4,7 +4,8 @@ namespace Ks::Presence {
 
 /// Tells the service that the user has left all designs. No use is reported before the next sign-in.
 void leave();
-/// Asks the service again what the user may do with the open designs. Doesn't wait for a slow service.
+/// Asks the service again what the user may do with the open designs. If the service is slow, returns at
+/// once, and updates the designs when it has answered.
 void refreshPermissions();
 
 }  // namespace Ks::Presence

@@ -10,7 +10,7 @@ struct LiveUpdateEvent : Event {
     explicit LiveUpdateEvent(IString info = {}, double progress = 0)
         : info(std::move(info)), progress(progress) {}
     /// A version or the reason of a failure, as plain text. For `updateNotifyAdmin` it is ": " and the
-    /// version, which the notice ends with. For `showUpdate` it says how soon.
+    /// version, which the notice ends with. For `showUpdate` it says how soon the user is told.
     IString info;
     /// From 0 to 1.
     double progress;

@@ -22,7 +22,7 @@ struct SceneFile {
         Scene::Appearance appearance;
     };
 
-    /// Call it on the thread that owns the design.
+    /// For an open design, call it on the user-interface thread.
     static SceneFile of(const Asset& design);
     Status read(const std::filesystem::path& file);
     Status write(const std::filesystem::path& file) const;

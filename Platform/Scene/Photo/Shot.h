@@ -29,7 +29,8 @@ struct Sky {
         friend bool operator==(const Lamp&, const Lamp&) = default;
     };
 
-    /// The sky of an environment, with lamps that suit this camera. An unknown id gives the studio.
+    /// The sky of an environment, or of the studio if the id is unknown. The lamps follow the camera, so in
+    /// every view the light comes from the same side of the picture.
     static Sky of(std::wstring_view environment, const DrGeVector3d& up, const CameraParameters& camera);
 
     Vec zenith, horizon, floor;

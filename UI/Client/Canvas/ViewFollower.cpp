@@ -10,8 +10,8 @@ namespace Ku {
 
 namespace {
 
-/// When a design or another workspace is shown, restores the design's viewports and whether its projection
-/// changes by itself, and hides the grid in the Render workspace.
+/// When a design or another workspace is shown, restores the design's viewports and its setting "Perspective
+/// with Ortho Faces", and hides the grid in the Render workspace.
 class ViewFollower : public SessionEventSite,
                      public Ku::EnvironmentEventSite,
                      public Ks::Scene::EnvironmentEventSite {

@@ -1,4 +1,3 @@
-#include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Aggregator.h"
@@ -353,20 +352,22 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
     step.commit();
 }
 
-/// Downloads missing references, which may exist again: restored from the trash, or in a project that the
-/// user has joined.
-void fetchReferences(const Ks::Document& document) {
-    if (document.url().empty())
-        return;
+/// Downloads missing designs, which may exist again: restored from the trash, or in a project that the user
+/// has joined. Their own components are downloaded with them.
+void fetch(const std::vector<std::shared_ptr<Ks::LinkInfo>>& missing) {
+    std::set<Ks::HString> versions;
+    for (const auto& link : missing) {
+        const auto item = Ks::LocalService::get()->item(Ks::ToHString(link->lineageId()));
+        if (!item || Ks::MissingXRefUtil::isInTrash(*item))
+            continue;
+        auto moment = Ks::EarlierVersions::momentOf(Ks::ToHString(link->linkMgr()->document()->url()));
+        const Ks::HString shown = Ks::EarlierVersions::shownVersion(*link, moment);
+        versions.insert(Ks::Store::isVersionId(shown) ? shown : item->tipVersionId());
+    }
     // The user can go on working, so only the cursor shows that the program is busy.
     QGuiApplication::setOverrideCursor(Qt::BusyCursor);
     const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
-    try {
-        auto ignored = CloudFileStore::contentReady;
-        CloudFileStore::get()->downloadVersion(Ks::ToHString(document.url()), ignored);
-    } catch (const std::runtime_error& error) {
-        Ks::appLog(Ks::LogType::warning, std::string("References are not fetched: ") + error.what());
-    }
+    CloudFileStore::get()->downloadVersions({versions.begin(), versions.end()});
 }
 
 /// Looks again for missing designs: those that the active design refers to, and those of its components.
@@ -374,14 +375,16 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
     if (!context.asset())
         return;
     const Ks::StrongRef<Ks::Document> document = context.asset()->document();
-    fetchReferences(*document);
-    if (!hasTab(document.get()))
-        return;
+    const auto missing = Ks::MissingXRefUtil::missingLinks(*document, true);
+    // Keeps the designs with these links, since the user can close them during the downloads.
     std::vector holders{document};
-    for (const auto& link : Ks::MissingXRefUtil::missingLinks(*document, true)) {
+    for (const auto& link : missing) {
         if (std::ranges::count(holders, link->linkMgr()->document(), &Ks::StrongRef<Ks::Document>::get) == 0)
             holders.emplace_back(link->linkMgr()->document());
     }
+    fetch(missing);
+    if (!hasTab(document.get()))
+        return;
     for (const auto& holder : holders) {
         if (!holder->isOpen())
             continue;

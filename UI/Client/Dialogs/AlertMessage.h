@@ -15,7 +15,7 @@ public:
     /// For validations, which compare the alerts of a command after its end: while alerts are kept,
     /// `clearAllAlerts` does nothing.
     static void keepAlerts(bool value);
-    /// A disabled session gets no new alerts.
+    /// Switches new alerts for a session on or off. They are on until another module switches them off.
     static void enabled(AssetSession* session, bool value);
     static Ks::Status alertsToStatus(AssetSession* session);
 };

@@ -163,8 +163,7 @@ int DialogScript::runOverWindow(QDialog& dialog) {
             loop.quit();
     });
     timer.start(100);
-    // If an event's handler or a task has opened the dialog, the events and tasks behind it are handled
-    // while the dialog is open.
+    // If one of the waiting events or tasks has opened the dialog, the others are handled while it is open.
     Ks::Application::get()->wake();
     if (!closed())
         loop.exec();

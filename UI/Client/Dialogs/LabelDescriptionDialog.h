@@ -22,7 +22,7 @@ class LabelDescriptionDialog : public QTFrameWindow {
     Q_OBJECT
 public:
     /// `message` is shown above the question and may be empty. `description` has the text to begin with and
-    /// gets the entered one. An empty field shows `defaultDescription`, which is never returned.
+    /// gets the entered one, which may be empty. `defaultDescription` is only a hint in the empty field.
     static bool getDescriptionForLabel(Ks::IString& description, const Ks::IString& defaultDescription,
                                        const Ks::IString& message);
     /// `milestoneDocuments` gets the `lineageId` of all designs that are saved together, and whether each of

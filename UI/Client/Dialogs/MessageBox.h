@@ -46,7 +46,7 @@ public:
     /// Returns the position of the button.
     int addButton(int standardButton, bool isDefault = false);
     int addButton(const Ks::IString& text, bool isDefault = false);
-    /// Makes Escape press this button. Needed when its text doesn't tell that it refuses.
+    /// Makes Escape press this button. The standard buttons Cancel and No don't need this.
     void refusingButton(int button) { refusing_ = button; }
     /// Adds a Close button, unless the box has a Cancel button or only OK.
     void forceCloseButton(bool value) { closeButton_ = value; }

@@ -16,9 +16,12 @@
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 
 #include <boost/format.hpp>
+
+#include <map>
 
 namespace Ku::MissingXRefDIUtil {
 
@@ -86,6 +89,11 @@ Ks::IString listOf(const std::vector<Ks::IString>& lines, const Ks::IString& sep
 Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>& lineages) {
     const Ks::StrongRef<Ks::Document> kept = const_cast<Ks::Document*>(document);
     Ks::Status status;
+    if (!lineages.empty() && !Ks::CloudBrowser::Browser::get()->isOnline()) {
+        status.addError(text("RestoreOffline", "You are working offline. Go online, then try again."),
+                        Ks::Network::EC::eOfflineState);
+        return status;
+    }
     if (!lineages.empty())
         Ks::LongWork::run(text("RestoringReferences", "Restoring designs"),
                           [&](const Ks::Progress& progress) {
@@ -213,8 +221,13 @@ static Ks::NotificationInfo noticeOf(const Ks::Document* document) {
     return notice;
 }
 
+/// The last message about each design, by the id of the notice, which the user may have closed since.
+static std::map<Ks::IString, Ks::IString> lastMessages;
+
 void showWarningForMissingXRefs(const Ks::Document* document) {
-    if (const auto notice = noticeOf(document); notice.message.empty())
+    const auto notice = noticeOf(document);
+    lastMessages[notice.id] = notice.message;
+    if (notice.message.empty())
         Ks::NotificationStore::get()->deleteNotification(notice.id);
     else
         Ks::NotificationStore::get()->createNotification(notice);
@@ -223,7 +236,8 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
 namespace {
 
 /// Keeps the notices about missing components true until the user closes them: the reason changes when the
-/// program goes online, and a colleague may restore a component.
+/// program goes online, and a colleague may restore a component. Shows a new notice when the active design
+/// gets a component, or another version of one, that lacks something.
 class MissingReferenceNotices : Ks::DesignStateEventSite, Ks::AssetEventSite, Ks::DocumentEventSite {
 public:
     MissingReferenceNotices() {
@@ -233,21 +247,28 @@ public:
     }
 
 private:
-    void designStatesChanged(Ks::DesignStateEvent&) override { renew(); }
-    void assetRefAdded(Ks::AssetEvent&) override { renew(); }
-    void assetRefDeleted(Ks::AssetEvent&) override { renew(); }
+    void designStatesChanged(Ks::DesignStateEvent&) override { renew(nullptr); }
+    void assetRefAdded(Ks::AssetEvent&) override { renew(ActiveAssetUtils::getActiveDocument()); }
+    void assetRefDeleted(Ks::AssetEvent&) override { renew(ActiveAssetUtils::getActiveDocument()); }
     void documentClosing(Ks::DocumentEvent& event) override {
-        if (!event.document()->openedForReference())
-            Ks::NotificationStore::get()->deleteNotification(noticeIdOf(*event.document()));
+        if (event.document()->openedForReference())
+            return;
+        const Ks::IString id = noticeIdOf(*event.document());
+        Ks::NotificationStore::get()->deleteNotification(id);
+        lastMessages.erase(id);
     }
 
-    static void renew() {
-        for (const Ks::NotificationInfo& shown : Ks::NotificationStore::get()->getNotifications()) {
-            for (const auto& session : SessionMgr::documentSessions()) {
-                const Ks::Document* const open = session->document();
-                if (open && noticeIdOf(*open) == shown.id && noticeOf(open).message != shown.message)
-                    showWarningForMissingXRefs(open);
-            }
+    /// Updates the notices that are shown, and that of `changed` even if the user has closed it.
+    static void renew(const Ks::Document* changed) {
+        const auto shown = Ks::NotificationStore::get()->getNotifications();
+        for (const auto& session : SessionMgr::documentSessions()) {
+            const Ks::Document* const open = session->document();
+            if (!open)
+                continue;
+            const Ks::IString id = noticeIdOf(*open);
+            if ((open == changed || std::ranges::count(shown, id, &Ks::NotificationInfo::id) > 0) &&
+                noticeOf(open).message != lastMessages[id])
+                showWarningForMissingXRefs(open);
         }
     }
 };

@@ -112,7 +112,7 @@ CommandDialog::CommandDialog(InteractiveCommandBase* command, QWidget* parent)
 CommandDialog::~CommandDialog() {
     if (command_ && command_->commandInputSet())
         command_->commandInputSet()->removeListener(this);
-    // The fields are deleted first, since a field that loses the focus sends its text to its input.
+    // Deletes the fields before their inputs, to which a field sends its text when it loses the focus.
     delete column_->parentWidget();
 }
 

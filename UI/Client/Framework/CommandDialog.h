@@ -38,7 +38,8 @@ private:
     Ks::PassiveRef<InteractiveCommandBase> command_;
     QVBoxLayout* column_;
     QPushButton *cancel_ = nullptr, *ok_ = nullptr;
-    /// The inputs of a group or table come before the group or table itself.
+    /// The inputs of a group or table come before the group or table itself, so `focusedInput` finds them
+    /// first.
     std::vector<InputField> rows_;
     std::size_t shape_ = 0;
     bool waiting_ = false;

@@ -135,7 +135,8 @@ public:
 
     /// Tells the command and the event sites that the value has changed.
     void fireChanged(int changeKind);
-    /// Shows the input again after a change.
+    /// Updates the widgets that show the input. Most setters call this. Call it yourself after a change of
+    /// `ui()`.
     void updated();
 
     std::vector<Ks::StrongRef<Ks::RefCounted>> companions;
@@ -459,7 +460,8 @@ class TableCommandInput : public CommandInputBase {
     int currentRow() const { return current_; }
     /// -1 means no row. Fires no event.
     void currentRow(int row) { current_ = row, updated(); }
-    /// Called for a click into a row.
+    /// Makes the row the current one and fires a `CommandInputCellClickedEvent`. Called when the user clicks
+    /// into a row or begins to type in it.
     void clickRow(int row);
     /// Also removes the row's inputs from their set. A row that doesn't exist is ignored.
     void removeRow(int row);

@@ -6,9 +6,9 @@
 namespace Ku {
 
 /// A text command that runs a command by its id. `/o name type::value …` sets any arguments. Besides string,
-/// int and double, the types are item for a path in a project, such as "CBNP:1:L=Project/Design", and
-/// DocumentSession and AssetSession for open designs. Derived classes can set arguments from their
-/// parameters, and make the answer.
+/// int and double, the types are item for a path in a project, such as "CBNP:1:L=Project/Design" (see
+/// `Transcript::Object`), and DocumentSession and AssetSession for open designs. Derived classes can set
+/// arguments from their parameters, and make the answer.
 class TranscriptedCommandTextCommand : public Ks::TextCommand {
 public:
     TranscriptedCommandTextCommand(Ks::HString area, Ks::HString name, Ks::HString help, Ks::HString format,

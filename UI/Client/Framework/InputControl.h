@@ -178,7 +178,8 @@ private:
 };
 
 namespace CmdDefUIUtility {
-/// The control of the command: its own, one that its companion has made, or an ordinary button.
+/// Returns the control that the command's definition or its companion (see Companion.h) has made, or else an
+/// ordinary button.
 InputControl* inputControl(CommandDefinition* definition);
 /// Registers a control that the definition has made and owns.
 void setInputControlForCmdDefUI(CommandDefinition* definition, InputControl* control);

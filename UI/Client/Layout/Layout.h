@@ -10,8 +10,8 @@ class Workspace;
 /// The areas of a window, as described in a file.
 class Layout : public Area {
 public:
-    /// Returns null when the file can't be read; the log has the reason. `filter` says how the canvases in
-    /// the file are placed, such as "2V". `SplitViewMgr::canvasCount` has all these ids.
+    /// Returns null when the file can't be read; the log has the reason. With a `filter`, such as "2V", the
+    /// canvases that the file lists are arranged in this way. `ISplitViewArrangement` explains these ids.
     static Layout* load(const Ks::IString& path, const Ks::IString& filter = {});
     static Ks::IString loadVersion(const Ks::IString& path);
     /// Loads the layout as the user last had it. Returns null when there is no file. Also returns null for a

@@ -9,7 +9,8 @@ class QVBoxLayout;
 
 namespace Ku {
 
-/// Makes the widgets for areas. A static object of this class registers the function for a kind of contents.
+/// Makes the widgets for areas. A static object of this class registers the function for all areas that have
+/// these `contents` in their layout file.
 class AreaContents {
 public:
     using Make = std::function<QWidget*(Area* area, QWidget* parent)>;

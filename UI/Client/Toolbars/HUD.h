@@ -36,7 +36,8 @@ public:
 
     /// Null when the display has no slider with this key.
     ToolbarSlider* item(const Ks::IString& key);
-    /// Shows the field of an input. Returns false when the display has no such group of dynamic controls.
+    /// Adds a field for an input. `group` is the id of a `DynamicControls` element in the display's file, see
+    /// `HUDPersister`. Returns false if there is none with this id.
     bool addItemOnDynamicControls(const Ks::HString& group, CommandInputBase* input, const Ks::IString& label,
                                   int width);
     void clearAllDynamicControls();

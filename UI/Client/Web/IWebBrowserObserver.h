@@ -25,7 +25,8 @@ public:
     virtual bool fullscreenRequested(bool) { return false; }
     /// The path is empty if the download has failed.
     virtual bool downloadFinished(const Ks::IString&) { return false; }
-    /// Return true with a path to download the file to it, or true without a path if the user has cancelled.
+    /// The page wants to download a file with this name. Return true and set the path for it, or leave the
+    /// path empty if the user has cancelled. If no observer sets a path, nothing is downloaded.
     virtual bool getSuggestedDownloadDestination(const Ks::IString&, Ks::IString&) { return false; }
     /// The page has opened an address that is neither a page nor a file. Returning true means that the
     /// observer has handled it. The browser ignores the second parameter.

@@ -73,7 +73,8 @@ public:
     void requestTabClose(int index);
     /// Returns from the home tab or a page to the last design.
     void switchToCanvasTab();
-    /// 0 for designs, 1 for pages. The number doesn't change the bar, and nothing in this program reads it.
+    /// Set to 1 when a page is shown, and to 0 when a new design is. Nothing in this program reads the
+    /// number, not even the bar, but other add-ins may.
     void setStyle(int style);
     int style() const { return style_; }
 

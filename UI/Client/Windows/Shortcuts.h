@@ -21,8 +21,8 @@ public:
     static bool isPageFocused();
     /// Whether a text field of the page has the focus.
     static bool isTypingInPage();
-    /// Whether keys apply to the selection in the design. They don't in pages, in panels other than the
-    /// browser, and in the fields of a heads-up display.
+    /// Whether keys apply to the selection in the design. They don't in pages, in panels other than the tree
+    /// of components, and in the fields of a heads-up display.
     static bool isDesignFocused();
 
 private:

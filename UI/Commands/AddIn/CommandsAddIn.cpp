@@ -373,7 +373,7 @@ void CommandsAddIn::onUnload(bool final) {
 }
 
 void CommandsAddIn::commandManagerActivated(CommandManagerEvent& event) {
-    // Navigating with the mouse starts when the first visible design is opened.
+    // Navigation with the mouse starts when the first design with a scene is shown.
     const AssetSession* const session = event.commandManager()->assetSession();
     if (!session || !Ks::Scene::SceneAssetAdapter::of(session->asset()))
         return;

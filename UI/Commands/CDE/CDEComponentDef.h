@@ -23,7 +23,8 @@ public:
 
     const Ks::IString& cdeId() const { return cdeId_; }
     const Ks::IString& pageBaseUrl() const { return pageBaseUrl_; }
-    /// With `force`, the page is loaded from this address even if it belongs to the registry (`VCDRMgr`).
+    /// With `force`, the page is loaded from this address even if it normally comes from the registry
+    /// (`VCDRMgr`).
     void pageBaseUrl(const Ks::IString& url, bool force);
     bool isCacheBrowser() const { return cacheBrowser_; }
     bool isReuseBrowser() const { return reuseBrowser_; }
@@ -53,7 +54,8 @@ public:
     /// Writes the configuration that the page requests at its start. With `withOptions`, adds the values of
     /// all options of the program.
     void getConfigs(const Ks::JSONNode& json, bool withOptions);
-    /// Writes this configuration and the settings of the browser, which `fromJson` reads.
+    /// Writes this configuration, the page's address and the settings of its browser. `fromJson` reads only
+    /// the address and the settings.
     void toJson(const Ks::JSONNode& json, bool withOptions);
     void fromJson(const Ks::JSONRef& json);
 

@@ -9,7 +9,7 @@ class CDELogger {
 public:
     static CDELogger& get();
 
-    /// "ERROR" by default. Unknown names mean "INFO".
+    /// "TRACE", "DEBUG", "INFO", "WARN", "ERROR" (the default), "FATAL" or "OFF". Other names mean "INFO".
     void logLevel(const Ks::HString& name);
     Ks::HString logLevel() const;
     /// `message` is normally a JSON object with a "level". Credentials are removed. `loggerTarget` has no

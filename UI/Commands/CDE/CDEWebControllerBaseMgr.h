@@ -9,9 +9,9 @@
 
 namespace Ku {
 
-/// The base class of singletons that own the controller of a page in a window. The window is closed when
-/// another command starts, except for camera commands, undisturbing ones and those in
-/// `commandsThatSkipHiding_`.
+/// The base class of singletons that own the controller of a page in a window. The window is closed when a
+/// command starts. Camera commands, commands of the type `undisturbing` and those in
+/// `commandsThatSkipHiding_` leave it open.
 class CDEWebControllerBaseMgr : public CommandEventSite, private ApplicationEventSite {
 public:
     ~CDEWebControllerBaseMgr() override;

@@ -35,7 +35,8 @@ struct KTestWebLifeCycleController::Exchange {
     enum State { inProgress, pulseReceived, done };
 
     QPointer<JavaScriptObject> page;
-    /// The number of the request. With it the page recognises repeated requests, and this class late answers.
+    /// The number of the request, so that the page runs a repeated request only once, and late answers are
+    /// ignored.
     int request = 0;
     State state = inProgress;
     Ks::HString answer;

@@ -25,7 +25,8 @@ public:
     static void playTextScript(const Ks::HString& script);
     static void sendEmailViaDefaultApp(const Ks::IString& recipient, const Ks::IString& subject);
 
-    /// The texts of the pages in the user's language: {"table": {name: text, …}, "lang": …}.
+    /// The texts of the data panel, and of the pages for comments and public links, in the user's language:
+    /// {"table": {name: text, …}, "lang": …}.
     static Ks::HString getDashboardLocalizeStrings();
     /// Adds a prefix to each of these texts, to show developers which texts of a page aren't in the table.
     static void setDebugLocalization(bool on);

@@ -32,7 +32,8 @@ public:
     }
 
 private:
-    /// Referenced designs are open documents too, so this loop finds them.
+    /// The open documents include referenced designs. Of these, only configurations get a channel of their
+    /// own; the others only have that of their project.
     std::set<HString> wantedChannels() const {
         std::set<HString> channels = visited_;
         const auto* const documents = Ks::DocumentMgr::get();

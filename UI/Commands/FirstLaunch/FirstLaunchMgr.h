@@ -92,7 +92,7 @@ private:
     void featureFlagsChanged(Ks::FeatureFlagsDownloadEvent& event) override { followFlags(event, "Changed"); }
     void documentClosing(Ks::DocumentEvent&) override;
 
-    /// The folder name of the user whose state is loaded.
+    /// The user whose state is loaded, as `OptionMgr::userFolderId` names him.
     Ks::HString user_;
     std::optional<bool> decision_;
     std::optional<std::uint64_t> testEligibleDate_;

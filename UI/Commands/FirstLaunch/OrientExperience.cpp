@@ -21,7 +21,7 @@ namespace {
 struct Introduction {
     std::wstring_view environment;
     std::string_view experience;
-    /// Marks this introduction in the option that lists those already shown.
+    /// The entry for this introduction in `triggeredWorkspaceList`, which lists those already shown.
     const wchar_t* bit;
 };
 

@@ -99,10 +99,9 @@ private:
                OrientExperienceLaunchMgr::shouldLaunchOrientExperience("design");
     }
 
-    /// Stores whether the palette is visible in this workspace. Until a new user has seen the introduction to
-    /// the Design workspace, nothing is stored unless the user has closed the palette. Then the workspace
-    /// gets an entry without "firstDisplay": the palette stays hidden, but the next start still counts as the
-    /// user's first one.
+    /// Stores whether the palette is visible in this workspace; for a new user only after he has seen the
+    /// introduction to the Design workspace. If he closes the palette before that, the workspace gets an
+    /// entry without "firstDisplay": the palette stays hidden, but the next start still counts as his first.
     static void remember(bool refused = false) {
         auto* const options = UIBaseOptionGroup::get();
         const EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::activeEnvironment();

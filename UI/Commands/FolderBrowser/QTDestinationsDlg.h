@@ -33,9 +33,9 @@ public:
     // ---- settings, for use before the dialog is shown
     /// The items to copy or move, as a JSON list.
     void setItems(const Ks::HString& json) { m_items = json; }
-    /// The extensions of the files that are listed, for example "png;jpg", or "*" for all files. They don't
-    /// matter when the user opens, inserts or replaces designs. Without a filter, no files are listed. Once
-    /// set, it can't be changed.
+    /// Makes the dialog list files, from which the user chooses. Without a filter, he chooses a folder.
+    /// `extensions` are those of the files, for example "png;jpg", or "*" for all files. Dialogs for opening,
+    /// inserting or replacing designs ignore them, but need a filter too. Once set, it can't be changed.
     void setFilter(const Ks::HString& extensions);
     void wantToAddProjectAndFolder(bool value) { m_wantToAddProjectAndFolder = value; }
     /// The folder that is open at first. The dialogs for opening and inserting designs prefer the folder in
@@ -46,8 +46,9 @@ public:
     void allowCreateCopy(bool value) { m_allowCreateCopy = value; }
     void setReplacedId(const Ks::HString& id) { m_replacedId = id; }
     void setCustomAction(CustomAction action) { m_customAction = std::move(action); }
-    // For copies: whether the user can include drawings, and the explanations for that.
+    /// Whether the user can include the drawings of a copied design.
     void enableIncludeDrawingsCheckbox(bool value) { m_includeDrawingsEnabled = value; }
+    /// Whether a warning icon beside the check box shows that a service for copying drawings is unavailable.
     void enableIncludeDrawingsCheckBoxIcon(bool value) { m_showIncludeDrawingsIcon = value; }
     void setCheckboxTooltipText(const Ks::IString& text);
 

@@ -89,7 +89,9 @@ protected:
     static QPixmap picture(const Ks::ImageSetResource* images);
 
     // ---- loading and showing the content
-    /// Lists the hub's projects and opens the last place. Returns false if there is no hub.
+    /// Loads and lists the hub's projects, and opens the last place. With `firstRun`, a place that the user
+    /// has opened during the loading stays open. With `fromCache`, lists only the projects that are available
+    /// at once. Returns false if there is no hub.
     virtual bool initializeProjectList(bool firstRun, bool fromCache);
     void fillProjects(bool selectLastUsed);
     void fillDataFromAsyncFirstRun();

@@ -202,7 +202,8 @@ void QTFolderBrowser::projectCreated(const Ks::Status& status, const std::shared
 
 // ---- texts
 
-/// Removes the escape characters from names that were stored as quoted texts.
+/// Removes the escape characters of JSON, in case a name was stored with them. This program stores names
+/// without them.
 Ks::HString QTFolderBrowser::repairString(const Ks::HString& text) {
     QString repaired = QString::fromStdString(text);
     repaired.replace("\\\\", "\\").replace("\\\"", "\"");

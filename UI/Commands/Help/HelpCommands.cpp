@@ -269,7 +269,8 @@ struct LearningAndTutorialsCmdDef : SimpleCommand {
 };
 KU_ADDIN_MEMBER(LearningAndTutorialsCmdDef);
 
-/// The idea forum is closed. No menu offers its command, and in existing scripts it does nothing.
+/// The command for the idea forum, which is closed. It is kept for existing scripts. There it does nothing,
+/// since `openMusebox` has no address to open.
 struct MuseboxCmdDef : SimpleCommand {
     MuseboxCmdDef()
         : SimpleCommand({.id = "MuseboxCommand",

@@ -29,7 +29,7 @@ public:
     void focusWebBrowser();
     /// With `restoreState`, the reloaded page shows the same pivot as before.
     void reload(bool restoreState);
-    /// Releases the browser and clears all data of the user.
+    /// Removes the browser, and clears `pageState` and the lists of files below.
     void close();
 
     /// The home tab and the data panel can show the same page at the same time, with the same name for its
@@ -65,7 +65,8 @@ public:
     Ks::JSONNode describeScope(bool reload) const;
     /// Tells the page that the current hub has changed.
     virtual void scopeSwitched();
-    /// Called when the user has selected another hub in this page, but has then cancelled the switch.
+    /// Makes the page show the current hub again, after the user has selected another one there and has then
+    /// cancelled the switch.
     virtual void hubSwitchCancelled() { reload(true); }
 
     /// Wraps a callback so that it does nothing after the page was closed or has got another browser.

@@ -174,7 +174,8 @@ Ks::HString HomeTabSelectionUtility::openFolder() {
 }
 
 void HomeTabSelectionUtility::hubSwitchCancelled() {
-    // The user has selected the hub in the page that is visible, either in the home tab or in the data panel.
+    // The user has selected the hub on the visible page of the home tab. If the tab isn't shown, this page is
+    // in the data panel, see `isHomeTabDataPanelEnabled`.
     HomeTabBaseController* const inTab = HomeTabSimpleFactory::getActiveHomeTab();
     (inTab && isHomeTabShown() ? inTab : SingleBrowserHomeTabController::get())->hubSwitchCancelled();
 }

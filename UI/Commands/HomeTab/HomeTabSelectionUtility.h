@@ -50,7 +50,8 @@ public:
     /// The id of the folder that is open in the home tab, also while the user works on a design. Empty when
     /// another list is open.
     static Ks::HString openFolder();
-    /// Called when the user has selected another hub in the home tab, but has then cancelled the switch.
+    /// Makes the home tab show the current hub again, after the user has selected another one there and has
+    /// then cancelled the switch.
     static void hubSwitchCancelled();
 
     /// The type of the launched home tab.

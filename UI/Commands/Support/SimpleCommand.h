@@ -55,7 +55,8 @@ struct CommandDeclaration {
     /// For a command that is only sometimes in context menus. If it isn't set, `inContextMenu` decides.
     Condition inContextMenuIf;
     bool whileEditingInPlace = true;
-    /// The area of work in usage reports, such as "Render". If it is set, runs are reported as `ReportV2`.
+    /// The area of work in the usage statistics, such as "Render". If it is empty, runs are reported in the
+    /// older form, `Analytics::Report`, which has no area.
     Ks::IString domainIntent;
     Condition visible;
     Condition applies;

@@ -676,7 +676,7 @@ TEST_F(LocalServiceTest, AChangeThatRunsWhileTheServiceClosesIsCompleted) {
     EXPECT_EQ(read(content), "second");
     service.close();
 
-    // The backup doesn't know the second version. That version's content must not be deleted all the same.
+    // The backup doesn't know the second version, but the content of that version must still be kept.
     std::filesystem::copy_file(backup, database, std::filesystem::copy_options::overwrite_existing);
     EXPECT_TRUE(service.open(folder).isWarning());
     EXPECT_EQ(read(folder / "put aside" / content.filename()), "second");

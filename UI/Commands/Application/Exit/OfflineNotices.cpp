@@ -108,7 +108,7 @@ void endOfflineWork(const Ks::OfflineEvent& event) {
 }
 
 /// If the user has chosen to work offline, reminds him after a week, as long as there is a network. Ends any
-/// offline work after the allowed time, or when its data is missing.
+/// offline work after the allowed time, or if its beginning or the user's projects are unknown.
 class OfflineNotices : public QObject, private Ks::OfflineEventSite, private Ks::OnlineStatusEventSite {
 public:
     OfflineNotices() {

@@ -42,8 +42,9 @@ struct UpdateNowCmdDef : SimpleCommand, private Ks::OnlineStatusEventSite {
 };
 KU_ADDIN_MEMBER(UpdateNowCmdDef);
 
-/// Stores the names of the waiting updates. Running the command logs them on a new thread, which then sleeps
-/// for about two minutes. Nothing depends on this sleep.
+/// Stores the names of the waiting updates. The command is always disabled for users, so only text commands
+/// run it. It logs the names on a new thread, which then sleeps for about two minutes. Nothing depends on
+/// this sleep.
 class SubscriptionCmdDef : public SimpleCommand, private Ks::LiveUpdateEventSite {
 public:
     SubscriptionCmdDef()

@@ -15,8 +15,9 @@ namespace Commands::Utils {
 class DocumentUtilsUI {
 public:
     /// Returns false if nothing was done, for example because nobody is signed in, or because the user signs
-    /// out first to change the account. Also returns false if uploading a file or opening an original file
-    /// fails. Other links that are refused with a message count as handled.
+    /// out first to change the account. Also returns false if uploading a file fails, or if the user has
+    /// access to a shared design, but it can't be opened. Other links that are refused with a message count
+    /// as handled.
     static bool openFromNimbo(const Ks::IString& url);
 };
 

@@ -37,7 +37,8 @@ public:
     OrbitCmdDef() : FreeOrbitCmdDef(info(), false) {}
     ~OrbitCmdDef() override;
     static Info* info();
-    /// The argument with the id of the command that the button has to run.
+    /// The argument that selects Free Orbit or Constrained Orbit by its id. Without it, the command does
+    /// nothing.
     static const Ks::UniqueString* orbitType();
     static CommandDefinition* usedOrbitCommandDefinition();
     /// Shows the button as pressed while one of the commands runs.

@@ -9,7 +9,7 @@ namespace {
 
 constexpr int part = 1, assembly = 2;
 
-/// A command that converts the active design, with the kinds of design before and after it.
+/// A command that converts the active design, with the kinds of design after and before it.
 struct Conversion {
     const wchar_t* command;
     int after, before;
@@ -17,6 +17,7 @@ struct Conversion {
 constexpr Conversion conversions[] = {
     {L"ConvertToDMDesignCommand", part, assembly},
     {L"ConvertToPMDesignCommand", assembly, part},
+    // From an add-in that is developed elsewhere. Sheet metal designs have the toolbar of assemblies.
     {L"DMConvertToSheetMetalCmd", assembly, part},
 };
 

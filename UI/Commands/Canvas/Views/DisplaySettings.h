@@ -34,7 +34,7 @@ struct DisplaySetting {
     Ks::ImageSetResource* icon = nullptr;
     const char* tooltip = nullptr;
     CommandDeclaration::TextCommand textCommand;
-    /// Without this condition, the setting is offered for all designs that can be modelled, unlike drawings.
+    /// If empty, the setting is offered for all designs. In drawings it is always disabled.
     CommandDeclaration::Condition offered;
     /// Whether graphics presets include the setting. Then the first choice is "on" and the last one "off".
     bool inPresets = false;

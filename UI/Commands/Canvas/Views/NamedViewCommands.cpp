@@ -88,8 +88,8 @@ void removeView(const CommandContext& context, Ks::Status& status) {
         execute(DeleteNamedViewRequest::make(context.asset(), wantedName(context)), status);
 }
 
-/// Moves the camera to the view. The canvas keeps its projection, with the same visible size at the target.
-/// The home view and the other fixed views show the whole design.
+/// Moves the camera to the named view, but keeps the projection of the canvas. The target gets the size that
+/// it has in the named view. The home view and the other fixed views show the whole design.
 void restore(const CommandContext& context, Ks::Status& status) {
     const auto views = NamedViewsUtils::getNamedViews();
     const auto named = views ? views->find(wantedName(context)) : Ks::StrongRef<NamedView>();

@@ -28,7 +28,7 @@ ShareCmdDef::ShareCmdDef()
                      .icon = Resources::Share(),
                      .textCommand = {"ShareCmd", "Share menu item."},
                      .requiresConnection = true,
-                     // After the sign-in, the control below shows the user's name.
+                     // After the sign-in, `UserDisplayNameCommand` shows the user's name.
                      .visible = [] { return !Ks::BaseAuth::isGlobalInstanceAuthenticated(); }}) {
     Ks::NimboEventSource::get()->subscribe(this);
 }

@@ -49,7 +49,8 @@ void switchState(const CommandContext& context) {
         controller->goOffline(Ks::OnlineStateChangeReason::eManual);
 }
 
-/// Lets the user switch between online and offline work.
+/// Switches between online and offline work. The command itself is in no menu or toolbar. The menu of
+/// `CloudStatusCmdDef` runs it, and so do other parts of the program.
 struct WorkOfflineCmdDef : SimpleCommand {
     WorkOfflineCmdDef()
         : SimpleCommand({.id = "WorkOfflineCommand",

@@ -122,12 +122,12 @@ void PersonalHubRetirementNotifController::checkAndNotify() {
         checkTimer_.stop();
 }
 
-// ---- notices about migrations
+// ---- notices about migrations, in which the service prepares the data of a hub for the home tab
 
 namespace {
 
-/// While the program is online, asks the service for notices about migrations. This runs on a separate
-/// thread.
+/// While the program is online, asks the service for these notices on a separate thread, until the current
+/// hub is migrated.
 class MigrationNotificationController : Ks::CloudFileStoreEventSite,
                                         Ks::OnlineStatusEventSite,
                                         Ks::FlagsManagerEventSite,

@@ -11,8 +11,7 @@ class QPushButton;
 namespace Ku {
 
 /// Waits until the user's hub is ready. With `createSite`, creates the hub first. After repeated failures, or
-/// when it takes too long, the user can choose to sign in again. The returned status tells the caller how to
-/// continue.
+/// when it takes too long, the user can choose to sign in again. The result is then `eTryToLoginAgain`.
 class QTHubWaitDialog : public QDialog {
     Q_OBJECT
 public:

@@ -191,8 +191,7 @@ const SimpleCommands commands{
                  .undisturbing = true,
                  .visible = isOnline,
                  .applies = isOnline,
-                 // Queued, so that a switch to another hub that was requested before comes first. It is also
-                 // a queued task.
+                 // Queued behind the switch to another hub, which is a queued task too.
                  .run = [](const CommandContext& context) {
                      Ks::Application::get()->tasks()->add([context] { checkHubSwitch(context); },
                                                           "CheckHubSwitchTask");

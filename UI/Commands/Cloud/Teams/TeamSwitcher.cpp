@@ -88,7 +88,8 @@ public:
         on("getInvitedTeamList", getInvitedTeamList);
         on("switchTeam", this, &TeamSwitcherWebController::switchTeamHub);
         on("joinTeam", this, &TeamSwitcherWebController::joinTeam);
-        // The text command `CDE.waitDataLoadFinish` waits for the page's HTML, also outside of tests.
+        // The handler of the base class reads the HTML only in tests and recordings, but the text command
+        // `CDE.waitDataLoadFinish` always waits for it.
         on("CDEDataLoadFinished", [this] {
             if (webBrowser())
                 webBrowser()->toHtml(CDEDataCollector::get());

@@ -9,7 +9,8 @@ public:
     enum Kind {
         /// A user has reserved these designs.
         reserved = 0,
-        /// The reservations were released, or the user keeps them while he works offline.
+        /// Reservations have ended; the event then has no users for them. Also fired when the program goes
+        /// offline, with the reservations that the user keeps.
         settled = 1
     };
     CollaborationUIEvent(const Ks::ReservationEvent& event, Kind kind)

@@ -69,7 +69,8 @@ private:
     bool milestonesOnly_ = false;
     /// -1 if no version is selected.
     int selectedVersion_ = -1;
-    /// -1 if there is no current version, or if the user may also choose the current one.
+    /// -1 if it is unknown. Also -1 for a file of another program, since the user can choose its current
+    /// version to convert it again.
     int currentVersion_ = -1;
 };
 

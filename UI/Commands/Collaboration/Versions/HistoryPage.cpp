@@ -143,7 +143,8 @@ HistoryPage::HistoryPage(const char* jsObjectIdentifier)
     on("run", runCommand);
     on("historyV2Error",
        [this](const Ks::JSONNode& error) { historyError_ = error["operation"].asIString(historyError_); });
-    // Reads the HTML outside of tests too, since the text command `CDE.waitDataLoadFinish` waits for it.
+    // The handler of the base class reads the HTML only in tests and recordings, but the text command
+    // `CDE.waitDataLoadFinish` always waits for it.
     on("CDEDataLoadFinished", [this] {
         if (webBrowser())
             webBrowser()->toHtml(CDEDataCollector::get());

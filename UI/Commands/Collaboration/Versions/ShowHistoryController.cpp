@@ -230,7 +230,7 @@ std::optional<Ks::HString> ShowHistoryController::openCommitForHistory(const Ks:
         selectedCommit_ = HistoryCommit::from(arguments, "fileUri");
         setUserActionAndDoCommitForHistory(arguments);
     }
-    // If no entry was opened and the panel is hidden, shows the panel again.
+    // The message "openHistoryCommitStart" has hidden the panel. If no entry was opened, shows it again.
     if (attached_ && !isWebControlVisible() && request_.session.get() == ActiveAssetUtils::assetSession())
         setWebBrowserVisible(true);
     return refusal.value_or(statusOf(true).stringify());

@@ -81,8 +81,8 @@ Result collaborationAvatars(const Parameters& parameters) {
 
 // ---- scripts in the page
 
-/// Returns the value of the script's last statement. For `executeBrowserCommand("return", value)`, this is
-/// `value`.
+/// Returns the value of the script's last statement. Scripts can also end with
+/// `korvaneJavaScriptObject.executeBrowserCommand("return", value)`, which returns `value`.
 Result evaluate(const IString& script) {
     auto* const view =
         panel().jsObject() ? qobject_cast<QWebEngineView*>(panel().browser()->getQWidget()) : nullptr;

@@ -8,9 +8,9 @@ namespace Ku::Commands {
 class GivenUpChanges {
 public:
     /// Asks about the unsaved changes of documents that aren't in this list yet, and adds those that the user
-    /// doesn't save. Returns false when he keeps a document open. Can be repeated, since designs change
-    /// during further questions. `name` returns the question's text for a document without changed
-    /// components. If it is left out, the usual text is shown.
+    /// doesn't save. Returns false when he keeps a document open. Call it again after further questions,
+    /// since designs may have changed meanwhile. `name` returns another text for the question. It isn't used
+    /// for recovered and read-only designs, nor when components would lose changes too.
     bool ask(std::set<Ks::Document*> documents, const Ks::IDocMgmtHandler::DocumentName& name = {});
     void add(const Ks::Document* document) { documents_.insert(document->sessionWideID()); }
     bool contains(const Ks::Document* document) const {

@@ -15,7 +15,8 @@ namespace Ku {
 /// reused and left out. OK starts the copy.
 class QTCopyDocumentDialog : public QTFrameWindow {
 public:
-    /// `request` is the list of items to copy: only this design, with data that the copy command has added.
+    /// `request` is a list with one item, the design. The item also says whether this is a configured design,
+    /// and whether the services for copying its components and drawings are available.
     QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks::HString& versionUrn,
                          std::shared_ptr<Ks::CloudBrowser::File> file);
 

@@ -48,9 +48,9 @@ public:
     /// widget.
     virtual QWidget* createRightPanelWidget(QWidget* parent) = 0;
     virtual void updateFromPanelSettings(const QVariantMap& settings) = 0;
-    /// Called when the user has chosen this kind. If he chooses it only after a design was created,
-    /// `updatePreferences` is called instead.
+    /// Stores the user's preferences for this kind when he has chosen it for a new design.
     virtual void onSelected() = 0;
+    /// Does the same when he has chosen it for the design that the program creates at its start.
     virtual void updatePreferences() const {}
     /// Converts a new design to this kind. Returns false if that isn't possible and another design has to be
     /// created.

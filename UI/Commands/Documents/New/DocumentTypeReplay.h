@@ -17,7 +17,7 @@ void recordDialogInteraction(int chosenId, const BaseRightPanelWidget* panel);
 }  // namespace DocumentTypeRecording
 
 /// The pending line of the New command, which is recorded after the lines of its dialog. The parameters say
-/// how the command was started. Only scripts use `fromPlusButton`.
+/// how the command was started. The program has no plus button, so only scripts set `fromPlusButton`.
 namespace DeferredNewDocCmdRecording {
 void setDeferredRecording(bool fromPlusButton, bool fromFileMenuHotkey);
 bool hasDeferredRecording();
@@ -29,6 +29,7 @@ void recordDeferredCommand();
 namespace DocumentTypeReplay {
 enum class DialogAction { Accept = 1, Cancel = 2 };
 
+/// The id of the kind to choose.
 std::optional<int>& documentTypeChangeState();
 /// The settings of the chosen kind, as a JSON object.
 std::optional<Ks::HString>& uiDataJsonState();

@@ -113,7 +113,7 @@ bool NewDocumentCmd::isSet(const char* argument) const {
 void NewDocumentCmd::onExecute(Ks::Status& status) {
     CommandContext& context = commandContext();
     if (context.hasArgument(CommandContext::trackAnalyticsOnlyName())) {
-        // The design already exists. The command only runs for its analytics report.
+        // The design already exists. The command only runs so that `CommandMgr` reports it to analytics.
         context.executionBehavior(CommandTranscript::unrecorded);
         return;
     }
@@ -172,9 +172,9 @@ void NewDocumentCmd::makeLater() {
     Ks::Application::get()->tasks()->add(signInFirst, "SignInForNewDesign");
 }
 
-/// Returns the asset type in the arguments, or else the user's default. `selected` is set if the event about
-/// the choice still has to be fired: the default is used, or the caller has given a structure that doesn't
-/// come from the list of kinds.
+/// Returns the asset type in the arguments, or else the user's default. Sets `selected` if the caller still
+/// has to fire `newDocumentCommandSelected`: the default is used, or a script has given a structure. If the
+/// user has chosen from the list of kinds, the event was fired before this command.
 Ks::HString NewDocumentCmd::chooseAssetType(bool& selected) {
     CommandContext& context = commandContext();
     Ks::HString type = Ks::ToHString(context.argumentAsString(CommandContext::assetTypeArgumentName()));

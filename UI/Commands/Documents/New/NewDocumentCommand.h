@@ -14,11 +14,13 @@ public:
     NewDocumentCmdDef();
     static Info* info();
 
+    // ---- names of the command's arguments
     /// The kind of design: 0 for a part, 1 for an assembly, 2 for both in one.
     static const Ks::UniqueString* documentStructureType();
-    /// Set if the kind comes from the list of kinds in NewDocumentHandler.
+    /// 1 if the kind comes from the list of kinds in NewDocumentHandler. Built-in tests and replays ignore
+    /// `documentStructureType` without this argument.
     static const Ks::UniqueString* designExperienceDocumentType();
-    /// Options as JSON, such as {"part": {"type": "SheetMetal"}}.
+    /// The type of a part, "Standard" or "SheetMetal", as JSON: {"part": {"type": "SheetMetal"}}.
     static const Ks::UniqueString* newDocCreationOptions();
 
     void onClicked() override;

@@ -16,7 +16,8 @@ public:
 
     void addNewDocCreationInfoObject(std::unique_ptr<BaseDocumentCreationInfo> info);
     void setNewDocCreationInfoObjects(Infos&& infos);
-    /// Returns all kinds, updated and sorted by their ids. They are valid until other kinds are set.
+    /// Returns all kinds, sorted by their ids, after each has read the user's preferences. The pointers are
+    /// valid until other kinds are set.
     std::vector<BaseDocumentCreationInfo*> infos() const;
     BaseDocumentCreationInfo* info(int id) const;
 

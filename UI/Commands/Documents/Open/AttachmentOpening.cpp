@@ -24,6 +24,7 @@
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
@@ -39,8 +40,6 @@
 #include <QtWidgets/QProgressBar>
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QVBoxLayout>
-
-#include <ranges>
 
 namespace Ku::Commands {
 
@@ -415,16 +414,15 @@ void detach(Ks::Document* document) {
 
 /// Adds the warning to the status, and shows it to the user with the first designs that it names.
 void warn(Ks::Status& status, const Ks::StatusCode& warning) {
-    constexpr std::size_t most = 8;
-    const auto& designs = warning.getChildStatusCodes();
-    Ks::IString text = warning.message();
-    for (const Ks::StatusCode& design : designs | std::views::take(most)) {
-        text += L"\n" + design.message();
+    std::vector<Ks::IString> lines;
+    for (const Ks::StatusCode& design : warning.getChildStatusCodes()) {
+        lines.push_back(design.message());
         for (const Ks::StatusCode& place : design.getChildStatusCodes())
-            text += L": " + place.message();
+            lines.back() += L": " + place.message();
     }
-    if (designs.size() > most)
-        text += L"\n\u2026";
+    Ks::IString text = warning.message();
+    if (!lines.empty())
+        text += L"\n" + MissingXRefDIUtil::listOf(lines, L"\n");
     notify(L"designInOtherTeam", Ks::NotificationInfo::warning, Ks::NotificationInfo::unstickyToast, {},
            Ks::ToIString(Ks::toQString(text).replace("\n", "<br>").toStdString()));
     status.add(warning);
@@ -434,7 +432,8 @@ void warn(Ks::Status& status, const Ks::StatusCode& warning) {
 /// them.
 void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks::Status& status) {
     const bool drawing = document->documentType()->identifier() == "VeltraDrawingDocType";
-    // For an automated service, this is an error, so that it doesn't go on with a design that it can't save.
+    // If the program runs as part of a service, nobody reads the warning. So the caller also gets an error,
+    // and doesn't go on with a design that it can't save.
     const bool isService = Ks::VASUtil::isVASContext() && context && context->runAPIMode();
     if (isInOtherTeam(document)) {
         warn(status,

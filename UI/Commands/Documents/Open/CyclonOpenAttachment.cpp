@@ -205,7 +205,8 @@ void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
     commandDefinition()->cacheCommandStatus(status);
 }
 
-/// Fires an event with the time for which the design will be shown: "NOW", or the time of an earlier version.
+/// Tells other modules the time of the version that will be opened, or "NOW" if that is the newest one or its
+/// time isn't known.
 void CyclonOpenAttachmentCmd::announceTime(const Ks::IString& item, const Ks::IString& fileUri) {
     const Ks::HString uris[] = {Ks::ToHString(item), Ks::ToHString(fileUri)};
     Ks::HString version, lineage;

@@ -407,10 +407,10 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
         params.commandDefinition->cacheCommandResult(params.document);
     noteAsRecent(params);
     noteProperties(params);
+    Ku::MissingXRefDIUtil::showWarningForMissingXRefs(params.document);
     if (params.alreadyOpen)
         return params.document;
     validateReferences(*params.document);
-    Ku::MissingXRefDIUtil::showWarningForMissingXRefs(params.document);
     if (params.commandContext && !params.commandContext->runAPIMode() &&
         !has(params.commandContext, "IsPullDerive"))
         Ku::MissingXRefDIUtil::showMissingXRefDialogs(params.document);

@@ -51,7 +51,8 @@ Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status);
 Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
                            bool isCloud, Ku::CommandContext* context = nullptr,
                            Ku::CommandDefinition* definition = nullptr);
-/// Checks, names, shows and announces the document in `params`. For callers that have opened it themselves.
+/// For callers that have opened a document themselves: checks, names, shows and announces `params.document`.
+/// If that is null, tells the user why it could not be opened.
 Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status);
 
 /// Creates a new design from a file with a translator. Returns null when that has failed.
@@ -84,8 +85,9 @@ bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* st
 /// Whether the command creates a new design from a file.
 bool isNewFromLocal(const Ku::CommandContext* context);
 
-/// Finds a version that was saved on this computer and still waits for its upload. Returns false when there
-/// is none, or when the user doesn't want it.
+/// Finds the version of the design at `path` that was saved on this computer and still waits for its upload.
+/// If this is another version than the one at `path`, asks the user whether to open it instead. Returns false
+/// when there is none, or when the user doesn't want it.
 bool getLocalVersionFile(const Ks::IString& path, Ks::IString& localFile);
 Ks::Document* openLocalVersionIfQueued(const OpenDocumentParams& params, Ks::Status& status);
 /// Converts a local time in the format "yyyyMMddThhmmss" to the text that the user reads. Ignores a fraction

@@ -13,7 +13,8 @@ namespace Ku::Commands::Utils {
 /// Checks a design before a feature saves or exports it.
 class DocumentUtility {
 public:
-    /// Does the same as the function of this name in `DocumentUtils`, with notices of its own.
+    /// For add-ins that are developed elsewhere. Does the same as the function of this name in
+    /// `DocumentUtils`, but its notices don't replace those of a save.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
 
     /// Finds the names of the appearances in use that MaterialX files can't contain. Returns false when there

@@ -137,6 +137,7 @@ public:
 
     // ---- the part number that the hub stores for a component
     static bool isEnableSPN(const Ks::Document* document);
+    /// Both functions read the number in the newest version or, if `atTip` is false, in the open one.
     static std::optional<Ks::IString> getSharedPartNumber(const Ks::Document* document, bool atTip);
     static std::optional<Ks::IString> getSharedPartNumber(const Ks::ObjectPath& component, bool atTip);
 };

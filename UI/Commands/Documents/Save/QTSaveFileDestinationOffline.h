@@ -15,7 +15,8 @@ class QTSaveFileDestinationOffline : public QTFrameWindow {
 public:
     explicit QTSaveFileDestinationOffline(QWidget* parent = nullptr, bool projectOnly = false);
 
-    /// Whether this dialog replaces `QTSaveFileOptions` during offline work.
+    /// Whether the feature flag for this dialog is on. The dialog then replaces `QTSaveFileOptions` when the
+    /// user saves a design into a project offline.
     static bool isInUse();
 
     void proposeName(const QString& name);

@@ -68,7 +68,7 @@ void QTSaveFileOptions::selectLastUsedProject() {
     FolderPath path = pathTo(m_bUserNavigated ? getFolder() : lastSave.folder);
     if (path.empty())
         path = getCurrentDatapanelPath();
-    // As long as the data panel shows no folder, the user knows his projects from the home tab.
+    // If the data panel shows no folder, proposes the one that is open in the home tab.
     if (path.empty())
         path = pathAtHome();
     if (!path.empty() && openPath(path))

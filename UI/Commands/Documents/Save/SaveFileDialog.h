@@ -52,7 +52,7 @@ struct SaveQuestion {
     Ks::Document* document = nullptr;
     /// The name of the configuration, if only one of a configured design is saved.
     Ks::IString configurationId;
-    /// Shows notes about the chosen file type.
+    /// Supplies the notes that the dialog shows about the chosen file type; null for a dialog without notes.
     QTSaveFileOptionsCallback* callback = nullptr;
 };
 
@@ -60,13 +60,14 @@ struct SaveQuestion {
 /// answer.
 struct CloudPlace {
     Ks::IString title;
-    /// The URN of the folder where the dialog starts, which contains a related design.
+    /// The URN of the folder where the dialog starts if `folder` is null.
     Ks::IString relatedLocation;
     std::shared_ptr<Ks::CloudBrowser::Folder> folder;
     Ks::IString name;
     Ks::IString extension;
     Ks::IString description;
-    /// The `saveOptions` that `DocumentUtils::saveDocumentAs` describes. This program leaves them empty here.
+    /// Options for the new item, in the form of the `saveOptions` of `DocumentUtils::saveDocumentAs`. No
+    /// caller sets any so far.
     std::vector<Ks::IString> options;
     Ks::IString partNumber;
 

@@ -11,7 +11,7 @@ struct SaveFileRequest {
     SaveQuestion question;
     /// If its arguments contain a path, or a name and a folder, these are the answer and no dialog is shown.
     CommandContext context;
-    /// If this is set, the dialog shows notes about the chosen file type.
+    /// For an export: shows notes about the chosen file type in the dialog.
     std::optional<FileExportOptionsCallback> exportOptionsCallback;
     /// Called once, with "OK" and the answer, or with "KO" when the user has cancelled or saving isn't
     /// possible. Not called when the program ends before the answer, or when the same dialog is already open

@@ -44,7 +44,7 @@ struct SaveFileDialogCloud : SaveTarget {
     explicit SaveFileDialogCloud(const Ks::IString& defaultName = {})
         : SaveTarget(SaveDialogSubdialogIntent::always), defaultName(defaultName) {}
     bool enabled() const { return isChosen() && !name.empty(); }
-    /// Returns the arguments for the import of a file. Null without a project and a folder.
+    /// Returns the arguments for the import of a file, or null if the project or the folder is missing.
     std::shared_ptr<Ks::JSONNode> importDocumentArgs() const;
 
     Ks::IString defaultName;

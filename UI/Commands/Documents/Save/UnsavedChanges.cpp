@@ -263,8 +263,7 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
     if (Ks::Utility::isDocumentSavable(document) != Ks::Utility::UnsavableReason::none)
         return askAboutReadOnly(document);
 
-    // Leaves out designs that a save would include but that lose nothing without it, because they are
-    // unchanged or stay open.
+    // Leaves out designs that lose nothing if the user doesn't save, because they are unchanged or stay open.
     Documents losing = savable;
     std::erase_if(losing, [document](const Ks::Document* each) {
         return !each->isDirty() || (each != document && !each->openedForReference());

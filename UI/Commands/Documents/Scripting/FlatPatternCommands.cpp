@@ -47,7 +47,8 @@ bool isAnythingOpen() {
     return !sessions.empty() && (!only || only->displayName() != L"Untitled" || only->isDirty());
 }
 
-/// Deletes the cached copies of referenced designs, since these would bring the damage back.
+/// Deletes the copies of referenced designs in the cache's folder "XRefs". The program makes no such copies,
+/// but a user may have put some there.
 bool clearReferences(const fs::path& folder) {
     std::error_code ignored;
     for (fs::recursive_directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored))

@@ -23,8 +23,8 @@ private:
     int arrowX_ = 0;
 };
 
-/// The dialog in which the user explains why a tip wasn't useful. Before it is closed, its page can send the
-/// user's input.
+/// The dialog in which the user explains why a tip wasn't useful. When he closes it, its page gets the event
+/// "sendFeedback", sends his input, and closes the dialog with the message "insightFeedbackClose".
 class FeedbackSurvey : public QObject, IWebBrowserObserver, IJavaScriptHandler {
 public:
     static FeedbackSurvey* get();

@@ -130,8 +130,8 @@ struct ContentHandlers {
     SamplesEventHandler samples;
 };
 
-/// Reports a click of the user in an invitation to analytics. "accessPoint" says where he has started it,
-/// "clickEvent" what he has clicked.
+/// Tells analytics that the user has opened, sent or cancelled an invitation to the team: "clickEvent" is
+/// "Open", "Invite" or "Cancel". "accessPoint" names the place where he has opened it.
 void trackMultiSeatEvent(const Ks::JSONNode& arguments);
 /// Subscribes to push notifications about changes in the project.
 void subscribeToProjectNotifications(const Ks::CloudBrowser::Group& project);

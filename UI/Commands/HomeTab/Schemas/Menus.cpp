@@ -376,9 +376,10 @@ Ks::HString toolbarButtons(const Action& openProjectInWeb) {
     return schema.stringify();
 }
 
-// ---- the plain lists of the content panel
+// ---- the menus of a content panel in its own browser
 
-/// An entry of a list. Null if the entry isn't offered now; `list` leaves it out.
+/// An entry of these menus. The page shows it only if the menu above for the same items also has it, since
+/// that one has the conditions. Null if the entry isn't offered now; `list` leaves it out.
 using Item = std::optional<Ks::JSONNode>;
 
 Item itemIf(bool isOffered, const Item& item) {

@@ -37,7 +37,7 @@ Ks::HString getHomeTabLocalizedStrings();
 Ks::HString getContentPanelLocalizedStrings();
 Ks::HString getMilestoneLocalizedStrings();
 Ks::HString getMultiSeatDialogLocalizedStrings();
-/// The meaning of a migration status, for the log.
+/// Explains a result of `HomeTabUtility::getHubMigrationStatus`, for the log.
 Ks::HString getMigrationStatusMessage(std::string_view code);
 
 }  // namespace Ku::Commands::HomeTabSchemas

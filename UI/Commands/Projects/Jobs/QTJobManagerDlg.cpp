@@ -259,7 +259,8 @@ void QTJobManagerDlg::hideEvent(QHideEvent* event) {
     announceShown(false);
 }
 
-/// Repeats the query while transfers are running, since the user may start others on another computer.
+/// Lists the user's transfers. While any are running, repeats this to find others, which he may have started
+/// on another computer.
 void QTJobManagerDlg::queryTransfers() {
     const auto follow = [dialog = QPointer(this)] {
         if (!dialog)

@@ -68,8 +68,8 @@ private:
     void setTab(eTab tab);
 
     void showModalOrNonmodal(bool modal, eTab tab);
-    /// Shows the window because of a change of this job. Waits until the user has answered an open question,
-    /// which the window would cover.
+    /// Shows the window because of a change of this job. If a question is open, which the window would cover,
+    /// returns immediately and shows the window after the answer.
     void showForNews(const Ks::JobManager::Job& job);
     void queryTransfers();
     void reject() override { closeUI(); }

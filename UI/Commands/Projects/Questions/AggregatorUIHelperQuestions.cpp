@@ -299,7 +299,7 @@ void AggregatorUIHelper::showMessage(const Ks::IString& title, const Ks::IString
 void AggregatorUIHelper::openUploadAbortedNewDocumentDialog(const Ks::IString& documentPath) {
     if (Ks::Test::TestMgr::testing())
         return;
-    // One message is enough for all documents that fail until the application is online again.
+    // Several uploads may fail after the application has gone online. The message appears only for the first.
     if (!std::exchange(uploadAbortedDialogShown_, true))
         QTBlockingDialog(
             QApplication::activeWindow(),

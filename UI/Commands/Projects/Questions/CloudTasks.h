@@ -11,7 +11,7 @@ protected:
     bool onExecute() override;
 };
 
-/// Updates the panels of the active window.
+/// Fills panels of the active window that had to stay empty, such as the data panel before the sign-in.
 class UpdateBrowserWindowTask : public Ks::Task {
     KS_INTERFACE("Ku::Commands::UpdateBrowserWindowTask", UpdateBrowserWindowTask, Ks::Task)
 protected:

@@ -16,8 +16,10 @@ namespace Ku {
 class QTBranchingPreviewDialog : public QDialog {
     Q_OBJECT
 public:
-    /// `text` is HTML, and may mark links with <LINK>, <HELP> and <EMAIL>. `page` has the placeholders
-    /// %theme%, %txt% and %ok%, and a script function `sendString` that sets the title.
+    /// `text` is HTML. It can contain one link of each kind: <LINK>…</LINK> opens `previewLinkUrl` from the
+    /// settings file, <HELP>…</HELP> the manual's topic about references, and <EMAIL>…</EMAIL> the support
+    /// page. `page` is the HTML of the whole page. It has the placeholders %theme%, %txt% and %ok%, and a
+    /// script function `sendString` that sets the title.
     QTBranchingPreviewDialog(QWidget* parent, const Ks::IString& title, const Ks::IString& text,
                              const Ks::IString& okText, const Ks::IString& page);
 

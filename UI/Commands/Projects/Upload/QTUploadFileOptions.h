@@ -23,7 +23,8 @@ public:
 
 Q_SIGNALS:
     void dragDrop(const Ku::FileDialog::Filenames& pathList);
-    /// The user has clicked a link to "#browse". Only translations of the text may contain one.
+    /// The user has clicked a link to "#browse" in the label's text. The English text has no such link, but a
+    /// translation can have one.
     void on_selectButton_clicked();
 
 protected:

@@ -36,7 +36,7 @@ class UploadFilesEvent : public Ks::Event {
 public:
     UploadFilesEvent(bool isImport, UploadFiles files) : isImport_(isImport), files_(std::move(files)) {}
 
-    /// Whether the upload creates a new version of an item.
+    /// Whether the upload was started for an existing item, to give it a new version.
     bool isImport() const { return isImport_; }
     const UploadFiles& uploadFileList() const { return files_; }
     bool cancleUpload() const { return cancelled_; }

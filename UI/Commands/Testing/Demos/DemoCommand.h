@@ -68,8 +68,8 @@ protected:
     }
 };
 
-/// Creates the definition of "DemoControlsCommand", for tests. The add-in itself doesn't register this
-/// command, so that another module can.
+/// Creates "DemoControlsCommand", which exists as long as the returned definition. The program itself doesn't
+/// have this command; it is for tests and for add-ins that are developed elsewhere.
 std::unique_ptr<CommandDefinition> makeDemoControlsCmdDef();
 
 }  // namespace Ku::Commands

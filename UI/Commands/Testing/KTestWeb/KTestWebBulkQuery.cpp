@@ -1,4 +1,5 @@
-// Records the answer of a panel's page to a named query.
+// Records what a panel's page answers to a query, such as "items" for the names in its lists. The queries are
+// in `Pages/common/automation.js`.
 
 #include "UI/Commands/CDE/KTestWebLifeCycleController.h"
 #include "UI/Commands/Testing/KTestWeb/KTestWebPanels.h"

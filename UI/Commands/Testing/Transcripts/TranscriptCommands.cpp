@@ -54,7 +54,7 @@ private:
         CmdDefUIUtility::inputControl(this)->enabled(TranscriptMgr::get()->recording() == stops_);
     }
     void onUpdateInputControl(const CommandContext&) override { follow(); }
-    /// Updates the control, since with the option `autoRecordScript` recordings also start by themselves.
+    /// Also called after a design was opened. With the option `autoRecordScript`, that starts a recording.
     void environmentActivated(EnvironmentEvent&) override { follow(); }
 
     const bool stops_;

@@ -38,7 +38,7 @@ struct Settings {
     Object rootObject;
 };
 
-// ---- the request
+// ---- the parameters
 
 void warnOfUselessFlags(const Settings& settings, Status& status) {
     const Object::Type type = settings.rootObject.type;

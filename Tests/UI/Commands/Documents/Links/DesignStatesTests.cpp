@@ -13,6 +13,7 @@
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Toolbars/Toolbar.h"
@@ -316,6 +317,63 @@ TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToResto
     Tests::waitUntil([&] { return componentOf(rack)->targetComponent() != nullptr; });
     EXPECT_TRUE(componentOf(rack)->targetComponent());
     EXPECT_FALSE(notice(L"missingReferences"));
+}
+
+TEST_F(AssemblyWithComponent, IsRestoredInADesignThatWasNeverSaved) {
+    const HString inserted = ToHString(design("Shelf " + pinName, {rack})->lineageId());
+    closeAll();
+    colleague("trash");
+    Tests::clearCache();
+    Document* const room = newDesign(L"Room");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + inserted);
+    rack = componentOf(componentOf(room)->targetComponent()->asset()->document())
+               ->targetComponent()
+               ->asset()
+               ->document();
+    EXPECT_FALSE(componentOf(rack)->targetComponent());
+    const IString id = notice(L"missingReferences").value().id;
+
+    online(false);
+    EXPECT_TRUE(Ku::MissingXRefDIUtil::restore(room, {lineage}).matchingError(Network::EC::eOfflineState));
+    EXPECT_TRUE(service.item(lineage)->trashed);
+    online(true);
+    NotificationStore::get()->activate(id);
+    Tests::waitUntil([&] { return componentOf(rack)->targetComponent() != nullptr; });
+    EXPECT_TRUE(componentOf(rack)->targetComponent());
+    EXPECT_FALSE(notice(L"missingReferences"));
+}
+
+TEST_F(AssemblyWithComponent, IsNamedAsMissingOnlyWhileTheShownVersionsContainIt) {
+    Document* const frame = design("Frame " + pinName);
+    const HString frameId = ToHString(frame->lineageId());
+    query<Comp::ComponentAssetAdapter>(frame->activeAsset()->adapter())->insert(pin, root(frame), {});
+    save(frame);
+    const HString shelf =
+        ToHString(design("Shelf " + pinName, {design("Board " + pinName, {frame})})->lineageId());
+    closeAll();
+    colleague("trash");
+    Tests::clearCache();
+    ASSERT_TRUE(open(shelf));
+    ASSERT_TRUE(notice(L"missingReferences"));
+    const auto updateTo = [&](int version) {
+        const HString like = Store::versionId(frameId, version);
+        Store::NewVersion next;
+        next.itemId = frameId;
+        next.file = service.content(like);
+        next.references = service.references(like);
+        Store::Version stored;
+        ASSERT_TRUE(service.addVersion(next, stored).isOk());
+        settle();
+        run("Commands.Start XRefsBUComputeCmd");
+    };
+    updateTo(1);
+    EXPECT_FALSE(notice(L"missingReferences"));
+    updateTo(2);
+    ASSERT_TRUE(notice(L"missingReferences"));
+
+    NotificationStore::get()->deleteNotification(notice(L"missingReferences")->id);
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + frameId);
+    EXPECT_FALSE(notice(L"missingReferences")) << "the user has closed this notice";
 }
 
 TEST_F(AssemblyWithComponent, ShowsWhereComponentsLieThatWereInsertedBeforeTheirUpload) {

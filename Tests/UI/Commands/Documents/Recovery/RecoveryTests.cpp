@@ -129,7 +129,8 @@ TEST_F(Recovery, DecliningACopyLeavesTheLastSaveThatWasNeverUploaded) {
     store->startUploadThreads();
     JobManager::Manager::get()->remove(job);
     edit(pin, "P-3");
-    // The user gives the changes up, but then cancels the exit.
+    // At the exit, the user doesn't want to save the pin. The question about the other design gets no answer,
+    // which cancels the exit.
     newDesign(L"Other")->markDirty(true);
     run("Test.Answer \"Don't Save\"");
     EXPECT_NE(attempt("KuCommands.ExitApplicationCmd").code, 0);

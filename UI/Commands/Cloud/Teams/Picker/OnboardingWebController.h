@@ -18,8 +18,8 @@ class WebBrowser;
 /// page is shown, and if it can't be loaded, a local error page. A controller can be used only once.
 class OnboardingWebController : public IWebBrowserObserver {
 public:
-    /// What the window shows during the first three seconds, until the page has loaded. With `loadingPage`,
-    /// the loading page is shown at once.
+    /// What the window shows during the first three seconds, until the page has loaded: the unfinished page,
+    /// the loading page, or nothing.
     enum class LoadingMode { page = 0, loadingPage = 1, background = 2 };
 
     ~OnboardingWebController() override;

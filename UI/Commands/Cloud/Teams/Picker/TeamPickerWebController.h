@@ -23,16 +23,16 @@ class TeamPickerWebController : public IJavaScriptHandler, public OnboardingWebC
 public:
     TeamPickerWebController(TeamWorkflow workflowType, const char* javaScriptObjectId);
 
-    /// Begins with the page of the hub that has invited the user, so that he needn't open the link in the
-    /// invitation's e-mail. Returns false if the address doesn't belong to the hub.
+    /// Makes `start` load the page of the hub that has invited the user, so that he needn't open the link in
+    /// the invitation's e-mail. Returns false if the address doesn't belong to the hub.
     bool bypassHubInviteEmail(const Ks::HString& hubId, const Ks::HString& hubUrl);
     /// Loads the page and shows the window. Without `useDefaultSize`, the window is narrower, and the
     /// page has no border.
     void start(bool useDefaultSize = true);
 
-    /// The address of the team that a new user has chosen.
+    /// The team that the user has chosen. The workflow `newUserToTeam` sets only its address, all others set
+    /// only its id.
     const Ks::HString& newTeamUrl() const { return newTeamUrl_; }
-    /// The id of the team that any other user has chosen.
     const Ks::HString& newTeamId() const { return newTeamId_; }
     bool hasProjectTransfer() const { return hasProjectTransfer_; }
 
