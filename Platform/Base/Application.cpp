@@ -139,16 +139,21 @@ void Application::turn() {
     if (pump_ && (quick_.nextDue() == 0 || main_.nextDue() == 0))
         pump_->schedule(0);
     const bool isComplete = runQueues(*this, std::chrono::milliseconds(10));
-    if (isComplete && quick_.nextDue() != 0 && main_.nextDue() != 0)
+    const auto now = Tasks::Clock::now();
+    if (isComplete && quick_.nextDue() != 0 && main_.nextDue() != 0 && now >= nextIdleTask_) {
         idle_.executeOne();
+        // Pages need many rounds of the event loop, so a long task is followed by a pause.
+        const auto end = Tasks::Clock::now();
+        nextIdleTask_ = end + std::min<Tasks::Clock::duration>(end - now, std::chrono::milliseconds(10));
+    }
     if (!pump_)
         return;
-    int next = -1;
-    for (const Tasks* queue : {&main_, &quick_, &idle_}) {
-        if (const int due = queue->nextDue(); due >= 0)
-            next = next < 0 ? due : std::min(next, due);
+    for (const Tasks* queue : {&main_, &quick_})
+        pump_->schedule(queue->nextDue());
+    if (const int due = idle_.nextDue(); due >= 0) {
+        const auto pause = nextIdleTask_ - Tasks::Clock::now();
+        pump_->schedule(int(std::max<long>(due, pause / std::chrono::milliseconds(1))));
     }
-    pump_->schedule(next);
 }
 
 }  // namespace Ks

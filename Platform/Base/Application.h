@@ -57,6 +57,7 @@ private:
     Tasks main_;
     Tasks quick_;
     Tasks idle_;
+    Tasks::Clock::time_point nextIdleTask_;
     std::optional<std::vector<std::string>> restartArguments_;
     std::atomic<bool> exiting_{false};
     class Pump;

@@ -28,10 +28,6 @@ namespace CloudService {
 
 namespace {
 
-/// How many milliseconds a caller waits for a download at most. Since the service runs on this computer, this
-/// is only a safeguard, and the user can cancel at any time.
-constexpr int patience = 10 * 60 * 1000;
-
 Status interrupted() {
     return StatusCode::makeError(
         StringTable::getLocalizedString("KsData", "DownloadCancelled", "The download was cancelled."),
@@ -192,7 +188,10 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
         noVersion.emplace(nullptr);
     const Progress& progress = Progress::current();
     const auto isUnwanted = [&] { return ends() != start || progress.isCancelled(); };
-    const bool ended = waitUnlessClosing([&] { return shared->done || isUnwanted(); }, patience);
+    // Many designs can be downloaded together, so there is no limit for all of them. Each request to the
+    // service has its own, and the user can cancel at any time.
+    constexpr int unlimited = -1;
+    const bool ended = waitUnlessClosing([&] { return shared->done || isUnwanted(); }, unlimited);
     shared->wanted = ended && !isUnwanted();
     // The window may already have been waiting for another download when this one began. If this one was
     // cancelled, the other one must continue.

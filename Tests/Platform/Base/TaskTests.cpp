@@ -42,6 +42,26 @@ TEST(Tasks, OfAnUnhurriedThreadRunTogether) {
     EXPECT_EQ(run, (std::vector{1, 2}));
 }
 
+TEST(Tasks, ThatAreIdleLeaveTimeToTheEventLoop) {
+    constexpr int count = 10;
+    int run = 0, rounds = 0;
+    QEventLoop program;
+    const std::function<void()> next = [&] {
+        ++rounds;
+        if (run < count)
+            QMetaObject::invokeMethod(&program, next, Qt::QueuedConnection);
+    };
+    for (int i = 0; i < count; ++i)
+        Ks::Application::get()->idleTasks()->add([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            if (++run == count)
+                program.quit();
+        });
+    next();
+    program.exec();
+    EXPECT_GT(rounds, 10 * count);
+}
+
 TEST(Waiting, AsksNoMoreOnceItsConditionWasTrue) {
     int asked = 0;
     EXPECT_TRUE(Ks::waitFor([&] { return ++asked == 2; }, 1000));

@@ -247,8 +247,10 @@ void GraphicsCanvas::timerEvent(QTimerEvent* event) {
     if (Ks::LongWork::isRunning())
         return drawing_->refining.start(untilLookingAgain, this);
     const auto before = drawing_->picture.cacheKey();
+    // Between the steps, the event loop has time for the pages, which need many of its rounds.
+    constexpr int untilNextStep = 5;
     if (drawing_->renderer.refine(drawing_->picture))
-        drawing_->refining.start(0, this);
+        drawing_->refining.start(untilNextStep, this);
     else
         drawing_->refining.stop();
     if (drawing_->picture.cacheKey() != before)
