@@ -104,7 +104,7 @@ Record read(const fs::path& copy) {
 
 /// The folder with the copies of the current user. While he signs in, the options still name the folder for
 /// work without a user. The next user could read copies there too, so the user's own folder inside it is
-/// used.
+/// used. It is missing only at his first sign-in on this computer, when he has no copies yet.
 fs::path recoveryFolderOfUser() {
     const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
     IString user;

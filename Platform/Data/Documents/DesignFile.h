@@ -27,8 +27,8 @@ public:
     /// `toBeStored` says that the file will be uploaded, so its hash is computed in the background.
     static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path);
     static bool save(ZipPackage& package, Status& status, bool toBeStored = false);
-    /// Makes sure that ids of objects that were ever in a file aren't used again, since comments and
-    /// configurations may still name them.
+    /// Called after an asset was read or saved. Makes sure that the ids of its objects are never used again,
+    /// since comments and configurations may still name them.
     static void reserveIds(Asset& asset);
     /// Returns null, with the reason in the status, when the file is damaged or not a design.
     static StrongRef<Document> read(const IString& path, Status& status);

@@ -189,7 +189,7 @@ TEST_F(RenderPages, LeavingTheDesignDuringItsUploadIsNoStartOfACloudRendering) {
     run(L"Commands.Start NimboRenderCommand");
     const PageDriver settings(opened(L"RenderSettings.html"));
     settings.click("label", "Cloud renderer");
-    // The picture must show the current view, although camera commands are still running.
+    // The settings must stay open while the user chooses the view for the picture.
     run(L"Commands.Start PanCommand");
     run(L"Commands.Start FitCommand");
     run(L"KuCommands.RestoreCameraCmd HOME");

@@ -37,7 +37,7 @@ public:
     bool hasStatus(InsightStatus status) const { return getTimeStamp(status) != 0; }
     /// Returns the time of the status in milliseconds since 1970; 0 when the tip doesn't have this status.
     std::int64_t getTimeStamp(InsightStatus status) const;
-    /// Hides the tip for a week. A tip from the service stays hidden until the service sends it again.
+    /// Hides the tip for a week. The page offers this only for built-in tips.
     void snooze() const;
     bool isSnoozed() const;
 
