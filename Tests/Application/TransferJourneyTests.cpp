@@ -42,7 +42,8 @@ TEST(TransferJourney, TenProjectsArriveAlthoughOneFailsAndTheProgramIsKilled) {
     program.waitForFinished();
     ASSERT_THAT(wholeProjects(told), ElementsAre(9, 1));
 
-    // After a restart, the transfer continues by itself.
+    // After a restart, the transfer continues by itself. The program exits without waiting for it, so several
+    // runs may be needed.
     std::vector<int> counts;
     for (int start = 0; start < 3 && (counts.empty() || counts.back() > 0); ++start) {
         const auto outcome = execute({"Store.Check", "Store.Tree"}, data);

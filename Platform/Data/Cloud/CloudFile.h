@@ -80,8 +80,9 @@ struct QueueItem {
         running,
         /// The service is storing the file, so the upload can no longer be cancelled.
         handedOver,
-        /// The service has refused the file. When the user is asked what to do, the state becomes `failed`.
-        /// Until then, `CloudFileStore::isUploading` returns true.
+        /// The service has refused the file. As soon as no modal dialog is open, the state becomes `failed`
+        /// and the user is asked to save the design elsewhere. Until then, `CloudFileStore::isUploading`
+        /// returns true.
         asking,
         failed
     };

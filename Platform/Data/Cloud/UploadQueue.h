@@ -48,8 +48,8 @@ public:
     int size() const;
     /// Whether a save of the design is waiting. Imports don't count.
     bool hasSave(const HString& lineageUrn) const;
-    /// Whether an upload is running or will start by itself, or the user is being asked about a refused one.
-    /// Uploads that wait for a colleague or for the connection don't count.
+    /// Whether an upload is running or will start by itself, or the user has yet to be asked about a refused
+    /// one. Uploads that wait for a colleague or for the connection don't count.
     bool isMoving() const;
     bool cancel(const HString& id);
     /// Cancels all saves of the file, if one of them was refused.

@@ -9,8 +9,8 @@ public:
     enum Kind {
         /// A user has reserved these designs.
         reserved = 0,
-        /// Reservations have ended; the event then has no users for them. Also fired when the program goes
-        /// offline, with the reservations that the user keeps.
+        /// Reservations have ended: `reservations` has an empty user id for each of these designs. Also fired
+        /// when the program goes offline, with the designs that the user keeps reserved, and with his id.
         settled = 1
     };
     CollaborationUIEvent(const Ks::ReservationEvent& event, Kind kind)
