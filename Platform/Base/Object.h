@@ -23,7 +23,8 @@ public:
     virtual void getInterfaces(InterfaceIds& ids, bool all) const = 0;
 };
 
-/// A static object that registers an interface. Nothing reads the registered ones yet.
+/// A static object that registers the id of an interface. A new class doesn't need one, since nothing reads
+/// the registered ids.
 class InterfaceRegister {
 public:
     explicit InterfaceRegister(const UniqueString* id);

@@ -16,8 +16,8 @@ public:
     /// The table of a design. If it has none, it gets an empty one.
     static ConfigurationTable* make(Document* document);
 
-    /// Whether the design is marked as having configuration rules. Save As can leave out this mark; there are
-    /// no data for the rules themselves.
+    /// Marks the design as having configuration rules. The program itself has no such rules: only a sample
+    /// and the text command `Configurations.Rules` set this mark, and Save As can leave it out.
     EntityValue<bool> hasRules{this, "rules"};
 
     std::vector<Entity*> rows() const { return children(); }

@@ -62,8 +62,8 @@ Ks::HString localizedStrings();
 /// the panel doesn't know the message.
 bool answer(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer);
 
-/// Queues a task that waits for the sign-in. It then tries to go online, unless the application is already
-/// known to be online or offline.
+/// Queues a task that waits for the sign-in. If the program has worked neither online nor offline since its
+/// start, the task then tries to go online. Afterwards, events switch between the two.
 void startSwitchToOnlineIfAvailable();
 bool isSwitchToOnlineQueued();
 /// Tells the user that going online takes a restart of the application. Can be called on any thread.

@@ -48,7 +48,7 @@ class ExitApplicationCmd : public Command {
 public:
     ExitApplicationCmd(CommandDefinition* definition, const CommandContext& context);
 
-    /// True while the program is exiting.
+    /// Set when nothing can prevent the exit any more. Further exit commands are ignored then.
     static bool s_CmdRunning;
 
 protected:

@@ -14,7 +14,8 @@ namespace Ku::Commands::Utils {
 class DocumentUtility {
 public:
     /// For add-ins that are developed elsewhere. Does the same as the function of this name in
-    /// `DocumentUtils`, but its notices don't replace those of a save.
+    /// `DocumentUtils`, but its notices have other ids, so that they don't replace a notice about a refused
+    /// save.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
 
     /// Finds the names of the appearances in use that MaterialX files can't contain. Returns false when there
