@@ -32,7 +32,8 @@ public:
     /// Finds the drawings. For the newest version these are all drawings of the design, otherwise those that
     /// have shown this version.
     void generateDrawingCopySummaryData();
-    /// References from a version of a drawing to the design.
+    /// The references of these drawings to the design: from their newest versions or, for an earlier version
+    /// of the design, from the last versions that have shown it.
     std::vector<Store::Reference> drawings;
     /// The versions of these drawings: those that show this version of the design, those that show another
     /// one, and those that the user can't open.

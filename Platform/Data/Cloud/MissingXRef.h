@@ -61,7 +61,8 @@ std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document, bo
 
 /// Explains what has happened and what the user can do.
 IString missingReasonAndActionUIString(const MissingLinkData& link);
-/// Whether the design or one of its components has unresolved references.
+/// Whether the design or one of its components refers to a design that isn't open, so that the command Find
+/// References has to look for it. Sources of derived geometry don't count.
 bool buComputeNeeded(const Document* document);
 
 }  // namespace MissingXRefUtil

@@ -134,7 +134,8 @@ private:
     int busy_ = 0;
     /// Incremented whenever a reason for holding uploads back may have ended.
     int releases_ = 0;
-    /// The id of the last entry that was checked for changes by other users.
+    /// The id of the last entry that `review` has checked for changes by other users. Its next call continues
+    /// after this entry.
     HString reviewed_;
     /// The number of finished uploads since the queue was last empty.
     int arrived_ = 0;

@@ -102,7 +102,8 @@ protected:
     virtual void onCommandInputEventSink(CommandInputEvent&) {}
     /// Whether the command could be completed now.
     virtual bool onValidateInputs(CommandInputStatus&) const { return true; }
-    /// Does the command's work, for good or as a preview.
+    /// Does the command's work. Called when the command is completed, unless the derived class has done the
+    /// work before with `executeCommandRequest`. `preview` is only true if the derived class asks for that.
     virtual void onExecuteRequest(bool /*preview*/, Ks::Status&) {}
     void executeCommandRequest(bool preview, Ks::Status& status);
 
