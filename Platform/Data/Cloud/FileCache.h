@@ -89,9 +89,10 @@ private:
     Entries entries_;
 };
 
-/// Creates a file with the same content, as a hard link if possible, otherwise as a flushed copy. If both
-/// files remain, the caller has to pass one of the paths to `SharedFiles::separate`, which soon gives that
-/// file its own blocks on the disk. Nobody may replace that file meanwhile.
+/// Creates a file with the same content, as a hard link if possible, otherwise as a flushed copy. A program
+/// that writes to one of two linked files changes both. So if both remain, the caller has to pass one of the
+/// paths to `SharedFiles::separate`, which soon gives that file its own blocks on the disk. Nobody may
+/// replace that file meanwhile.
 Status shareFile(const std::filesystem::path& from, const std::filesystem::path& to);
 /// Creates a real copy, for files that other programs may change.
 Status copyFile(const std::filesystem::path& from, const std::filesystem::path& to);

@@ -123,8 +123,8 @@ public:
     bool needToShowDocumentRecoveryDialog() const;
     void recoveryDialogShown();
 
-    /// Set while the user signs out, and while the program ends because a session can't continue or the
-    /// system ends it. The recovery copies of documents that are closed meanwhile are kept.
+    /// Set while the user signs out, and while the program exits without asking about unsaved work, for
+    /// example when the system ends it. The recovery copies of documents that are closed meanwhile are kept.
     Attribute<bool> remoteTermination;
     /// Set while recovery copies are being opened, so that no backups begin.
     Attribute<bool> inFileRecoveryProcess;

@@ -26,7 +26,7 @@ public:
     static bool getDescriptionForLabel(Ks::IString& description, const Ks::IString& defaultDescription,
                                        const Ks::IString& message);
     /// `milestoneDocuments` gets the `lineageId` of all designs that are saved together, and whether each of
-    /// them becomes a milestone too.
+    /// them becomes a milestone too. With `asLatest`, an earlier version is saved as the latest one.
     static bool getDescriptionAndMilestoneForLabel(Ks::Document* document, Ks::IString& description,
                                                    Ks::IString& milestoneName, bool& isMilestone,
                                                    bool& isDefaultNameUsed,

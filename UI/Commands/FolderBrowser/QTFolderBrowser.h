@@ -141,7 +141,9 @@ protected:
     static Ks::HString repairString(const Ks::HString& text);
 
     // ---- buttons
-    /// Whether a click should be ignored, because the user has just been typing a name.
+    /// Whether buttons and the Enter key should do nothing: while a folder or project is being created, and
+    /// for a second after its name was entered. The click or key that ends the typing must not also save or
+    /// open something.
     bool ignoreEvents() const;
     bool justCreatingProjectOrFolder() const;
     /// Whether the user has entered a name, but the folder or project is still being created.

@@ -3,7 +3,8 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Status.h"
 
-/// Functions that the commands for importing files share.
+/// Functions that the commands for importing files share. `CloudFileStore::importDocument` describes the
+/// request.
 namespace Ku::Commands::FileImport {
 
 /// Puts the file into the upload queue.
