@@ -34,9 +34,9 @@ struct CloudFile {
     /// Empty until the first version has arrived.
     HString versionUrn;
     int versionNumber = 0;
-    /// The hash of that version's content, as the service has it. The version number isn't enough: after a
-    /// backup was restored, another version can get the same number. When this is empty, the file itself has
-    /// to be compared.
+    /// The hash of that version's content in the service. It shows whether the service still has this
+    /// version: after a backup was restored, another version can get the same number. Empty in records of
+    /// earlier program versions; `isAsRecorded` then checks the file itself.
     HString content;
     /// The names without and with the version: "Bracket", "Bracket v3".
     IString name;

@@ -141,7 +141,8 @@ public:
 
     void dataVersion(const HString& hubId, const HString& version) { versions_[hubId] = version; }
     bool isCompatible(const HString& hubId) const;
-    /// Returns true when the hub needs a newer program. The user was told, and the hub must not be opened.
+    /// If the hub needs a newer program, asks the user whether to update, and returns true: the hub must not
+    /// be opened. With `atStart`, the program exits after either answer.
     bool triggerUpdateBuildIfNeed(const HString& hubId, bool atStart) const;
 
 private:

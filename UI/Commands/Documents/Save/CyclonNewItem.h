@@ -64,8 +64,8 @@ public:
     /// Creates an item and saves the design into it. If this fails, the design stays unchanged.
     static bool createPLMItem(CommandContext& context, Ks::Status& status);
     /// Creates an item and assigns its file to `document`. If that is null, a new design is created or, with
-    /// the argument "SaveExisting", the design is used that the arguments identify. If this fails, the design
-    /// stays unchanged.
+    /// the argument "SaveExisting", the design is used that the arguments identify, by default the active
+    /// one. If this fails, the design stays unchanged.
     static bool createPLMDocument(CommandContext& context, std::filesystem::path& localPath,
                                   Ks::Document*& document, std::shared_ptr<Ks::NWReqInfo> requestInfo,
                                   Ks::Status& status);

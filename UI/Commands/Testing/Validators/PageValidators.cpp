@@ -259,8 +259,8 @@ public:
 private:
     bool record(const XMLNode& root, Status&) override {
         collectHtml();
-        // Uses the page's outline, which always contains the same rows. The number of visible rows depends on
-        // the window's size.
+        // Reads the hidden outline that the history's page writes for tests. The list itself only has
+        // elements for the visible rows, whose number depends on the window's size.
         static const QRegularExpression outline(R"(<(div) class="outline">([^<>]+?)</(div)>)");
         root["cdeId"] = cdeId();
         generateHistoryResult(CDEDataCollector::get()->getParsedLoadedHtmlContents(cdeId(), &outline), root);
