@@ -73,7 +73,8 @@ public:
     /// contains the name of the configured design, as in "Rack (Wide)".
     IString shownName(const IString& own) const;
 
-    /// The name of the design for users; empty when the user may not see it.
+    /// The result of `shownName` for the design's name in its project. Empty if the design was deleted or the
+    /// user may not see it.
     IString name;
     /// For a configuration, the name of its configured design.
     IString configuredDesign;

@@ -49,7 +49,7 @@ public:
     void updateIfAvailable(bool userAsked = false);
     /// Downloads the update that was found.
     void download();
-    /// Ends the running download, as if the connection had failed.
+    /// Called when the program goes offline. Makes the running check or download fail.
     void abort() { aborted_ = true; }
     /// Called after the question whether to download a major update. Downloads it if `update` is true.
     void draconianDialogComplete(bool update);

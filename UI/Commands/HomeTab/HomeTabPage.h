@@ -112,7 +112,8 @@ protected:
     void sendActivation();
     virtual void completeScopeChange(const Ks::JSONNode&) {}
 
-    /// Records the current hub. Returns its migration status, as `getHubMigrationStatus` does.
+    /// Records the current hub. Returns its status from `getHubMigrationStatus`, which tells whether the
+    /// hub is ready for the home tab.
     Ks::HString setInitialHub();
     /// Records and returns the pivot that the home tab starts with.
     ContentType chooseFirstPivot();

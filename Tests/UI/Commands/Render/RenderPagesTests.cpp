@@ -281,7 +281,8 @@ TEST_F(RenderPages, AnUploadedSceneIsWhatTheServiceRenders) {
     EXPECT_EQ(TextCommandMgr::get()->executeCommand(L"Render.uploadSPD").message,
               L"Problem creating gallery");
     service.answers("good");
-    // Makes the empty design current without showing its tab, as scripts can do.
+    // Makes the empty design current without showing its tab, as scripts can do. The upload must still
+    // contain the design that is shown.
     DocumentMgr::get()->currentDocument(empty);
     EXPECT_EQ(run(L"Render.uploadSPD"),
               "Gallery created, SPD uploaded, and Translation status updated successfully");
