@@ -194,7 +194,8 @@ public:
     HString hubId() const { return record()->hubId; }
     HString type() const { return record()->kind; }
     bool isSample() const { return record()->isSample(); }
-    /// Whether this is a project for trying out the program.
+    /// Whether this is a project for trying out the program. Unlike a sample, it can be changed, but dialogs
+    /// recommend another project for designs.
     bool isDemo() const { return record()->kind == "demo"; }
     bool isArchived() const { return record()->archived; }
     bool isLegacy() const { return record()->kind == "legacy"; }

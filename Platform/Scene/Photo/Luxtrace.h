@@ -26,7 +26,7 @@ public:
     PerformanceMode performanceMode = advanced;
     /// The part of the canvas's width and height that is used as resolution, from 0.2 to 1.
     float resolutionLimit = 1;
-    /// Makes the tracer start again.
+    /// Makes the tracer discard its picture and begin a new one. The tracer then resets this flag.
     bool restartRequested = false;
     /// With `advanced`, the controls in the canvas pause rendering at this part of full convergence, unless
     /// `infiniteMode` is on. With `fast`, it goes on until the user pauses it.

@@ -20,7 +20,8 @@ public:
     /// Closing the dialog means its default answer. The user can still cancel in the picker that follows.
     void reject() override { done(m_canInclude ? include : skip); }
 
-    // For a replay: the first function presses a button, the second one reports what the dialog shows.
+    // For a replay: the first function presses a button, the second one fires a `QtDialogEvent` that
+    // describes the dialog.
     void autoButtonClick(const QString& objectName) const;
     void fetchDialogDetails() const;
 

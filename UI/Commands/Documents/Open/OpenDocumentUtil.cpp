@@ -129,7 +129,8 @@ bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     if (isNewFromLocal(params.commandContext))
         return dropLinks(document, params.commandContext, status);
     const auto file = cloudFile(*document);
-    // A design from an archive can't be changed, so its missing links aren't replaced.
+    // Missing links are replaced only in files of this computer, and not in designs from archives, which are
+    // read-only.
     if (!file)
         return params.isCloud || params.readOnly || replaceMissing(document, status);
     // Online, a drawing is only opened if its design is available. Offline it is always opened, since the

@@ -45,7 +45,7 @@ public:
     void addUploadedFile(const Ks::IString& filePath) { uploaded_.insert(filePath); }
 
     Ks::IString userContext;
-    /// The `mergedProjectJson` of the destination's folder.
+    /// The destination as JSON, see `Folder::mergedProjectJson`.
     Ks::IString projectJson;
     /// Valid only during the event.
     CommandContext* commandContext = nullptr;
