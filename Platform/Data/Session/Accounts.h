@@ -22,8 +22,9 @@ public:
     /// Gives `LocalService::localUserId` a name and a password.
     Status create(const IString& firstName, const IString& lastName, const IString& email,
                   const IString& password, HString& token);
-    /// For a user who has forgotten his password. He needs no proof, since anybody who can write to the data
-    /// folder could also delete the account. All his other sessions end.
+    /// Sets a new password for `LocalService::localUserId`, who has forgotten the old one. He needs no proof,
+    /// since anybody who can write to the data folder could also delete the account. All his other sessions
+    /// end.
     Status replacePassword(const IString& password, HString& token);
     /// `name` is an e-mail address or a full name. Takes half a second, so that nobody can try many
     /// passwords.

@@ -15,8 +15,8 @@ namespace Ku {
 /// reused and left out. OK starts the copy.
 class QTCopyDocumentDialog : public QTFrameWindow {
 public:
-    /// `request` is a list with one item, the design. The item also says whether this is a configured design,
-    /// and whether the services for copying its components and drawings are available.
+    /// `request` is the list for `Browser::doCopyMove`, with the design as its only item. The dialog also
+    /// reads "isConfigDesign" there, which is true for a configured design, and what `isCopyBlocked` needs.
     QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks::HString& versionUrn,
                          std::shared_ptr<Ks::CloudBrowser::File> file);
 
