@@ -88,7 +88,7 @@ public:
     void destroySubscriber(const HString& channelId);
     bool isSubscribed(const HString& subject) const;
 
-    /// After `stopThreads`, for example while the program is offline, no events are delivered.
+    /// After `stopThreads`, for example while the program is offline, events are dropped, not delayed.
     void startThreads() { delivering_ = true; }
     void stopThreads() { delivering_ = false; }
     /// Ends all subscriptions of the user.

@@ -96,7 +96,8 @@ public:
     /// The first view with this interface, or null.
     View* view(const Ks::UniqueString* interfaceId);
     GraphicsView* createView();
-    /// Gives each view its own camera. Deletes the views that no canvas shows, except the first one.
+    /// Gives each view its own camera again after `SplitViewMgr::shareCamera`. Deletes the views that no
+    /// canvas shows, except the first one.
     void separateViews();
 
     /// Stores which view was active when another design is shown, until `takeLeft` returns it.

@@ -26,7 +26,7 @@ class DocumentUtilities {
 public:
     /// Returns `keepOpen` when the user has cancelled, or else `done`. The design's own `CommandMgr` runs the
     /// command for closing. With `useGlobalManager`, this is only so for the active design; the global
-    /// `CommandMgr` closes the others. The program itself always passes true.
+    /// `CommandMgr` closes the others. This program always passes true, but other add-ins may pass false.
     static Ks::IDocMgmtHandler::EDocMgmtOpCode closeDocument(Ks::Document* document, bool useGlobalManager);
     /// Closes the active document first. Returns false as soon as the user keeps a document open, and doesn't
     /// ask about the remaining ones. Those that are `givenUp` close without a question.
