@@ -17,7 +17,8 @@ namespace {
 
 constexpr int refreshInterval = 500;
 
-/// Whether the job ends with the program. Uploads continue at the next start.
+/// Whether the job ends with the program. Uploads continue at the next start, and so do transfers of
+/// projects, which have no `onCancel`.
 bool endsWithTheSession(const Ks::JobManager::Job& job) {
     const int type = job.type();
     return !job.complete() && !job.runsElsewhere() && type != Ks::JobManager::Job::upload &&

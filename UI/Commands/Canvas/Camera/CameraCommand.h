@@ -88,7 +88,8 @@ protected:
     /// Returns the scene under the mouse. Returns nothing outside the views, and for layers with a fixed
     /// place on the screen, which camera commands can't move.
     static std::optional<SceneEvaluator> sceneUnder(const MouseEvent& event);
-    // Mark the beginning and end of a drag. `endDrag` may be called twice for the same drag.
+    // Derived commands call these when a drag begins and ends, so that releasing the mouse button doesn't
+    // count as a click, which would end the command. `endDrag` may be called twice for the same drag.
     void startDrag();
     void endDrag(const MouseEvent& event);
     void endInteraction();

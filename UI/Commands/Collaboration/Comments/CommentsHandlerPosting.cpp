@@ -134,6 +134,7 @@ void CommentsHandler::beginPost(const PendingPost& post) {
     const JSONNode description;
     description["name"] = localizedString("CommentOnItsWay", "Comment on %1%", post.document->displayName());
     const auto job = std::make_shared<Job>(Job::comment, post.requestToken, description);
+    // Without this function, the user wouldn't be asked about this job.
     job->onCancel = [] { return true; };
     Ks::JobManager::Manager::get()->add(job);
 }

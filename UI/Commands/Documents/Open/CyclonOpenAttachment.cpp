@@ -224,7 +224,8 @@ void CyclonOpenAttachmentCmd::announceTime(const Ks::IString& item, const Ks::IS
     const auto text = [&context](const char* name) { return Ks::ToHString(context.argumentAsString(name)); };
     Ks::HString time = text("timestamp");
     if (context.runAPIMode() && !version.empty() && time.empty() && Ks::Utility::openAsLatestEnabled()) {
-        // An earlier version is shown with all designs that it refers to as they were at that time.
+        // The caller has named only the version. Its time is added to the arguments, since an earlier version
+        // is shown with all designs that it refers to as they were at that time.
         const auto file = Browser::get()->getFileById(lineage);
         const auto wanted =
             file && file->tipVersionUrn() != version ? file->versions().find(version) : nullptr;
