@@ -17,7 +17,8 @@ public:
     void fireChanged(AssetEvent& event) { fire(&XRefStructureChangeEventSite::xrefStructureChanged, event); }
 };
 
-/// While this object exists, it observes the references of a component's design.
+/// While this object exists, `XRefStructureChangeEventSource` fires an event when the component's design gets
+/// or loses a reference to another design.
 class XRefStructureChangeObserver : private AssetEventSite {
 public:
     explicit XRefStructureChangeObserver(Comp::Component* component);

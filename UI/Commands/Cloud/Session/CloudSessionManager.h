@@ -158,7 +158,8 @@ private:
 
     std::unique_ptr<Cloud::PulsaroEventHandler> eventHandler;
     Ks::IString userId;
-    std::int64_t lastTimeStamp = 0;  // when the timer last ran, in seconds since the machine was started
+    /// The time of the sign-in or the last `checkTimeStamp`, in seconds since the machine was started.
+    std::int64_t lastTimeStamp = 0;
     Ks::HString teamHubUrl;
     const bool showCloudDialogs;
     const bool automatedRun;

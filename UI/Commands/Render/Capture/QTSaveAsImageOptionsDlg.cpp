@@ -132,7 +132,8 @@ QTSaveAsImageOptionsDlg::QTSaveAsImageOptionsDlg(SaveAsImageOptions* options)
 }
 
 QTSaveAsImageOptionsDlg::~QTSaveAsImageOptionsDlg() {
-    // For a ray-traced picture the user can't choose the size, so there is nothing to store.
+    // For a ray-traced picture, size and background are fixed. They must not replace the user's choices for
+    // other pictures.
     if (sizes_->count() == 1)
         return;
     forEachOption([](auto& option, const auto& value) { option(value); });
