@@ -212,7 +212,8 @@ TEST_F(Validators, SeeTheCacheAndTheDialogOfACopy) {
         context.addArgument("source", IString(L"AppHome"));
         Ku::CommandDefinitionMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
     };
-    accept("CopyWithDrawingsValidator");  // contains the dialogs of earlier tests, which are then forgotten
+    // Removes the dialogs of earlier tests, since each validation forgets the dialogs that it has written.
+    accept("CopyWithDrawingsValidator");
     // The dialog reports its state only during recordings and replays.
     TranscriptMgr::get()->startRecording(Tests::newFolder() / "steps.txt");
     offerCopy(lineage);

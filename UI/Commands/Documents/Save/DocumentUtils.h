@@ -92,8 +92,8 @@ public:
     static void addMilestoneVersionArguments(CommandContext& context, const Ks::IString& milestoneName,
                                              const Ks::IString& lineageUrn,
                                              const Ks::IString& versionedLineageUrn);
-    /// Make the lists of files show what is being uploaded. Call the first function when a design gets a new
-    /// item, and the second one when a save has failed. `entityId` is the path of the file that is uploaded.
+    /// Tell the pages with lists of files that a file will be uploaded as a new item, or that saving it has
+    /// failed. The upload queue reports how the upload ends. `entityId` is the path of the file.
     static void createTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& parentFolder,
                                         const Ks::IString& name);
     static void removeTempSidePanelItem(const Ks::IString& entityId, const Ks::IString& parentFolder,

@@ -21,7 +21,8 @@ public:
     /// Opens a topic of the help. `report` is the text for the usage report.
     void browseHelp(const Ks::IString& topic, const Ks::IString& report) const;
 
-    /// Both functions close the designs of the transferred projects.
+    /// Both functions close the designs of the transferred projects. Some projects may already be transferred
+    /// when the user cancels the wizard.
     void acceptWizard() override;
     void rejectWizard() override;
 
