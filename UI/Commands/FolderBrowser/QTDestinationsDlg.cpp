@@ -75,8 +75,8 @@ QTDestinationsDlg::QTDestinationsDlg(QWidget* parent, ActionType type, QTFolderB
     m_bShowFiles = false;
 }
 
-/// Offline, the dialog for inserting has no samples, since dialogs with samples can't show any folder then,
-/// see `updateFolder`.
+/// Offline, a dialog with samples can't show any folder, see `updateFolder`. So the dialog for inserting
+/// designs has no samples then. The one for opening designs tells the user to open them elsewhere.
 bool QTDestinationsDlg::hasSamples(ActionType action) {
     return action == eOpen || (action == eInsertDocument && Ks::OnlineStatusController::get()->isOnline());
 }

@@ -127,7 +127,8 @@ private:
     bool isDestination() const { return m_filterExtensions.empty(); }
     static bool hasSamples(ActionType action);
     bool isListed(const File& file) const;
-    /// Disables the files that can't be chosen together with the selected one.
+    /// Disables the files that can't be chosen together with the first of the selected `files`, as
+    /// `findCompanions` of the custom action decides.
     void dimSelectedFiles(const Files& files);
     void resetDimmedFiles();
     void enableRow(int row, bool enabled);

@@ -254,7 +254,9 @@ TEST_F(Opening, AssembliesOfSeveralLevelsCloseOneRightAfterTheOther) {
     Document* const machine = design("Machine", {frame});
     addBody(lever, L"Tower", 8);
     machine->close();
-    lever->close();  // the frame shows the stored lever again, while the machine's session is still closing
+    // The frame shows the stored lever again. The machine's scene, which contains the frame, may still exist
+    // and must not be updated any more.
+    lever->close();
     EXPECT_EQ(root(frame)->instances().at(0)->targetComponent()->bodies().size(), 1U);
 }
 
