@@ -45,8 +45,8 @@ struct DisplaySetting {
     std::vector<Choice> choices;
 };
 
-/// A setting as a list of its choices, and also as a text command if it declares one. The command applies the
-/// choice that its argument names, even if the choice belongs to another setting.
+/// A setting as a list of its choices, and also as a text command if it declares one. The text command
+/// accepts the choices of all settings, since scripts may rely on that.
 class ViewDisplayCmdDefBase : private Detail::DeclaredInfo, public ViewCmdDefBase {
 public:
     explicit ViewDisplayCmdDefBase(DisplaySetting setting);
