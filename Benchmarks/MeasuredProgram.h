@@ -29,6 +29,7 @@ double peakMegabytes();
 double processorTime(clockid_t whose);
 /// The text in which a text command returns a measurement to `runProgram`.
 QString reportOf(const Measurement& found);
+/// Returns a line for `runProgram` that runs `line` and measures it.
 QString measured(const QString& line);
 /// Runs the lines in a new process and returns the measurements; none after a failure.
 std::vector<Measurement> runProgram(const QString& dataFolder, const QStringList& lines);

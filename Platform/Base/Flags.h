@@ -192,7 +192,8 @@ namespace RecycleBin {
 inline constexpr Switch enabled{"RecycleBin"};
 }
 
-/// Whether messages mention the recycle bin, to which deleted items are always moved.
+/// Whether messages mention the recycle bin, to which deleted items are always moved. The parameter is the id
+/// of a hub, but the answer is the same for all hubs.
 inline bool useRecycleBin(std::string_view) {
     return RecycleBin::enabled();
 }

@@ -271,6 +271,7 @@ void ArchiveImport::assignLineages(const HString& rootLineage) {
         if (const V3zNode* const design = map_.find(node.configuredDesign))
             node.newVersion = design->newVersion;
     }
+    // Only the root itself becomes a version of an existing item. The version's number isn't known yet.
     if (!isNewItem) {
         root().newLineage = rootLineage;
         root().newVersion = 0;

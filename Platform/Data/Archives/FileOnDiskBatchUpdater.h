@@ -13,6 +13,7 @@ public:
         /// Whether the file gets a new identifier, because it becomes a design of its own.
         bool placedInCache = false;
         std::set<DocumentMgr::UpdateLinkInfo> updateLinkInfos;
+        /// Links that stay as they are, since their targets weren't found.
         std::set<IString> unrepairedLinkNames;
     };
 

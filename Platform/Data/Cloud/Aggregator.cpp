@@ -209,7 +209,8 @@ bool Aggregator::openTicket(const HString& name, const std::shared_ptr<JSONNode>
         else
             callback(name, std::move(*answer), true, false, false);
     };
-    // Offline, the answer comes from cached data, without asking the service.
+    // Offline, all tickets run on the user-interface thread, since `LastKnownData` works only there. Online,
+    // it has no effect.
     if (ticket->onUIThread || !Browser::get()->isOnline())
         Application::get()->tasks()->add(
             [run, done] {

@@ -55,6 +55,8 @@ public:
     /// there is none, makes it from the known hubs.
     virtual HString hubsDataJson() const;
     virtual void createHub(bool personal, const HString& name, const Completion<Tenant>& completion);
+    /// When the user has probably begun to use the program, in milliseconds since 1970: the time when his
+    /// oldest own hub was created. Empty if that is unknown.
     HString startDateEstimate() const;
     void startDateEstimate(const HString& milliseconds);
 

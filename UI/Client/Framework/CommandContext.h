@@ -109,12 +109,14 @@ public:
     /// Whether the command runs later, after the current event was handled.
     bool postponeToDeferQueue() const { return postponeToDeferQueue_; }
     void postponeToDeferQueue(bool value) { postponeToDeferQueue_ = value; }
+    /// 0, or `CommandTranscript::unrecorded` if recordings get no line for this run.
     int executionBehavior() const { return executionBehavior_; }
     void executionBehavior(int value) { executionBehavior_ = value; }
     /// In API mode, no message box shows the command's errors. The caller gets the status and the result from
     /// the command's definition. Designs still get their tabs, and saving may still ask the user questions.
     bool runAPIMode() const { return runAPIMode_; }
     void runAPIMode(bool value) { runAPIMode_ = value; }
+    /// In batch mode, a new design is saved to a project without asking for the place, if one is known.
     bool runBatchMode() const { return runBatchMode_; }
     void runBatchMode(bool value) { runBatchMode_ = value; }
 

@@ -219,7 +219,8 @@ TEST_F(UnsavedChanges, OfConfiguredDesignsAreSavedAsTheUserChooses) {
     }
 }
 
-/// A design in a project has two versions, and there are drawings of both.
+/// Save As can copy the drawings of a design too. It counts those that show another version as out of date.
+/// Here, a design has two versions with a drawing of each.
 TEST(DrawingsOfADesign, AreCountedByWhetherTheyCanBeTakenAlong) {
     Ks::BaseAuth::globalInstance()->setUp(Ks::BaseAuth::Form::mock, {});
     Ks::BaseAuth::globalInstance()->login(false);
