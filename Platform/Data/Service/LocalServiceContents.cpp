@@ -144,8 +144,8 @@ void LocalService::Data::tidyContents() {
                       "files: the newest saves may be missing from it."),
                  howToRestore(folder));
     }
-    // Files and seal are both missing, so the folder with the contents was lost. The new seal below prevents
-    // the same message at each start.
+    // Without a seal that the database knows, the folder with the contents was lost, or a backup has replaced
+    // the folder or the database. The new seal below prevents the same message at each start.
     if (!sealed && !allThere) {
         const IString advice = text(
             "ContentsMissing",

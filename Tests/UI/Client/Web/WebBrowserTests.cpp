@@ -93,7 +93,7 @@ TEST(WebBrowser, AHiddenPageRestsEvenIfSomethingMovesInIt) {
     browser.browser->setVisible(true);
     Tests::waitUntil([&] { return browser.browser->loaded() && wakeUps() > 10; });
     // During this pause the page draws its next picture. The window doesn't take it before the page is
-    // hidden, since the event loop isn't running.
+    // hidden, since the event loop isn't running. The web engine must not keep offering it.
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     browser.browser->setVisible(false);
     Tests::waitUntil([&] { return wakeUps() < 5; });

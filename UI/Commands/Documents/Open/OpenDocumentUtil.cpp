@@ -242,6 +242,8 @@ void validateReferences(const Ks::Document& document) {
 /// without a file.
 void noteAsRecent(const OpenDocumentParams& params) {
     const Ks::Document& document = *params.document;
+    // Temporary files are those unpacked from an archive, which are opened read-only, and cached files that
+    // weren't opened as designs of a project.
     const bool isTemporary = !params.isCloud && (params.readOnly || cloudFile(document));
     if (params.activate && document.isOnDisk() && !isTemporary && !isNewFromLocal(params.commandContext) &&
         !Ks::EarlierVersions::isEarlierVersion(document))

@@ -233,7 +233,7 @@ TEST_F(JobStatus, OpensOnlyAfterTheUserHasAnsweredAQuestion) {
     EXPECT_TRUE(dialog.isVisible());
     dialog.closeUI();
 
-    // The lost connection pauses an import, which is news too.
+    // Offline, the imported design can't be opened, so its finished job is shown as paused. That is news too.
     addJob("import", R"({"name":"Import","status":"complete","newDesignFromLocalWithCloud":1})",
            Job::fileImport);
     dialog.closeUI();
