@@ -6,7 +6,8 @@
 
 namespace Tests {
 
-/// A job as the Render Settings page writes it. The camera looks at the origin from above and from the front.
+/// A job as the Render Settings page writes it. The camera looks at the origin from above and from the front,
+/// which is the direction of y in render jobs.
 inline Ks::JSONNode renderJob(int width, int height, const char* format = "PNG") {
     const Ks::JSONNode job(R"({"Scenes": [{
         "SceneInfo": {"SourceDesignInfo": {"DesignId": "knobs"}, "Environment": "Studio"},

@@ -84,7 +84,8 @@ bool isLeaving() {
     return OperationContext::isOperationActive(OperationContext::eApplicationExit);
 }
 
-/// While this object exists, `Browser::sessionStartupInProgress` returns true.
+/// While this object exists, `Browser::sessionStartupInProgress` returns true. Nothing in this program reads
+/// that, but other add-ins may.
 class SessionStartUpScope {
 public:
     SessionStartUpScope() { tell(true); }

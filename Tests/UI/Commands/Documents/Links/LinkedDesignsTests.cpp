@@ -1015,7 +1015,8 @@ TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
     ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
     addBody(pin, L"Head", 9);
     EIPMgr::get()->endEditInPlace(door);
-    // Both designs are saved together, but a folder in place of the second file makes its save fail.
+    // A save of the door begins with the pin, and then the hinge, which shows the pin. The hinge can't be
+    // saved, since a folder is in the place of its file.
     const auto file = toPath(hinge->path()), aside = std::filesystem::path(file) += ".aside";
     std::filesystem::rename(file, aside);
     std::filesystem::create_directories(file / "in the way");
