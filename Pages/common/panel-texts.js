@@ -14,5 +14,5 @@ export const textsLoaded = call("getDashboardLocalizeStrings").then((answer) => 
 /** Returns the translation of a text and fills in its placeholders. */
 export const text = (name, ...values) => format(table[name] ?? name, ...values);
 
-// Sets the colours of scroll bars and input fields. The theme's other colours are updated automatically.
+// Sets the colours of scroll bars and input fields. `SingleTabBrowser` updates the theme's other colours.
 on("UpdateUiTheme", ({ ThemeName }) => void (document.body.style.colorScheme = /dark/i.test(ThemeName) ? "dark" : "light"));

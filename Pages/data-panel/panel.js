@@ -74,7 +74,7 @@ function followApplication() {
         redraw();
     });
     on("waitCursor", ({ show }) => void (document.body.style.cursor = show ? "wait" : ""));
-    // Sets the colours of scroll bars and input fields. The theme's other colours are updated automatically.
+    // Sets the colours of scroll bars and input fields. `SingleTabBrowser` updates the theme's other colours.
     on("UpdateUiTheme", ({ ThemeName }) => void (document.body.style.colorScheme = /dark/i.test(ThemeName) ? "dark" : "light"));
     on("DashboardModeSwitch", () => void option("View", (list.view = "rows")));
     on("ActivateProjectFilter", () => document.getElementById("search").focus());

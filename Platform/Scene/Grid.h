@@ -6,7 +6,8 @@ namespace Ks::Scene {
 
 /// The layout grid as a view draws it at one moment.
 struct Grid {
-    /// A line of width 1 is `scale` pixels of the projection wide.
+    /// If `projection` is in pixels of the screen, `scale` has to be the device pixel ratio. Otherwise the
+    /// cells of an adaptive grid would be too small.
     Grid(const IRenderParams& params, const BBox& solids, const Projection& projection, double scale = 1);
     /// The grid for a view of this size.
     static Grid of(const ViewFragment& fragment, Size2 size);

@@ -45,7 +45,8 @@ public:
     }
 
     Ks::Status executeCommand(const CommandContext& context);
-    /// Called for a click on the command's control.
+    /// Called for a click on the command's control. Runs the command, if it is available. Override this to
+    /// pass arguments, or to do something else.
     virtual void onClicked();
 
     // The result of a run, for its caller. The next run clears it.
