@@ -35,7 +35,8 @@ elseif(CMAKE_BUILD_TYPE STREQUAL "Release")
     add_link_options(-Wl,-Bsymbolic-functions)
 endif()
 
-# Compiles the headers in cmake/Precompiled/<layer>.h once for all targets of that layer.
+# Compiles the headers in cmake/Precompiled/<layer>.h once for all targets of that layer. The compiler cache compares the
+# file ".sum" instead of the precompiled header.
 function(veltra_precompiled layer)
     set(target Precompiled${layer})
     file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/${target}.cpp CONTENT "// Carries the precompiled headers.\n")

@@ -117,8 +117,6 @@ private:
     /// `releases` is the value of `releases_` when the upload began.
     void holdBack(const QueueItem& item, const Status& status, int releases);
     void refused(const QueueItem& item, const Status& status);
-    /// Called after an upload was refused. With `asks`, the reason is a missing permission or place, and the
-    /// user decides what to do.
     void settle(const Found& entry, bool asks);
     Found entryOf(QueueItem item);
     void announceProgress(int arrived = 0);

@@ -103,7 +103,7 @@ public:
     IString getAutoSavedFile(const Document* document) const;
 
     /// Makes `deleteARecoveryFile` refuse to delete a copy until the document that was opened from it is
-    /// saved or closed. Call `autoSavedFileOpened` as well.
+    /// saved or closed. Call `autoSavedFileOpened` as well, since it tells which document that is.
     void claimAutoSave(const IString& file);
     /// Has to be called when a copy was opened as `document`. The copy then belongs to this document: it is
     /// no longer listed as one to recover, and is deleted when the document is saved or closed.

@@ -44,7 +44,8 @@ public:
     /// Adds a document that was made elsewhere, for example by a translator, to the open ones.
     Document* addNew(const StrongRef<Document>& document);
     /// Opens a file, or returns its document if it is open already. With `noUI` it is opened in the
-    /// background, as a reference or for a script.
+    /// background, as a reference or for a script. With `noGraphics`, nothing is prepared for drawing it, and
+    /// saving it makes no new thumbnail.
     Document* open(const IString& path, bool noUI, bool noGraphics, Status& status,
                    const std::shared_ptr<RelationshipGraph>& graph = {});
     Document* open(const IString& path, Status& status,

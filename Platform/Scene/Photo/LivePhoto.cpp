@@ -101,7 +101,7 @@ void LivePhoto::advance() {
 
 void LivePhoto::finishStep(const QImage& picture, double seconds) {
     step_.get();
-    abandonStep();  // also frees cancelled steps that have ended
+    abandonStep();  // no step is running now, so this only frees cancelled ones that have ended
     picture_ = picture;
     samples_ = tracer_->samples();
     seconds_ += seconds;
