@@ -42,7 +42,9 @@ public:
     Option<bool> defaultDocumentTypeOverriden{"DefaultDocumentOverridden", false, this};
     /// The unit of length of new designs: "mm", "cm", "m", "in" or "ft".
     Option<IString> generalUnit{"GeneralUnit", L"mm", this};
-    Option<int> defaultVeltraStartup{"DefaultVeltraStartup", 0, this};  // 0 home tab, 1 a new document
+    /// The preference "Start with": 0 home tab, 1 a new document. `FirstLaunchMgr` keeps it in step with
+    /// `homeTabAsStartup`, which decides what is shown.
+    Option<int> defaultVeltraStartup{"DefaultVeltraStartup", 0, this};
     Option<bool> homeTabAsStartup{"HometabAsStartupExperience", true, this};
     Option<bool> dontWantAppHomeAsStartUpScreen{"DontWantAppHomeAsStartUpScreen", false, this};
     Option<bool> showHomeTabInOffline{"ShowHomeTabInOffline", true, this};

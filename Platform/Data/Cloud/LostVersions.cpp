@@ -65,7 +65,7 @@ AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& c
     }
     if (!isWorkingCopy(cached)) {
         copy.lineageID.clear();
-        copy.versionUrn = cached.versionUrn;
+        copy.versionUrn = cached.versionUrn;  // only for `lineageOf`
         copy.fileName = cached.displayName();
         copy.fileNameWithExt = fileNameOf(copy.fileName, cached.extension);
     }

@@ -363,8 +363,7 @@ private:
     /// The designs that the service has reported since it was last asked about them. An empty lineage stands
     /// for all.
     std::set<HString> news_;
-    /// The open designs whose state is known, by `sessionWideID`. They keep it while the service can't be
-    /// reached.
+    /// The open designs that were updated at least once, by `sessionWideID`. Others were just opened.
     std::set<std::uint32_t> known_;
     bool left_ = false, waiting_ = false, asking_ = false, running_ = false, again_ = false;
 };

@@ -73,7 +73,8 @@ private:
     /// Opens a menu with the buttons that are hidden for lack of room. Null with large icons, since each
     /// group has its own menu.
     QToolButton* more_ = nullptr;
-    /// Hidden widgets that are deleted when they can't be in use any more.
+    /// Replaced widgets. They are hidden at once but deleted later, since a click on one of them may still be
+    /// running a command.
     std::vector<QWidget*> former_;
 };
 

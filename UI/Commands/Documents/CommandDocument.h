@@ -18,8 +18,8 @@ std::filesystem::path designFile(std::filesystem::path file, const Ks::Document&
 /// Returns an error when the file name belongs to another program's format, such as "part.step".
 Ks::Status checkDesignFile(const std::filesystem::path& file, const Ks::Document& document);
 
-/// A text command that runs a command which writes a design to a file. Its parameters are the design's
-/// session, which can be left out, and the path of the file.
+/// A text command that runs a command which writes a design to a file. Its parameters are the
+/// `sessionWideID` of the document, which can be left out, and the path of the file.
 class SaveText : public KuCommandsTextCommand {
 public:
     using KuCommandsTextCommand::KuCommandsTextCommand;

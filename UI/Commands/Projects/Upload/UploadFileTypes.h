@@ -9,7 +9,8 @@ namespace Ku {
 /// Determines which files can be uploaded, and their types. For a new version, this depends on the item.
 class UploadFileTypes {
 public:
-    /// `mimeType` is the type of the item, or "*" for a plain file with the extension `rootFileExtension`.
+    /// With `reImport`, the files are for a new version of an item. `mimeType` is the item's type, or "*" for
+    /// a plain file with the extension `rootFileExtension`.
     explicit UploadFileTypes(bool reImport = false, Ks::IString mimeType = {},
                              Ks::IString rootFileExtension = {});
 
