@@ -18,7 +18,7 @@ public:
     CommandDialog(InteractiveCommandBase* command, QWidget* parent);
     ~CommandDialog() override;
     InteractiveCommandBase* command() const { return command_.get(); }
-    /// Presses OK, if there is one.
+    /// Presses OK. Returns false if the dialog has no such button.
     bool accept();
 
 protected:

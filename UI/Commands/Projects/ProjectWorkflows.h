@@ -15,9 +15,9 @@ using Completion = std::function<void(const Ks::Status&)>;
 /// leave or archive it.
 int countOpenDocuments(const Ks::HString& projectId);
 
-/// Asks the user about a page's request: {"leave", "projectId", "projectName", "projectType"}. Returns true
-/// if the user agrees and no document of the project is open. "automationIsRunning" skips the question, but
-/// only in a test run.
+/// Asks the user about a page's request: {"leave", "projectId", "projectName", "projectType"}. If "leave" is
+/// true, he wants to leave the project, otherwise to archive it. Returns true if he agrees and no document of
+/// the project is open. "automationIsRunning" skips the question, but only in a test run.
 bool confirm(const Ks::JSONRef& request);
 
 /// Ends the user's membership in the project.

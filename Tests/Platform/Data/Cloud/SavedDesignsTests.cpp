@@ -96,6 +96,7 @@ TEST_F(SavedDesigns, StayChangedWhenTheirProjectRefusesThemAndCanBeSavedAgain) {
 
     chiefMakesMe(Ks::Store::Role::editor);
     Tests::waitUntil([&] { return !document->isReadOnly(); });
+    // This save also restarts the refused upload, so two versions arrive.
     ASSERT_TRUE(document->save(status));
     Tests::waitUntil([&] { return service.versions(lineage).size() == 3; });
     EXPECT_FALSE(document->isDirty());

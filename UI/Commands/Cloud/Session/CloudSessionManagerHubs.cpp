@@ -34,6 +34,7 @@ using Browser = Ks::CloudBrowser::Browser;
 namespace {
 
 constexpr auto patienceForHubs = std::chrono::seconds(5);
+// Error codes of libcurl, which replace the HTTP code when the service gives no answer.
 constexpr int requestTooLate = 28;
 constexpr int requestGivenUp = 42;
 

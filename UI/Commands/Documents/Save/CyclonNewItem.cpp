@@ -111,8 +111,8 @@ std::shared_ptr<Ks::NWReqInfo> makeRequestInfo(const CommandContext& context) {
                                            text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
 }
 
-/// The arguments that the store keeps with the item. The document's address is left out, since it is only
-/// valid in this run.
+/// The command's arguments, which the cache stores with the new design for its uploads
+/// (`CloudFile::openArguments`). The document's address is left out, since it is only valid in this run.
 Ks::JSONNode itemArguments(const CommandContext& context) {
     Ks::JSONNode json("{}");
     for (const auto& [name, value] : context.argumentMap()) {
