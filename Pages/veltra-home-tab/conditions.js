@@ -99,7 +99,8 @@ export function entriesFor(section, items, isSearchActive = false) {
     return menuOf(section, items[0]).flatMap(parted).map((group) => group.flatMap(resolve));
 }
 
-// ---- the content panel in its own browser, whose menus are simple lists
+// ---- the content panel in its own browser. For most of its menus, a list from `getRightPanelContextMenus` says which
+// entries can appear, and in which order.
 
 const panelMenuNames = {
     recents: { File: "recentContextMenu" },
@@ -110,7 +111,7 @@ const panelMenuNames = {
 const synonyms = { projectDetails: "openInWeb", openItem: "openSearchResult" };
 const roles = { ADMIN: "PROJECT_ADMIN", EDITOR: "EDITOR" };
 
-/** Returns the name of the simple list for the menu of some items. Undefined if the menu stays as in the schema. */
+/** Returns the name of the list for the menu of some items. Undefined if the menu stays as in the schema. */
 export const panelMenuName = ({ section, menuType }, [item]) => app.panelMenus && (menuType ?? panelMenuNames[section]?.[item.type]);
 
 /** Arranges the entries for an item in the order and groups of a menu of the content panel. */

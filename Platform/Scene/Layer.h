@@ -63,7 +63,8 @@ private:
     Hit hitOf(const RayPacket& rays, int lane) const;
     Vec emphasized(const Vec& color, Emphasis emphasis) const;
     void drawEdges(Frame& frame, QPointF shift) const;
-    /// Whether two neighbouring pixels show different solids, whose faces coincide at one of the pixels.
+    /// Whether two neighbouring pixels show different solids that overlap in one plane. Then there is no edge
+    /// between the pixels.
     bool areOverlapping(const Frame& frame, QPoint a, QPoint b, QPointF shift) const;
     void drawOutlines(Frame& frame) const;
     void addSample();

@@ -23,7 +23,7 @@ using Ks::TextCommandResult;
 using Parameters = Ks::TextCommandParameters;
 using Stopwatch = Ks::Utility::timer;
 
-/// Measures times in milliseconds, from the start of a metric to its validation.
+/// Measures times in milliseconds. Each metric collects samples from its start to its validation.
 class PerfTestingContext : QObject, CommandEventSite, Ks::SelectionSetEventSite {
 public:
     enum EMetricType {
