@@ -16,8 +16,8 @@ export async function moveToTrash(items) {
 }
 
 /**
- * Returns the name of the text for a refusal. The last parameter is the "using" part of the answer of the ticket
- * "delete_items" with "unlessInUse".
+ * Returns the name of the text for a refusal. The last parameter counts the open designs, `here` in this program and
+ * `elsewhere` by other users, and the files that other designs refer to.
  */
 function refusalToDelete(items, { here, elsewhere, referenced }) {
     const [{ type }] = items;

@@ -45,8 +45,11 @@ public:
     /// The browser with the page, or null.
     virtual WebBrowser* webBrowser() const;
 
-    /// Returns the id that the browser gives to the page, or 0 when nothing is loaded.
+    /// Loads this address in the browser. Returns the id that the browser gives to the loaded page, or 0 when
+    /// nothing is loaded.
     std::uint64_t loadUrl(const Ks::IString& url);
+    /// Does the same with the address from the page's definition. Calls `onFailure` if the page should come
+    /// from the registry (`VCDRMgr`) but isn't found there.
     std::uint64_t loadUrl(const std::function<void()>& onFailure = {});
 
     /// Sends an event to the page. Can be called on any thread. An event from a worker thread is dropped if

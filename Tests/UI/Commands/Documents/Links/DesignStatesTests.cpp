@@ -247,7 +247,8 @@ TEST_F(AssemblyWithComponent, IsSavedOfflineWithNewComponentsWhateverOthersHaveC
     EXPECT_EQ(saves[0].name, L"Nut");
     EXPECT_EQ(saves[0].parentFolderUrn, place.id);
 
-    // The program learns only from the refused uploads what the colleague has done.
+    // The program learns only from the refused uploads what the colleague has done. For each of them it asks
+    // whether to save the design elsewhere. After the answer Open, the design is open with unsaved changes.
     for (int i = 0; i < 2; ++i)
         Ku::ScriptedAnswers::get()->add(L"Open");
     online(true);
