@@ -292,8 +292,7 @@ bool ZipPackage::readContents(Status& status) {
         zip_error_fini(&error);
         return false;
     }
-    // A map, since a search for each entry would take too long in an archive with a million names. libzip
-    // refuses duplicates.
+    // A map, since a search for each entry would take too long in an archive with a million names.
     std::map<std::pair<const ZipFolder*, HString>, ZipFolder*> folders;
     const zip_int64_t count = zip_get_num_entries(archive_, 0);
     for (zip_int64_t i = 0; i < count; ++i) {
@@ -314,6 +313,7 @@ bool ZipPackage::readContents(Status& status) {
             folder = known;
         }
         if (!name.empty()) {
+            // The folder has no part with this name yet, since ZIP_CHECKCONS refuses duplicates.
             ZipPart* part = folder->parts_.emplace_back(new ZipPart(HString(name), this)).get();
             part->index_ = i;
             part->compressed_ = info.comp_method != ZIP_CM_STORE;

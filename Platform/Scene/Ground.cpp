@@ -94,8 +94,9 @@ Ground::Sight Ground::look(const Rays& rays, float x, float y) const {
         sight.shade[i] = isHit[i] && slope[i] < 0 ? shadow_.at(u[i], v[i]) : 0;
     if (!hasGrid_)
         return sight;
-    // How wide a line of width 1 is when it lies on the ground.
+    // The width of a grid line that faces the viewer at this distance.
     const Floats pixel = (rays.pixelSize(0) + (rays.pixelSize(1) - rays.pixelSize(0)) * distance) * scale_;
+    // How much of an axis such a line covers on the ground: more if it is seen at a flat angle.
     const auto perPixel = [&](const Vec& axis, Floats axisHeading) {
         const auto moves = [&](const Vec& step) {
             return abs(axis.dot(step) - axisHeading * perSlope * light_.up.dot(step));

@@ -16,7 +16,7 @@ class AssetSession;
 /// module.
 class EnvironmentDefinition {
 public:
-    /// `order` is its position in the switcher.
+    /// `order` is its position in the toolbar's list of workspaces.
     EnvironmentDefinition(Info* info, int order);
     virtual ~EnvironmentDefinition();
     EnvironmentDefinition(const EnvironmentDefinition&) = delete;
@@ -58,7 +58,7 @@ class EnvironmentDefinitionMgr {
 public:
     static EnvironmentDefinitionMgr* get();
 
-    /// In the order of the switcher.
+    /// Sorted by `EnvironmentDefinition::order`.
     const std::vector<EnvironmentDefinition*>& environments() const { return definitions_; }
     EnvironmentDefinition* find(std::wstring_view id) const;
     /// The workspace of the active design in a window; null when there is no design. -1 stands for the active

@@ -259,7 +259,7 @@ Area* VeltraGuideController::palette() {
 }
 
 Ks::IString VeltraGuideController::currentWorkspace() {
-    // Uses the id, since the name of a workspace is translated.
+    // Recognises Design by its id, since names are translated. Other names are only used in usage reports.
     const AssetSession* const session = SessionMgr::get()->activeAssetSession();
     const EnvironmentDefinition* const environment = session ? session->activeEnvironment() : nullptr;
     const bool isDesign = environment && (environment->id() == L"VeltraSolidEnvironment" ||
