@@ -54,9 +54,9 @@ void describeConfigurations(const Document& document, const JSONRef& version) {
         store->change(file->localPath, [](CloudFile& record) { record.isConfiguredDesign = true; });
 }
 
-/// Adds the name of the new milestone. If the design's record has a "createVersionAction", a notice tells the
-/// user after the upload that the milestone was created. It is removed from the record, since it applies to
-/// one save only.
+/// Adds the name of the new milestone. If "createVersionAction" in the design's record is its lineage, a
+/// notice tells the user after the upload that the milestone was created. The entry is removed from the
+/// record, since it applies to one save only.
 void describeMilestone(const Document& document, const JSONRef& version) {
     if (document.milestone().empty())
         return;

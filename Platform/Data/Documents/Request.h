@@ -6,7 +6,7 @@
 
 namespace Ks {
 
-/// A change of a design that can be undone. It is executed once and then destroyed.
+/// A change of a design that can be undone. The caller executes it once and then destroys it.
 class Request {
 public:
     Request(Asset* asset, IString userName) : asset_(asset), userName_(std::move(userName)) {}

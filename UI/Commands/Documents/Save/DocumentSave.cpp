@@ -135,8 +135,9 @@ bool askForLabel(const Save& save, const Ks::IString& usual, VersionLabel& label
     return confirmed || Ks::TranscriptMgr::get()->replaying();
 }
 
-/// Sets the milestone from the command's arguments, unless they name another design. `createVersionAction`
-/// makes a notice confirm the milestone after the upload.
+/// Sets the milestone from the command's arguments, unless they name another design. If
+/// "createVersionAction" in the design's record is its lineage, a notice confirms the milestone after the
+/// upload.
 void takeMilestoneFromArguments(CommandContext* context, Ks::Document* document) {
     if (!Ks::CloudBrowser::MilestoneCloudUtil::enabled() || !context ||
         context->argumentAsString(CyclonNewItemCmdDef::isMilestoneChecked()) != L"true")
