@@ -220,8 +220,9 @@ private:
             std::ofstream(unsentMark(file));
     }
 
-    /// A save that could not be queued, or that the user doesn't want, is discarded together with the other
-    /// changes. This happens before other documents that show the design open its file again.
+    /// When a changed design is closed, a save that could not be queued is discarded with the other changes.
+    /// So is an interrupted one that became `unwanted`, since the user chose not to save the design. This
+    /// happens before other documents that show the design open its file again.
     void documentClosed(DocumentEvent& event) override {
         const auto unsent = unsentSaves().find(toPath(event.document()->path()));
         if (unsent != unsentSaves().end() && unsent->second != Unsent::interrupted &&

@@ -227,7 +227,7 @@ TEST_F(CommentsPanel, APostIsFollowedWhileTheConnectionComesAndGoes) {
 TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
     const auto page = showPanel();
     page->see(".state", "No comments yet");
-    // This picture is too large for the page's storage.
+    // This picture is too large for the page's storage. The text must be kept in any case.
     panel.sendJavascriptEvent("captureThumbnail",
                               R"({"imageData": "data:,)" + HString(6'000'000, 'x') + "\"}");
     page->see(".preview");

@@ -44,7 +44,7 @@ public:
         {L"CommandInteractivity", 500},       // until a command has finished, or waits for the user
         {L"PrehighlightSelect", 50},          // from a move of the mouse until the object under it is known
         {L"PrehighlightInteractivity", 100},  // until the highlighted object is painted
-        {L"FramesRateElectronics", 50},
+        {L"FramesRateElectronics", 50},       // the same as FramesRate; scripts may use either name
         {L"ElapsedTime", 60'000},
     };
 
