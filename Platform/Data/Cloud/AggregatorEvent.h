@@ -36,6 +36,8 @@ struct AggregatorEventPackage {
 
     HString event;
     HString data;
+    /// After a result that is neither complete nor failed, the page waits for another one. `partial` is
+    /// always false, and pages don't read it.
     bool complete, partial, failed;
 };
 

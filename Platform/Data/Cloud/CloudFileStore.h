@@ -53,7 +53,7 @@ public:
     /// Opens the cache and the upload queue of the signed-in user, and continues waiting uploads. Must be
     /// called on the user-interface thread.
     bool authenticate();
-    /// Closes the user's cache and upload queue. Queued files are not lost.
+    /// Closes the user's cache and upload queue. Queued files are not lost. Always returns true.
     bool logOut();
 
     // ---- the cache

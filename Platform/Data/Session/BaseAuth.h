@@ -43,7 +43,7 @@ public:
     /// Whether users sign in with the page. False after the user has closed it, until he asks for it again.
     bool canShowLoginPage() const;
     void canShowLoginPage(bool value);
-    /// Fires `PulsaroEvent::signingOut` first, while the user is still signed in.
+    /// Fires `PulsaroEvent::signingOut` first, while the user is still signed in. Always returns true.
     bool logOut();
 
     // ---- data of the signed-in user. The functions return false and an empty text when there is none.

@@ -100,7 +100,8 @@ protected:
     void createCommandInputs() { commandInputSet(onCreateCommandInputs()); }
     virtual CommandInputSet* onCreateCommandInputs() = 0;
     virtual void onCommandInputEventSink(CommandInputEvent&) {}
-    /// Whether the command could be completed now.
+    /// Whether the command could be completed now. Overrides can ignore the status, since its message
+    /// is never shown.
     virtual bool onValidateInputs(CommandInputStatus&) const { return true; }
     /// Does the command's work. Called when the command is completed, unless the derived class has done the
     /// work before with `executeCommandRequest`. `preview` is only true if the derived class asks for that.

@@ -50,7 +50,8 @@ public:
     void send(const Ks::HString& event, const Ks::JSONRef& json) {
         sendEventToCDEApp(event, json.stringify());
     }
-    /// Sends the result of a request to the page, in the form of an `AggregatorEventPackage`.
+    /// Sends the result of a request to the page. If it is neither `complete` nor `failed`, the page waits
+    /// for another one. `partial` is always false, and pages don't read it.
     void sendJSEvent(const Ks::HString& event, const Ks::HString& data, bool complete, bool partial,
                      bool failed);
     /// Records the pivot that the user has selected, and tells the page.
