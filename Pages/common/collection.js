@@ -328,7 +328,8 @@ export class Collection {
     }
 
     #onDoubleClick(event) {
-        // A change of the list between the two clicks may have moved another item to this position.
+        // A change of the list between the two clicks may have moved another item to this position. A double click
+        // from a script has the detail 0, and no press has set `#clicked` for it.
         const item = event.detail ? this.#items.find(({ id }) => id === this.#clicked) : this.#items[this.#indexAt(event)];
         if (item && !event.target.closest(".more")) this.#options.onOpen?.(item);
     }

@@ -177,7 +177,7 @@ void RightPanel::onGetInputData(const Ks::JSONNode& json) {
     json["milestoneLocalizedStrings"] = Schemas::getMilestoneLocalizedStrings();
     addContentSwitches(json);
     // The menus above only list the entries. The conditions for hiding and disabling them are the same as in
-    // the single page.
+    // a home tab that is a single page.
     json["menuConditions"] = Schemas::getContextMenuSchema();
     json["sidePanelPivots"] = Schemas::getSidePanelPivots();
     json["primaryActionsData"] = Schemas::getNewDocumentTypes();

@@ -127,8 +127,8 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
         trackSource();
     if (isSet("delayExecution"))
         return makeLater();
-    // In tests and replays, the structure only counts if it comes from the list of kinds, which also adds the
-    // argument "designExperienceDocumentType". Otherwise it is ignored.
+    // In tests and replays, the structure only counts if it was chosen in the list of kinds, which also adds
+    // the argument "designExperienceDocumentType". Without this choice, the new design has no kind.
     const bool byScript = Ks::Test::TestMgr::testContext() || Ks::TranscriptMgr::get()->replaying();
     if (byScript && offersKinds && !isSet("designExperienceDocumentType"))
         context.removeArgument(NewDocumentCmdDef::documentStructureType());

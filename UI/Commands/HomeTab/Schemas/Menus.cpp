@@ -335,7 +335,7 @@ Ks::JSONNode toJson(const Entry& entry) {
     return json;
 }
 
-/// Empty groups are kept, so that the other groups keep their positions.
+/// A group without offered entries becomes an empty list, which the page's menu leaves out.
 Ks::JSONNode toJson(const Menu& menu) {
     Ks::JSONNode json("[]");
     for (const Group& group : menu) {

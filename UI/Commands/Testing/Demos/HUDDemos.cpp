@@ -198,8 +198,8 @@ private:
             display_->clearAllDynamicControls();
     }
 
-    /// Whether the value can be used as a limit. This demo only accepts values that are exact in single
-    /// precision. 2.5 is one, 0.1 isn't.
+    /// Whether this demo uses the value as a limit. It ignores numbers that aren't exact in single
+    /// precision, such as 0.1, although the slider would take them.
     static bool isLimit(double value) {
         return std::abs(value) <= std::numeric_limits<float>::max() && double(float(value)) == value;
     }
