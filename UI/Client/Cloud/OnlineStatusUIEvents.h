@@ -56,9 +56,9 @@ private:
 class OnlineStatusUIEventSite : public Ks::EventSite {
 public:
     virtual void iconStatusChanged(StatusIconChangeEvent&) {}
-    /// Called with the state `switching` when the program begins to go online. Also called when a state is
-    /// set that the icon already shows, for example after a failed attempt to go online; only `offlineManual`
-    /// is reported by `iconStatusChanged` even then.
+    /// Lets the status icon show that the program begins to go online (`switching`) and, if that fails, the
+    /// former state again. All other changes of the icon are reported by `iconStatusChanged`, and so is
+    /// `offlineManual`, even if it is the former state.
     virtual void switcherStatusChanged(StatusIconChangeEvent&) {}
     virtual void notificationStatusChanged(StatusIconChangeEvent&) {}
 };

@@ -140,7 +140,9 @@ TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
     ASSERT_TRUE(accounts->create(L"Ada", L"Miller", L"ada@example.com", L"long enough", token).isOk());
     ASSERT_TRUE(accounts->keepToken(token).isOk());
     const HString user = service->localUserId();
-    fs::create_directories(Ks::PathInfo::uploadsDirectory() / user);  // as the first session does
+    // The first session creates this folder. Without it, the service would take the loss of all data for a
+    // first start, and not warn the user.
+    fs::create_directories(Ks::PathInfo::uploadsDirectory() / user);
 
     for (const fs::path& lost : {folder / "service.db", folder}) {
         SCOPED_TRACE(lost);
