@@ -151,6 +151,7 @@ function showState(state) {
     cover(page, state);
 }
 
+/** Requests the data of the current hub. The application switches only if the message names another hub. */
 const confirmTeam = answeredBy("switchTeam", "ScopeChanged");
 
 /**

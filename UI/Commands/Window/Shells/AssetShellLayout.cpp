@@ -22,9 +22,9 @@ std::filesystem::path lastLayoutFile() {
     return Ks::PathInfo::optionsDirectory() / "KULastDisplayedLayout.xml";
 }
 
-/// Whether features of the window were switched on or off since the layout was stored. If so, the stored
-/// layout isn't used. If the toolbar's feature is on but the program's layout has no place for it, resets all
-/// these features.
+/// Whether features of the pack "qml" were switched on or off since the layout was stored. If so, the stored
+/// layout isn't used. The feature `toolbarFeature` needs a default layout that contains its name. If it is on
+/// without such a layout, all features of the pack are reset.
 bool featuresChanged(const std::filesystem::path& defaultLayout) {
     constexpr char toolbarFeature[] = "fp.qml.qml-toolbar";
     const auto* pack = Ks::FeaturePacks::FeaturePack::findFeaturePack("qml");

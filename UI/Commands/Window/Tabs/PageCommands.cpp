@@ -76,7 +76,8 @@ void showPage(const CommandContext& context) {
 
 }  // namespace
 
-/// Does nothing and is never shown, but scripts can name it. `ShowVeltraHomeCmdDef` shows the home tab.
+/// Does nothing and is never shown. It exists so that scripts that run "HomeCommand" don't fail.
+/// `ShowVeltraHomeCmdDef` shows the home tab.
 struct HomeCmdDef : SimpleCommand {
     HomeCmdDef()
         : SimpleCommand({.id = "HomeCommand",

@@ -169,7 +169,7 @@ TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
     ASSERT_TRUE(service.createProject(ownProject().hubId, "Standard Parts", library, "library").isOk());
     ASSERT_TRUE(service.createProject(ownProject().hubId, "Other", other).isOk());
     const HString top = Store::newLineageId();
-    // The part contains a reference back to the top design.
+    // The part refers back to the top design. In the copy, it must refer to the copied top design.
     const HString part = add("Part", "v3d", {{{}, top, 1}});
     add("Part", "v3d", {}, {}, part);
     add("Top", "v3d",
