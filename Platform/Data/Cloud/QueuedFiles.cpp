@@ -136,8 +136,8 @@ Status keepImport(const QueueItem& item) {
 }  // namespace
 
 Status QueuedFiles::keep(QueueItem& item, const fs::path& queue) {
-    // The time must be later than that of the last entry, even if the clock was set back. Otherwise the older
-    // save would be uploaded last.
+    // `item.queuedTime` is still the time of the last entry. The new entry gets a later one, even if the
+    // clock was set back. Otherwise the older save would be uploaded last.
     item.queuedTime = std::max(Store::now(), item.queuedTime + 1);
     item.id = newId(item.queuedTime);
     const fs::path fresh = queue / (item.id + ".new"), folder = queue / item.id;

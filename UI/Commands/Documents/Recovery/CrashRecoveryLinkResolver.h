@@ -26,7 +26,8 @@ private:
 };
 
 /// Makes the document replace the original file of the copy, so that the next save writes there. `original`
-/// is empty if there is no such file.
+/// is the path of that file now, while `copy.oriSourceFile` is its path when the copy was made. It is empty
+/// if there is no such file.
 void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& original);
 
 }  // namespace Ks

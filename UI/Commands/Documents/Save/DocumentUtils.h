@@ -70,9 +70,11 @@ public:
     static void updateLinks(Ks::Document* document);
 
     // ---- closing
-    /// Asks the user whether to save a design with unsaved changes, and saves it if he wants. Returns
-    /// `keepOpen` when the design must not be closed.
+    /// Activates a design with unsaved changes, asks the user whether to save it, and does so if he wants.
+    /// Returns `keepOpen` when the design must not be closed. `name` returns the text of the question, if it
+    /// isn't the usual one.
     static OpCode handleUnsavedDoc(Ks::Document* document, DocumentName name = {});
+    /// The part of `handleUnsavedDoc` that asks and saves, without activating the design.
     static OpCode queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
                                             const DocumentName& text = {});
 

@@ -37,7 +37,7 @@ protected:
     Ks::IString versionTime() const;
 
 private:
-    /// Keeps the object in memory after the document was closed.
+    /// Keeps the object in memory after the document was closed, since the tab is removed only then.
     const Ks::StrongRef<Ks::Document> document_;
     boost::uuids::uuid identifier_{};
     bool supportsMultiWindow_;
