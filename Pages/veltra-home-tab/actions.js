@@ -238,8 +238,8 @@ async function menuFor(place, items) {
 
 /**
  * Opens the menu of items. `place` is the part of the page that shows them: `{ section, isSearchActive, menuType }`.
- * `section` is the name of their menus in the schema. Only the details panel passes `menuType`, the name of the menu
- * that is used instead if the content panel has its own browser.
+ * `section` is the name of their menus in the schema. If the home tab consists of two pages, `panelMenuName` can
+ * choose another menu for the section. Only the details panel names that menu itself, with `menuType`.
  */
 export async function showItemMenu(place, items, anchor) {
     if (items[0].type === "Project")

@@ -28,8 +28,9 @@ QRect geometry();
 /// Sets the keyboard focus to the field that filters the projects.
 void activateProjectFilter();
 
-/// Shows or hides the wait cursor in the window and in the page. `mark` tells the page what has ended, such
-/// as "OpenCmdEnd". The installed page ignores it.
+/// Shows or hides the wait cursor in the window and in the page. When it is hidden, `mark` tells the page
+/// what has ended, such as "OpenCmdEnd". The installed page ignores that, but a page that a developer has
+/// set can use it.
 void showWaitCursor(bool show, const Ks::IString& mark = {});
 void showSpinnerOnFileOrFolder(bool show, const Ks::IString& itemId);
 /// `key` names the kind of work: "upload", "sim", "generativedesign" or "drawingautomation".

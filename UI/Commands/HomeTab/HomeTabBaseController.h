@@ -18,6 +18,8 @@ class Group;
 
 namespace Ku::Commands {
 
+/// Where the home tab's page is shown. Only development installations can also show it in the data panel, see
+/// `HomeTabUtility::isHomeTabDataPanelEnabled`.
 enum class HomeTabMode { HomeTab = 0, DataPanel = 1 };
 
 /// Launches and closes the home tab, and sends the events of the session to its pages. The derived classes

@@ -47,8 +47,8 @@ bool isAnythingOpen() {
     return !sessions.empty() && (!only || only->displayName() != L"Untitled" || only->isDirty());
 }
 
-/// Deletes the copies of referenced designs in the cache's folder "XRefs". The program makes no such copies,
-/// but a user may have put some there.
+/// Deletes the copies of referenced designs in the cache's folder "XRefs", since they may be damaged too. The
+/// program makes no such copies, but a user may have put some there.
 bool clearReferences(const fs::path& folder) {
     std::error_code ignored;
     for (fs::recursive_directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored))
