@@ -201,8 +201,9 @@ Status ArchiveImport::place(V3zNode& node) {
     return error ? FileUtil::failure(source, error.value()) : Status();
 }
 
-/// Notes the names of designs that are missing in the archive's description. These names are only in the
-/// links of the designs that refer to them.
+/// Notes the designs that the archive's description lacks, for the warning about missing designs. Their names
+/// are only in the links that lead to them. Those with the workflow `Manyform` aren't needed, since their
+/// geometry was copied.
 void ArchiveImport::noteUndescribed(const V3zNode& host) {
     std::set<IString> roles;
     for (const auto& [id, relationship] : host.relationships) {

@@ -63,8 +63,7 @@ public:
     bool isWorking() const { return worker_.joinable(); }
     enum class Stage { none, available, downloading, downloaded, failed };
     Stage stage() const { return stage_; }
-    /// Whether the update has a higher major version than this program. False if only an administrator can
-    /// install it, or if its package had been downloaded before the last check.
+    /// Whether the last check has found a new major version and asked the user to update or quit.
     bool majorUpdate() const { return major_; }
     IString version() const { return release_["version"].asIString(); }
     double progress() const { return progress_; }
