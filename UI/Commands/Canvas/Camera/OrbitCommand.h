@@ -37,8 +37,8 @@ public:
     OrbitCmdDef() : FreeOrbitCmdDef(info(), false) {}
     ~OrbitCmdDef() override;
     static Info* info();
-    /// The argument that selects Free Orbit or Constrained Orbit by its id. Without it, the command does
-    /// nothing.
+    /// The argument with the id of the command to run, such as "FreeOrbitCommand". The button sets it. A
+    /// script must set it too, or nothing happens.
     static const Ks::UniqueString* orbitType();
     static CommandDefinition* usedOrbitCommandDefinition();
     /// Shows the button as pressed while one of the commands runs.
