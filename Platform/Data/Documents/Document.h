@@ -78,6 +78,7 @@ public:
     void markChange() { markDirty(false); }
     /// Marks the document as unchanged.
     void clearChange();
+    /// Whether `Asset::isSmudge` is true for one of its designs.
     bool isSmudge() const;
     /// Whether the document has changes that no recovery copy contains.
     bool needsAutoSave() const { return isDirty() && changeCount() != backedUpChange_; }

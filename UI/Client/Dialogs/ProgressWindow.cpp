@@ -52,7 +52,8 @@ private:
 
     void timerEvent(QTimerEvent*) override {
         follow();
-        // Hidden while a command of a running script asks the user something.
+        // Between two pieces of work, a command of a running script may ask the user something. This window
+        // is hidden meanwhile.
         const QWidget* const asking = QApplication::activeModalWidget();
         setVisible(Ks::LongWork::isRunning() || !asking || asking == this);
     }

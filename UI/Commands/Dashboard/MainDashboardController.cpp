@@ -55,6 +55,7 @@ bool hasSession() {
 
 /// Lists the backups that a crash has left. If the user has seen that list before, he only gets a notice.
 void offerRecovery() {
+    // The mark of the last sign-out, which nothing in the program reads.
     std::error_code ignored;
     fs::remove(Ks::PathInfo::crashRecoveryDirectory() / "VeltraClosed.txt", ignored);
     const bool asks = Ks::AutoSaveController::get()->needToShowDocumentRecoveryDialog() &&

@@ -79,6 +79,8 @@ void closeDialogs() {
     }
 }
 
+/// Marks beside the recovery copies that the user has signed out. The next session deletes the mark. Nothing
+/// in the program reads it.
 void leaveCrashRecoveryMark() {
     const auto folder = Ks::PathInfo::crashRecoveryDirectory();
     std::error_code ignored;

@@ -578,8 +578,9 @@ Ks::Document* runOpening(AttachmentOpening& opening, bool loadOffline, bool visi
     return document;
 }
 
-/// Does the last steps of each attempt to open a design, also after an error: updates the recent items and
-/// restores the cursor.
+/// Does the last steps of each attempt to open a design: restores the cursor, and puts the design at the top
+/// of the recent items. If its file couldn't be downloaded or opened, which "isDocumentEmpty" says, the
+/// recent items stay as they are.
 class FinishAttachmentOpen {
 public:
     explicit FinishAttachmentOpen(const CommandContext* context) : context_(context) {}

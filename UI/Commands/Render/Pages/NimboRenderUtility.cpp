@@ -204,7 +204,7 @@ bool cameraToJson(const Ks::Scene::Camera& camera, const Ks::JSONRef& json) {
 
 Ks::TextCommandResult saveSPDFile(const std::filesystem::path& file) {
     // The text command writes the current document, which a script may have changed to a hidden design. So
-    // the active design is made the current one first.
+    // the active design is made the current one first. 13 is the version of the file format.
     Ks::DocumentMgr::get()->currentDocument(ActiveAssetUtils::getActiveDocument());
     return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
         L"VeltraTranslator.SaveSPDFile " + Ks::Strings::quote(Ks::ToIString(file)) + L" 13");
