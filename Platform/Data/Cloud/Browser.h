@@ -32,12 +32,14 @@ public:
     virtual void forceLoadCache();
     virtual void joinThread();
 
-    // ---- hubs. `switchHub` is also called after signing in or out.
+    // ---- hubs
     virtual std::shared_ptr<Tenant> currentTenant() const;
     virtual HString currentHubId() const;
     virtual HString currentRegionId() const;
     /// The current hub's address, without a slash at its end; empty without a hub.
     HString currentHubUrl() const;
+    /// Changes the current hub. Null selects the one that `getFallbackTenant` returns. Since this fires no
+    /// event, commands use `UserHubsCommand` instead. `reason` is only written to the log.
     virtual Status switchHub(const std::shared_ptr<Tenant>& hub, const HString& reason = {});
     virtual Status getTenants(Collection<Tenant>& hubs);
     Collection<Tenant> getTenants();

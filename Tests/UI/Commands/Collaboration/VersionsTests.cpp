@@ -1432,6 +1432,7 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     EXPECT_TRUE(other->isDirty());
 
     // A colleague saves a version while the user enters the name. The name must not be given to that version.
+    // Each click waits until its button exists, so "hasSaved" delays the click on Save until then.
     activate(bracket);
     Application::get()->tasks()->add(LambdaTask::make([] {
         QWidget* const question = QApplication::activeModalWidget();

@@ -191,7 +191,7 @@ const SimpleCommands commands{
                  .undisturbing = true,
                  .visible = isOnline,
                  .applies = isOnline,
-                 // Queued behind the switch to another hub, which is a queued task too.
+                 // Queued, so that it runs after a switch that `UserHubsCommand` has just queued.
                  .run = [](const CommandContext& context) {
                      Ks::Application::get()->tasks()->add([context] { checkHubSwitch(context); },
                                                           "CheckHubSwitchTask");

@@ -37,8 +37,8 @@ public:
     void fillEmptyPlace();
     void releaseWebControl();
 
-    /// 1 or 2. Version 1 of the page can't link comments to objects of the design, and can't restore the view
-    /// of a comment.
+    /// 2, unless the text command `Comments.SwitchVersion` has selected 1. Version 1 of the page can't link
+    /// comments to objects of the design, and can't restore the view of a comment.
     int commentVersion() const { return commentVersion_; }
     void setCommentVersion(int version) { commentVersion_ = version; }
 

@@ -154,7 +154,8 @@ int askOffline(SaveQuestion& question) {
     question.includeDrawings.reset();
     SaveFileDialogCloud& cloud = question.cloud;
     cloud.accepted = cloud.chosen = true;
-    // The date and time that replace a missing name contain these characters.
+    // If the user has entered no name, the dialog returns the date and time, which can contain these
+    // characters.
     cloud.name = QString(dialog.fileName()).replace('/', '_').replace(':', '_').toStdWString();
     cloud.folder = dialog.rootFolder();
     cloud.project = cloud.folder ? cloud.folder->group() : nullptr;
