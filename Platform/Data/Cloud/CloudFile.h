@@ -94,10 +94,12 @@ struct QueueItem {
     HString lineageUrn;
     IString name;
     HString extension;
-    /// The saved file in the cache, and the file with the content that is uploaded.
+    /// The saved file in the cache. The next save replaces it.
     std::filesystem::path localPath;
+    /// The file in the queue's folder that keeps the content of this save for the upload. For an import,
+    /// neither file exists.
     std::filesystem::path uploadPath;
-    /// The hash of the saved content, which the service will also compute.
+    /// The hash of the saved content, by which damage is noticed before the upload.
     HString content;
     HString projectId;
     HString parentFolderUrn;

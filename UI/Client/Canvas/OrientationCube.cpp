@@ -28,7 +28,8 @@ QColor mixed(const QColor& a, const QColor& b, double part) {
     return {mix(a.red(), b.red()), mix(a.green(), b.green()), mix(a.blue(), b.blue())};
 }
 
-/// The corners of a square, clockwise from the top left.
+/// The corners of a square around the origin, clockwise from the top left. `top` is the y coordinate of its
+/// upper edge: `half` if y points up, `-half` if it points down.
 QPolygonF square(double half, double top) {
     return QPolygonF() << QPointF(-half, top) << QPointF(half, top) << QPointF(half, -top)
                        << QPointF(-half, -top);

@@ -118,8 +118,8 @@ private:
                                                                                                     : nullptr;
     }
 
-    /// If only parts of an inserted design are selected, tells the user that they can't be deleted here, also
-    /// during Edit in Place.
+    /// If only parts of inserted designs are selected, tells the user to open their design first. Delete
+    /// doesn't change inserted designs, and isn't available during Edit in Place.
     static bool tellWhereToDelete(const Ks::Document& document, const QKeySequence& keys) {
         const auto paths = SelectionMgr::activeSessionSelectionSet()->paths();
         const auto owner = [&document](const Ks::ObjectPath& path) {
