@@ -13,7 +13,8 @@ LocalService& service() {
 }
 
 /// Returns the cached data. If there are none, loads them, or returns nothing if the service would be slow.
-/// Offline they are always loaded, since saving and inserting need them and no answer would follow later.
+/// Callers that can wait use the completion of `Tenant::groups` or `Folder::content`. Offline the data
+/// are always loaded, since saving and inserting need them, and a completion may only get an error.
 template <class T, class Load>
 T answerNow(Kept<T>& kept, std::string_view operation, Load&& load) {
     const bool atOnce = !Browser::get()->isOnline() || service().answersAtOnce(operation);

@@ -39,7 +39,7 @@ std::vector<Ks::StrongRef<Ks::Document>> changedInside(Ks::Document& design) {
     return changed;
 }
 
-/// Returns the designs of `changed` that `design` no longer shows.
+/// Returns the designs of `changed` that are still open and unsaved, but no longer shown by `design`.
 std::vector<Ks::StrongRef<Ks::Document>> outOfSight(std::vector<Ks::StrongRef<Ks::Document>> changed,
                                                     Ks::Document& design) {
     const auto shown = Ks::Utility::getTopologicallySortedChildren(&design);

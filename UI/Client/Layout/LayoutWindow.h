@@ -44,8 +44,8 @@ public:
     void settle();
     void closePanel(PanelWindow* panel);
     /// Unfolds a panel that the user has asked for and, with `takesKeyboard`, gives it the keyboard focus.
-    /// Other panels are folded if there isn't enough room. A hidden panel appears only when its area is made
-    /// visible.
+    /// Other panels are folded if there isn't enough room. For a hidden panel, also call
+    /// `LayoutUtil::setAreaVisibility`.
     static void open(Area* area, bool takesKeyboard = true);
     /// Whether the panel was folded because the window has no room for it.
     bool isFoldedForRoom(const Area* area) const { return foldedForRoom_.contains(area); }
