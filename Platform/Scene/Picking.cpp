@@ -6,7 +6,7 @@ namespace Ks::Scene {
 
 namespace {
 
-/// A view fragment at a point of the view, with what is needed to find objects in it.
+/// A view fragment, with what is needed to find objects in it.
 struct Look {
     ViewFragment& fragment;
     ViewNode& view;

@@ -207,7 +207,8 @@ Status QueuedFiles::mend(const QueueItem& item) {
     const fs::path kept = rescue(item.uploadPath.parent_path());
     if (!kept.empty())
         message += L" " + text("SaveDamagedKept", "What is left of them:") + L" " + ToIString(kept);
-    // If the file could not be moved, the entry stays in the queue.
+    // After "LOST_CONTENT", the upload queue deletes the entry. If the file could not be moved, the
+    // entry still contains it, so another code is returned.
     return StatusCode::makeError(message, kept == item.uploadPath ? "FILE" : "LOST_CONTENT");
 }
 

@@ -47,9 +47,11 @@ struct CommandDeclaration {
     bool repeatable = false;
     /// Whether its runs are reported in the usage statistics.
     bool reportable = true;
-    /// Whether a running interactive command continues unchanged.
+    /// Whether running interactive commands continue, and dialogs with a page, such as Render Settings, stay
+    /// open. Otherwise the command closes these dialogs and, unless it is `readonly`, ends the running
+    /// commands.
     bool undisturbing = false;
-    /// If set, the command pauses a running interactive command, or ends one of the same category.
+    /// If set, the command pauses a running interactive command instead, or ends one of the same category.
     StackingCategory stacking = StackingCategory::noCategory;
     bool inContextMenu = false;
     /// For a command that is only sometimes in context menus. If it isn't set, `inContextMenu` decides.

@@ -148,7 +148,8 @@ private:
     QPointer<QPushButton> m_BrowseLocalSave;
     QPointer<QTCheckBox> m_IncludeDrawingsButton, m_IncludeConfigRulesButton;
     bool m_bBlockNextSave = false;
-    /// The id of the listed file whose name was last copied to the name field.
+    /// The id of the listed file whose name was last copied to the name field. When the list is updated, the
+    /// name isn't copied again, since the user may have changed it.
     QString m_fileOfName;
     /// The file that the user has agreed to replace.
     std::filesystem::path m_agreedPath;

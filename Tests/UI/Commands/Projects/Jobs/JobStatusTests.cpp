@@ -522,7 +522,8 @@ TEST_F(JobStatus, TellsWhatColleaguesDidDuringOfflineWork) {
     saveChange(designs[2], L"More of mine");
     for (const char* deed : {"save <Arm>", "save Leg", "convert Hip"})
         run(Ks::HString("Store.Colleague ") + deed);
-    // The user moves the configured design on another computer.
+    // The user moves the configured design on another computer. The notice must still name the colleague who
+    // has converted it.
     Ks::Store::Folder hips;
     ASSERT_TRUE(service.createFolder(home, "Hips", hips).isOk());
     ASSERT_TRUE(service.moveItem(item("Hip", home).id, hips.id).isOk());
