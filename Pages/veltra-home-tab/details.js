@@ -62,7 +62,7 @@ function overview(file) {
     return [
         framed(glyphOf(file), thumbnailOf(file)),
         make("h1", {}, file.name),
-        // A file that the application can't open can be downloaded.
+        // If the application can't open the file, `openFile` lets the user save it to this computer.
         ...(file.isVeltraFile || file.isNonVeltraFileSupported ? [] : [make("button", { id: "download", onclick: () => openFile(file) }, "Download")]),
         section(app.texts.detailsViewStrings.propertiesSection.title, make("dl", {}, properties.flatMap(row))),
     ];

@@ -85,7 +85,7 @@ private:
     bool incomplete_ = false;
     bool coloredByComponent_ = false;
     std::optional<double> previewedOffset_;
-    /// The components that contain the one that is being added.
+    /// The components that contain the one that is being added, so that none is added inside itself.
     std::vector<const Comp::Component*> open_;
     std::map<Emphasis, std::vector<ObjectPath>> emphasized_;
     std::vector<StrongRef<ARenderNode>> marked_;

@@ -19,7 +19,8 @@ private:
     HString jsonArgs_;
 };
 
-/// An event in the format in which pages receive it: a JSON object with these members.
+/// An event in the format in which pages receive it: a JSON object with these members. `complete` is false if
+/// more answers to the same request follow, and after a failure. `partial` is always false.
 struct AggregatorEventPackage {
     /// `data` is JSON or plain text. Plain text is sent as a JSON string.
     AggregatorEventPackage(HString event, HString data, bool complete = true, bool partial = false,

@@ -61,8 +61,8 @@ Ks::HString getHubMigrationStatus(const Ks::HString& hubId, bool cached);
 /// Returns the cached status if the hub is known to be migrated. Otherwise requests it from the service.
 Ks::HString getHubMigrationStatus(const Ks::HString& hubId);
 
-/// Whether the data panel shows the page of the home tab, which is only possible outside of production. With
-/// `Unset`, the feature flag decides.
+/// Whether the data panel shows the page of the home tab. It never does if "configuration" is "production" in
+/// the settings file. With `Unset`, the feature flag decides.
 enum class EnableHomeTabCmdState { Unset, On, Off };
 Ks::Option<int>& dataPanelChoice();
 constexpr const char* dataPanelFlag = "data-hometab-inside-datapanel";

@@ -131,7 +131,7 @@ int completeScriptedTarget(SaveQuestion& question) {
     if (!cloud.accepted || !cloud.chosen)
         return question.local.accepted ? SaveFileDialog::confirmed : SaveFileDialog::notPossible;
     if (cloud.folder) {
-        // Takes the type from the dialog, unless the script has given it too.
+        // If the script gives no type, takes the one that the dialog would show at first.
         if (cloud.type.empty())
             takeType(question, *QTSaveFileOptions::create(question));
         else
