@@ -44,7 +44,8 @@ public:
 
     /// Sets all values to their defaults. Only the first call has an effect.
     void initConfig();
-    /// Updates the values that can change while the program runs. Called before each use.
+    /// Updates the values that can change while the program runs. Called by `getConfigs`, `toJson` and
+    /// `CDEWebController::cdeDef`.
     void updateConfig();
     void resetConfig();
     /// Sets the addresses of services and of the page itself. Controllers call it again when the hub has

@@ -14,8 +14,8 @@ using Ks::CloudBrowser::Browser;
 using FilePointer = std::shared_ptr<Ks::CloudBrowser::File>;
 using Files = Ks::CloudBrowser::Collection<Ks::CloudBrowser::File>;
 
-/// Lineages of the drawings that refer to versions of a design, grouped by whether they can be copied with
-/// it.
+/// Lineages of the drawings of a design. Those in `valid` show the version that was passed to `add`, those in
+/// `outOfDate` show another one, and those in `restricted` can't be opened by the user.
 struct Drawings {
     std::set<Ks::HString> all, valid, outOfDate, restricted;
 

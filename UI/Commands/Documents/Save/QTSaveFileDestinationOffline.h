@@ -25,7 +25,7 @@ public:
     const QString& fileName() const { return fileName_; }
     /// Returns the root folder of the chosen project.
     std::shared_ptr<Ks::CloudBrowser::Folder> rootFolder() const;
-    /// False after Save, and also after Don't Save.
+    /// Whether the dialog was cancelled. `doModal` returns 0 then, but also after Don't Save.
     bool isCancelled() const { return cancelled_; }
 
 private Q_SLOTS:
