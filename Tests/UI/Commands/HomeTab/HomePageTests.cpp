@@ -294,6 +294,18 @@ TEST_F(HomePage, ADoubleClickOpensItsItemThoughTheListChangesMeanwhile) {
     page->see("h1", "Axles");
 }
 
+TEST_F(HomePage, ALongPathLeavesRoomForTheToolbar) {
+    const std::string name =
+        "The folder for all brackets of the second series, whose name is longer than its window";
+    Store::Folder folder;
+    ASSERT_TRUE(service.createFolder(ownProject().rootFolderId, name, folder).isOk());
+    start();
+    enterOwnProject();
+    page->click(".item", name, "dblclick");
+    page->see("h1", name);
+    page->expect("find('h1').getBoundingClientRect().right <= find('#upload').getBoundingClientRect().left");
+}
+
 TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
     const HString axle = add("Axle");
     add("Bush");
