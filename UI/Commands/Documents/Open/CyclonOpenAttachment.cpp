@@ -224,7 +224,8 @@ void CyclonOpenAttachmentCmd::announceTime(const Ks::IString& item, const Ks::IS
     const auto text = [&context](const char* name) { return Ks::ToHString(context.argumentAsString(name)); };
     Ks::HString time = text("timestamp");
     if (context.runAPIMode() && !version.empty() && time.empty() && Ks::Utility::openAsLatestEnabled()) {
-        // An earlier version is shown with all designs that it refers to as they were at that time.
+        // Scripts name only the version, so its time is looked up: an earlier version is shown with all
+        // designs that it refers to as they were then. Pages can pass the time themselves.
         const auto file = Browser::get()->getFileById(lineage);
         const auto wanted =
             file && file->tipVersionUrn() != version ? file->versions().find(version) : nullptr;
