@@ -559,7 +559,7 @@ TEST_F(Versions, UpdateReferencesEndsWhenTheUserCancels) {
         Document* assembly = design(holder, {frame(0), frame(1), frame(2)});
         if (holder == "Rig")
             assembly = design("Rig with Rig", {assembly});
-        // The newest version of each frame has a component that has to be opened too.
+        // These become the newest versions of the frames. Opening one asks `User` for the file of its pin.
         std::vector<HString> newest;
         for (const HString& each : frames)
             newest.push_back(ToHString(design("New " + each, {design("Pin " + each)})->url()));
