@@ -102,8 +102,9 @@ public:
     /// The recovery copy of a document; empty when there is none.
     IString getAutoSavedFile(const Document* document) const;
 
-    /// Makes `deleteARecoveryFile` refuse to delete a copy until the document that was opened from it is
-    /// saved or closed. Call `autoSavedFileOpened` as well.
+    /// Has to be called, besides `autoSavedFileOpened`, for the copy that the user opens, but not for those
+    /// of its components. `deleteARecoveryFile` then refuses to delete this copy until its document is saved
+    /// or closed.
     void claimAutoSave(const IString& file);
     /// Has to be called when a copy was opened as `document`. The copy then belongs to this document: it is
     /// no longer listed as one to recover, and is deleted when the document is saved or closed.
