@@ -38,7 +38,7 @@ public:
     bool hasTeamHub() const;
     void hasTeamHub(bool value);
 
-    /// Loads the stored options of the signed-in user.
+    /// Loads what is stored for the signed-in user: the two values above, and when he was last online.
     void reinitOfflineCache();
     void saveCurrentOfflineCache();
     /// While online, remembers the time. While offline, fires an event if the user has been offline for over

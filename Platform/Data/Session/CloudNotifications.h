@@ -111,7 +111,8 @@ private:
 
 }  // namespace PIM
 
-/// A cloud service has a new state, so the status icon is shown anew. `Service.Notice icon` simulates this.
+/// Asks for an update of the connection icon, whose text tells the time of planned maintenance. Only
+/// `Service.Notice icon` fires this event.
 class OSSServiceEventSite : public EventSite {
 public:
     virtual void serviceStatusChanged() {}
