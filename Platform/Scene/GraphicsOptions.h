@@ -57,7 +57,7 @@ public:
         return value;
     }
 
-    /// Draws designs as if by hand: 0 off, 1 pastel, 3 graphite.
+    /// Draws designs as if by hand: 0 off, 1 pastel, 3 graphite; 2 is unused.
     Option<int> NPREffect{"NPREffect", 0, this};
     /// Gives each component a colour of its own.
     Option<bool> MaterialColorCycling{"MaterialColorCycling", false, this};

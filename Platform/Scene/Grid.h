@@ -6,7 +6,8 @@ namespace Ks::Scene {
 
 /// The layout grid as a view draws it at one moment.
 struct Grid {
-    /// A line of width 1 is `scale` pixels of the projection wide.
+    /// `scale` says how many pixels of the projection are as wide as a pixel of the window. So an adaptive
+    /// grid has the same cells on every screen.
     Grid(const IRenderParams& params, const BBox& solids, const Projection& projection, double scale = 1);
     /// The grid for a view of this size.
     static Grid of(const ViewFragment& fragment, Size2 size);

@@ -8,7 +8,7 @@ namespace Ks::Scene {
 class Lighting {
 public:
     Lighting() = default;
-    /// `effect` draws as if by hand: 0 off, 1 pastel, 3 graphite.
+    /// `effect` draws as if by hand: 0 off, 1 pastel, 3 graphite; 2 is unused.
     Lighting(const Rays& view, const Vec& skyward, int effect)
         : eye_(view.forward() * -1),
           key_((view.up() * 0.5f - view.right() * 0.6f + eye_ * 0.9f).unit()),

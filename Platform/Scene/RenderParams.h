@@ -50,7 +50,7 @@ public:
     static IRenderParams* of(GroupNode* fragmentNode);
 
     Setting<int> visualStyle{this, Lumo::Scene::shadedWithVisibleEdges};
-    /// Draws the design as if by hand: 0 off, 1 pastel, 3 graphite.
+    /// Draws the design as if by hand: 0 off, 1 pastel, 3 graphite; 2 is unused.
     Setting<int> nprEffect{this, 0};
     Setting<bool> groundPlaneEnabled{this, true};
     Setting<bool> groundShadowEnabled{this, true};

@@ -13,7 +13,7 @@ struct CollaborationState {
     /// Whether this person has reserved the design, so that others can't save it.
     bool reserves = false;
     IString userName{};
-    /// Milliseconds since 1970. The entry with the largest value is the newest.
+    /// When the person opened the design or, with `reserves`, reserved it; in milliseconds since 1970.
     std::int64_t time = 0;
 
     friend bool operator==(const CollaborationState&, const CollaborationState&) = default;

@@ -18,6 +18,7 @@ class Group;
 
 namespace Ku::Commands {
 
+/// Where a home tab is shown: in its own tab or, if `isHomeTabDataPanelEnabled`, also in the data panel.
 enum class HomeTabMode { HomeTab = 0, DataPanel = 1 };
 
 /// Launches and closes the home tab, and sends the events of the session to its pages. The derived classes
