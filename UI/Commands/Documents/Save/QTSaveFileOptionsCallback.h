@@ -32,8 +32,8 @@ private:
     QPointer<QTSaveFileOptions> panel_;
 };
 
-/// Tells the user which exports need the cloud and whether they are possible now, and which appearances an
-/// export would replace.
+/// Tells the user which exports need the cloud and whether they are possible now, and which appearances
+/// are replaced in a USDZ file.
 class FileExportOptionsCallback : public QTSaveFileOptionsCallback {
 public:
     enum eCallbackContext {
