@@ -57,6 +57,8 @@ public:
 
     /// Whether the design is unavailable for the user, even if there is a cached copy.
     bool isMissing() const { return main() < notLoaded; }
+    /// Whether nobody can bring the design back.
+    bool isDeleted() const { return main() == deleted || main() == deletedProject; }
     bool isInTrash() const { return main() == inTrash || main() == inTrashedFolder; }
     /// Whether the user can open the design, but not save it in its place.
     bool isReadOnly() const { return main() > notLoaded && main() < newerVersion; }

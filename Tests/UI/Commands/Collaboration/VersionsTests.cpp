@@ -968,6 +968,17 @@ TEST_F(Versions, TheNewestVersionTakesThePlaceOfTheOlderOneAmongTheTabs) {
     EXPECT_EQ(ApplicationBar::get()->currentIndex(), before);
 }
 
+TEST_F(Versions, AnOutdatedDesignIsNotOpenedAgainOffline) {
+    activate(bracket);
+    run("Store.Colleague save Bracket");
+    waitUntil([this] { return !bracket->isCloudTipVersion(); });
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    const auto result = attempt("Commands.Start CyclonRefreshDocumentCommand");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    EXPECT_THAT(ToHString(result.message), testing::HasSubstr("Go online"));
+    EXPECT_EQ(shown(), bracket);
+}
+
 TEST_F(Versions, ADesignStaysOpenWhenItsNewestVersionCannotBeRead) {
     activate(bracket);
     run("Store.Colleague save Bracket");

@@ -595,6 +595,9 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfTheOpenDesign) {
         Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
         NotificationStore::get()->deleteNotification(L"designUsedByOthers");
         settle();
+        activate(rack);
+        activate(pin);
+        settle();
         EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
     }
 }
@@ -660,6 +663,19 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
               ToIString(Store::versionId(lineage, 3)));
 }
 
+TEST_F(AssemblyWithComponent, IsUpdatedTogetherWithItsOwnTab) {
+    activate(rack);
+    colleague("save");
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+    ASSERT_TRUE(notice(L"outOfDate"));
+    notice(L"outOfDate")->linkAction();
+    EXPECT_FALSE(notice(L"outOfDate"));
+    const Document* const newest = componentOf(rack)->targetComponent()->asset()->document();
+    EXPECT_EQ(newest->url(), ToIString(Store::versionId(lineage, 2)));
+    EXPECT_TRUE(Ku::SessionMgr::documentSession(newest));
+    EXPECT_EQ(shown(), rack);
+}
+
 TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
     const auto expectName = [this](const HString& name) {
         Tests::waitUntil([&] { return tabSays().starts_with(name); });
@@ -675,8 +691,10 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
     colleague("convert");
     expectName(pinName + " (Configuration 1)");
     activate(rack);
+    online(false);
     EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
-                HasSubstr(pinName + " (Configuration 1): An older state of this design is open"));
+                HasSubstr(pinName + " (Configuration 1): You are working offline"));
+    online(true);
     const auto all = service.items(folder.id);
     ASSERT_EQ(all.size(), 1u);
     ASSERT_TRUE(service.renameItem(all[0].id, "Bolt").isOk());
