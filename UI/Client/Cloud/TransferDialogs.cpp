@@ -91,7 +91,9 @@ bool TransferDialog::ask() {
     return result == Accepted;
 }
 
-UploadShutdownDialog::UploadShutdownDialog(QWidget* parent) : TransferDialog("UploadShutdownDialog", parent) {
+UploadShutdownDialog::UploadShutdownDialog(QWidget* parent)
+    : TransferDialog("UploadShutdownDialog", parent),
+      jobs_(Ks::CloudService::CloudFileStore::get()->getRunningUploadJobs()) {
     texts(clientString("UploadsRunning", "Uploads in progress"),
           clientString("UploadsRunning_Text",
                        "These files are still being uploaded. You can wait until they have "
@@ -107,9 +109,20 @@ void UploadShutdownDialog::refresh() {
     std::vector<Ks::IString> names;
     for (const auto& item : Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles())
         names.push_back(item.fileName());
+    if (names.empty()) {
+        for (const auto& job : jobs_) {
+            if (job->status() == "failed")
+                names.push_back(job->displayName());
+        }
+        if (names.empty())
+            return accept();
+        texts(clientString("UploadsFailed", "Uploads failed"),
+              clientString("UploadsFailed_Text",
+                           "These files did not reach their project. To find out why, choose Cancel and open "
+                           "Job Status."),
+              clientString("UploadsRunning_Quit", "Quit Now"), clientString("Cancel", "Cancel"));
+    }
     entries(names);
-    if (names.empty())
-        accept();
 }
 
 UploadJobListDialog::UploadJobListDialog(const std::vector<Ks::IString>& names, QWidget* parent)
