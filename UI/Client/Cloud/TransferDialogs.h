@@ -40,7 +40,7 @@ private:
 
 /// Lists the files that are not uploaded yet, and closes after the last upload. If uploads have failed
 /// meanwhile, the dialog stays open and lists these instead, so that the program isn't closed as if the files
-/// had arrived.
+/// had arrived. It also tells the user when he waits in vain, because the connection is lost.
 class UploadShutdownDialog : public TransferDialog {
     Q_OBJECT
 public:

@@ -368,13 +368,19 @@ TEST_F(Upload, AFileFailsByItselfAndTheOthersWaitForTheConnection) {
     EXPECT_THAT(job("large.txt")["workerLog"].asHString(), HasSubstr("full"));
 }
 
-TEST_F(Upload, WhoeverWaitsAtTheEndForUploadsLearnsOfAFailure) {
+TEST_F(Upload, WhoeverWaitsAtTheEndForUploadsLearnsWhatStopsThem) {
     for (const bool fails : {false, true}) {
-        Tests::run(L"Store.Answers slow 1000 upload");
+        Tests::run(L"Store.Answers slow 3000 upload");
         ASSERT_TRUE(start({file("notes.txt")}).isOk());
         Ku::UploadShutdownDialog dialog(nullptr);
         dialog.show();
         EXPECT_EQ(dialog.windowTitle(), "Uploads in progress");
+        for (const auto& [cable, title] :
+             {std::pair(L"out", "Uploads paused"), {L"in", "Uploads in progress"}}) {
+            Tests::run(IString(L"Service.Cable ") + cable);
+            Tests::waitUntil([&] { return dialog.windowTitle() == title; });
+            EXPECT_EQ(dialog.windowTitle(), title);
+        }
         ASSERT_TRUE(service.archiveProject(ownProject().id, fails).isOk());
         Tests::waitUntil([&] { return !dialog.isVisible() || dialog.windowTitle() == "Uploads failed"; });
         EXPECT_EQ(dialog.isVisible(), fails);
