@@ -10,9 +10,16 @@ export async function moveToTrash(items) {
     const { using, canceled } = await ticket("delete_items", { ...ids, unlessInUse: true });
     if (using) return refusalToDelete(items, using);
     if (canceled) return;
-    const undo = () => ticket("restore_items", ids).catch(({ message }) => notify(message, { level: "error" }));
     const names = items.length === 1 ? `“${items[0].name}”` : `${items.length} items`;
-    notify(format(words.deleted, names), { level: "good", key: "FileDelete", action: { title: words.undo, run: undo } });
+    const offerUndo = () =>
+        notify(format(words.deleted, names), { level: "good", key: "FileDelete", action: { title: words.undo, run: undo } });
+    const undo = () =>
+        ticket("restore_items", ids).catch(({ message }) => {
+            // The user can try again, for example when he is online.
+            offerUndo();
+            notify(message, { level: "warning" });
+        });
+    offerUndo();
 }
 
 /**

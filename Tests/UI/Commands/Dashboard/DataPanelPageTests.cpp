@@ -394,6 +394,10 @@ TEST_F(DataPanelPage, KeysRenameAndDeleteAndADeletionIsUndone) {
     page->press(Qt::Key_Delete);
     page->see(".notice", "Deleted “Lever”.");
     EXPECT_TRUE(service.item(bracket)->trashed);
+    goOnline(false);
+    page->click(".notice button", "Undo");
+    page->see(".notice", "You are working offline.");
+    goOnline(true);
     page->click(".notice button", "Undo");
     Tests::waitUntil([this] { return !service.item(bracket)->trashed; });
     EXPECT_FALSE(service.item(bracket)->trashed);
