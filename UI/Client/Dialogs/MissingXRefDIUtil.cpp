@@ -139,7 +139,7 @@ static void offerToRestore(const Ks::Document* document, const std::vector<Missi
               Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document)) % listOf(names, L", "))
                  .str());
     const int restored = box.addButton(text("Restore", "Restore"), true);
-    box.addButton(text("OpenWithoutThem", "Open Without Them"));
+    box.refusingButton(box.addButton(text("OpenWithoutThem", "Open Without Them")));
     if (box.show() == restored && document->isOpen())
         restoreAndTell(document, restorable(missing));
 }
