@@ -530,9 +530,12 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
         asset->markSmudge();
         anyNews = true;
     }
-    if (!anyNews && context.commandAccessPoint() == CommandContext::click)
+    if (!anyNews && context.commandAccessPoint() == CommandContext::click) {
+        // The user may have closed the notice that offers to restore missing designs.
+        MissingXRefDIUtil::showWarningForMissingXRefs(kept.get());
         MessageManager::get()->addMessage(
             Message::make(whyNothingIsNewer(*kept), L"references_uptodate", MessageBox::informationIcon));
+    }
     if (!asset->document()->isReadOnly() && !Ks::LongWork::wasCancelled(status))
         status += Ks::LinkedDesigns::update(*asset->document());
 }

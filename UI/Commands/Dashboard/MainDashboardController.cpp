@@ -81,6 +81,7 @@ MainDashboardController::MainDashboardController() : IJavaScriptHandler(jsObject
     ApplicationEventSource::get()->subscribe(this);
     CommandEventSource::get()->subscribe(this);
     NotificationMsgBoard::get()->subscribe(this);
+    Ks::AddInFileEventSource::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
     Ks::DocumentEventSource::get()->subscribe(this);
     Ks::OnlineStatusEventSource::get()->subscribe(this);

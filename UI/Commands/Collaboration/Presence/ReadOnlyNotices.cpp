@@ -171,6 +171,31 @@ private:
             told_.erase(before);
     }
 
+    /// What a notice is about. If the user has closed it, it is shown again when this changes.
+    struct Reason {
+        Ks::DesignState::Condition condition = Ks::DesignState::fine;
+        /// Who has reserved the design.
+        Ks::IString holder;
+        int newerVersion = 0;
+        bool operator==(const Reason&) const = default;
+    };
+
+    static Reason reasonOf(const Ks::Document* document, const Ks::DesignState& state) {
+        if (document->isReadOnly(ROType::locked))
+            return {Ks::DesignState::locked};
+        if (document->isReadOnly(ROType::reserved))
+            return {Ks::DesignState::reserved, state.holder};
+        if (state.isMissing())
+            return {state.main()};
+        return {Ks::DesignState::newerVersion, {}, state.latestVersion};
+    }
+
+    static bool isShownWithOtherText(const Ks::NotificationInfo& notice) {
+        return std::ranges::any_of(Ks::NotificationStore::get()->getNotifications(), [&](const auto& shown) {
+            return shown.id == notice.id && shown.message != notice.message;
+        });
+    }
+
     void show(const Ks::Document* document) {
         turnTo(document);
         Ks::NotificationInfo notice;
@@ -181,10 +206,9 @@ private:
         const bool isOvertaken = document && !isInPlace && Ks::EarlierVersions::isOutdated(*document);
         if (document)
             notice.message = whatOthersDo(document, state, isOvertaken);
-        // If the user has closed the notice, it is shown again for the next version.
-        const auto news =
-            std::pair(notice.message, isOvertaken && !isBlocked(document) ? state.latestVersion : 0);
-        if (std::exchange(told_[about_], news) == news)
+        const Reason reason = notice.message.empty() ? Reason() : reasonOf(document, state);
+        // A notice that the user has closed isn't shown again only because the design has a new name.
+        if (std::exchange(told_[about_], reason) == reason && !isShownWithOtherText(notice))
             return;
         if (notice.message.empty()) {
             Ks::NotificationStore::get()->deleteNotification(notice.id);
@@ -228,8 +252,8 @@ private:
     const void* inPlace_ = nullptr;
     /// The design that the notice is about; 0 when there is none.
     std::uint32_t about_ = 0;
-    /// The last message about each design, and the version for which it was shown.
-    std::map<std::uint32_t, std::pair<Ks::IString, int>> told_;
+    /// The reason for the last notice about each design.
+    std::map<std::uint32_t, Reason> told_;
 };
 
 const Ks::Initializer listen("ReadOnlyNotices", [] { static ReadOnlyNotices notices; });

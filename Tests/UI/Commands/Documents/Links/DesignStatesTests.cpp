@@ -440,6 +440,36 @@ TEST_F(AssemblyWithComponent, IsShownFromACopyWithAWordAboutTheTrash) {
     EXPECT_FALSE(service.item(lineage)->trashed);
 }
 
+TEST_F(AssemblyWithComponent, IsOfferedForRestorationAsSoonAsItIsInTheTrash) {
+    const HString assembly = ToHString(rack->lineageId());
+    const HString drawing = ToHString(drawingOf(pin, "Sheet " + pinName)->lineageId());
+    const auto appears = [] {
+        Tests::waitUntil([] { return notice(L"missingReferences").has_value(); });
+        return notice(L"missingReferences").has_value();
+    };
+    for (const HString& user : {assembly, drawing}) {
+        closeAll();
+        ASSERT_TRUE(open(user));
+        EXPECT_FALSE(notice(L"missingReferences"));
+        for (int i = 0; i < 2; ++i) {
+            colleague("trash");
+            ASSERT_TRUE(appears());
+            NotificationStore::get()->deleteNotification(notice(L"missingReferences")->id);
+            ASSERT_TRUE(
+                service.renameItem(ToHString(shown()->lineageId()), "User " + std::to_string(i)).isOk());
+            settle();
+            EXPECT_FALSE(notice(L"missingReferences")) << "the user has closed this notice";
+            ASSERT_TRUE(service.trashItem(lineage, false).isOk());
+            settle();
+        }
+        colleague("trash");
+        ASSERT_TRUE(appears());
+        NotificationStore::get()->activate(notice(L"missingReferences")->id);
+        Tests::waitUntil([] { return !notice(L"missingReferences"); });
+        EXPECT_FALSE(service.item(lineage)->trashed);
+    }
+}
+
 TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
     const HString id = ToHString(design("Hall " + pinName, {rack})->lineageId());
     closeAll();
@@ -600,6 +630,22 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfTheOpenDesign) {
         settle();
         EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
     }
+}
+
+TEST_F(AssemblyWithComponent, TellsOfItsReservationOnceWhateverItsName) {
+    activate(pin);
+    colleague("reserve");
+    Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
+    const auto rename = [&](const HString& name) {
+        ASSERT_TRUE(service.renameItem(lineage, name).isOk());
+        Tests::waitUntil([&] { return tabSays().starts_with(name); });
+        settle();
+    };
+    rename("Bolt");
+    EXPECT_THAT(ToHString(notice(L"designUsedByOthers").value().message), HasSubstr("Bolt"));
+    NotificationStore::get()->deleteNotification(L"designUsedByOthers");
+    rename("Nut");
+    EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
 }
 
 TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
