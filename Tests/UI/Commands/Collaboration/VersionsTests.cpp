@@ -566,7 +566,8 @@ TEST_F(Versions, UpdateReferencesEndsWhenTheUserCancels) {
         const HString opened = ToHString(assembly->lineageId());
         closeAll();
         open(opened);
-        // The program itself looks for newer components after an opening.
+        // After an opening, the program updates the components by itself. This has to end before there are
+        // newer versions.
         bool isSettled = false;
         Application::get()->tasks()->add([&] { isSettled = true; }, "After the opening");
         waitUntil([&] { return isSettled; });
