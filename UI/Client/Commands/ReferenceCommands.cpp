@@ -396,8 +396,8 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
 }
 
 /// Downloads the newest versions of the components, except those for which the user has chosen a version.
-/// Returns whether any component had a newer version. If the user cancels, the remaining components
-/// stay as they are.
+/// Returns whether any component had a newer version. If the user cancels, it returns true, and the remaining
+/// components stay as they are.
 bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     std::vector<std::shared_ptr<Ks::LinkInfo>> outdated, newest;
     std::set<Ks::IString> own;
