@@ -37,6 +37,7 @@ public:
         contentReady = 0,
         latestNotYetAvailable = 1,
         noContent = 2,
+        /// Also the result of a cancelled download.
         missingReferences = 3,
         rateLimited = 4,
         badVersion = 5,

@@ -428,8 +428,8 @@ std::set<Ks::IString> openLatestInTabs(Ks::Document& design, Ks::Status& status)
 }
 
 /// Downloads the newest versions of the components, except those for which the user has chosen a version.
-/// Returns whether any component had a newer version. If the user cancels, the remaining components
-/// stay as they are.
+/// Returns whether any component had a newer version. If the user cancels, it returns true, and the remaining
+/// components stay as they are.
 bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     const std::set<Ks::IString> inTabs = openLatestInTabs(document, status);
     if (Ks::LongWork::wasCancelled(status) || !hasTab(&document))
