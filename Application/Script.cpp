@@ -119,9 +119,9 @@ void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
 void Script::waitForUploads() {
     const auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::waitUnlessClosing([store] { return !store->isUploading(); }, 60000);
-    // Runs the tasks that draw the pictures of imported designs, which are queued when the designs have
-    // arrived.
     Ks::Application::get()->runPending();
+    // Draws the pictures of imported designs that have only just arrived.
+    Ks::Application::get()->idleTasks()->executeAll();
     // Failed imports leave the queue, and so do those that could read only a part of their file. Only their
     // jobs still say what went wrong.
     for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
