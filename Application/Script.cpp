@@ -114,8 +114,9 @@ void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
     tell(QTextDocumentFragment::fromHtml(Ks::toQString(event.message)).toPlainText().toStdString());
 }
 
-/// Waits up to a minute for the uploads, and reports what has not arrived. The next start could continue the
-/// uploads, but scripts expect the files in their project at the end.
+/// Waits up to a minute for the uploads, and reports failed imports and, unless the program is offline, what
+/// has not arrived. The next start could continue the uploads, but scripts expect the files in their project
+/// at the end.
 void Script::waitForUploads() {
     const auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::waitUnlessClosing([store] { return !store->isUploading(); }, 60000);
