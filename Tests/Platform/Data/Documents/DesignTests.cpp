@@ -169,7 +169,8 @@ TEST(DesignFiles, ThatAreDamagedAreRefused) {
     const std::string sound = design.bytes();
     const auto file = Tests::newFolder() / "bad.v3d";
     int refused = 0, opened = 0;
-    // The file is cut off at many places, or has one wrong byte. It must be refused or open correctly.
+    // At many places, the file is cut off or has one wrong byte. All cut files must be refused, and most of
+    // the others.
     for (std::size_t at = 0; at < sound.size(); at += 1 + sound.size() / 150) {
         for (const bool cut : {true, false}) {
             std::string bytes = cut ? sound.substr(0, at) : sound;

@@ -60,7 +60,7 @@ protected:
         addBody(document, L"Rib", 2);
         save(document);
     }
-    /// Saves a new body and cancels the upload. Returns the id of the upload's job.
+    /// Saves a new body, cancels the upload and closes all designs. Returns the id of the upload's job.
     IString saveOnlyHere() {
         auto* const store = CloudService::CloudFileStore::get();
         activate(bracket);

@@ -120,7 +120,7 @@ std::optional<NotificationInfo> notice(std::wstring_view idStart) {
 
 struct Case {
     const char* name;
-    /// What happens to the component: an action of the colleague, or text commands.
+    /// What happens to the component: actions of the colleague or text commands, separated by commas.
     const char* steps;
     /// The reason that the component tree and the tab show, and the icon on the tab.
     const char* reason;
@@ -128,7 +128,7 @@ struct Case {
     /// The text in the window while the component's design is active, and the text of its row in lists. Null
     /// if it is in no list.
     const char *warning, *row;
-    /// The action that the component's menu offers.
+    /// The command in the component's menu that helps, or null.
     const wchar_t* remedy;
     /// Whether the assembly can be opened on a computer without cached files.
     bool opensElsewhere = true;
