@@ -97,7 +97,7 @@ public:
     bool onlyOpens() const { return onlyOpens_; }
 
     IListControlHandler* handler() const { return handler_; }
-    /// Called for a click on an entry.
+    /// Called for a click on an entry or, with the control's own info, on the button itself.
     void choose(Info* item);
 
 private:
