@@ -42,7 +42,7 @@ struct Click {
 };
 
 /// Tells context help which command is under the pointer; an empty id means none. Returns whether that
-/// command has a help page.
+/// command has a help page and can be used now.
 bool pointAt(const QString& commandId) {
     const CommandDefinition* help =
         CommandDefinitionMgr::get()->findCommandDefinitionById(L"MoreHelpCommand");
