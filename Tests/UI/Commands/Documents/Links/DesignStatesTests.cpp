@@ -304,6 +304,26 @@ TEST_F(AssemblyWithComponent, IsLookedUpAgainOnlyForChangesOfTheUsersOwnRole) {
     EXPECT_TRUE(DesignStates::get()->of(*pin).has(DesignState::onlyReadable));
 }
 
+TEST_F(AssemblyWithComponent, IsLookedUpOnceHoweverOftenItsStateIsReadFromASlowService) {
+    struct Changes : DesignStateEventSite {
+        Changes() { DesignStateEventSource::get()->subscribe(this); }
+        void designStatesChanged(DesignStateEvent& event) override { told.push_back(event.lineages); }
+        std::vector<std::set<HString>> told;
+    };
+    closeAll();
+    colleague("role reader");
+    settle();
+    run("Store.Answers slow 300 collaboration");
+    const Changes changes;
+    for (int i = 0; i < 3; ++i)
+        EXPECT_FALSE(DesignStates::get()->of(lineage).has(DesignState::onlyReadable));
+    Tests::waitUntil([&] { return !changes.told.empty(); });
+    settle();
+    run("Store.Answers good");
+    EXPECT_THAT(changes.told, testing::ElementsAre(std::set{lineage}));
+    EXPECT_TRUE(DesignStates::get()->of(lineage).has(DesignState::onlyReadable));
+}
+
 TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToRestoreIt) {
     const HString id = ToHString(design("Shelf " + pinName, {rack})->lineageId());
     closeAll();
