@@ -144,7 +144,8 @@ public:
     TransactionMgr* transactionMgr() const { return transactions_.get(); }
     LinkMgr* linkMgr() const { return links_.get(); }
 
-    // ---- saving and closing. Saving returns false on failure, with the reason in the status.
+    // ---- saving and closing. Saving returns false on failure, with the reason in the status. If it
+    // returns true with an error, the files were written, but an upload could not be queued.
     /// Saves the document, after the changed designs that it refers to.
     bool save(Status& status, const std::shared_ptr<NWReqInfo>& request = {});
     /// Saves an earlier version as the newest one.
