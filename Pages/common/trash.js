@@ -4,7 +4,7 @@ import { ticket } from "./bridge.js";
 import { notify } from "./notice.js";
 import { format, words } from "./texts.js";
 
-/** Moves items to the trash. If that isn't possible now, returns the name of the text that explains the reason. */
+/** Moves items to the trash. If one is in use, moves none and returns the name of the text that explains it. */
 export async function moveToTrash(items) {
     const ids = { items: items.map(({ id }) => ({ id })) };
     const { using, canceled } = await ticket("delete_items", { ...ids, unlessInUse: true });

@@ -26,7 +26,7 @@ export function newFolder() {
 }
 
 /**
- * Saves the active design into the folder that is shown. If the design already belongs to a folder, a copy is saved.
+ * Saves the active design into the folder that is shown. If the design was saved before, a copy is saved.
  */
 export async function saveHere() {
     const into = folderId();
@@ -53,7 +53,10 @@ const uploadNewVersion = ({ id }) => run("UploadCommand", { reImport: "true", dm
 
 // ---- changing
 
-/** Returns false, with a message, while a version is being uploaded, since the upload would undo the change. */
+/**
+ * Returns a false value, with a message, while an item is being uploaded: the service doesn't know a new design yet,
+ * and a new version would take its design out of the trash again.
+ */
 async function isSettled(items, refusal) {
     for (const { id } of items.filter(({ waitsForUpload }) => waitsForUpload)) {
         if (await call("isDocumentUploading", id)) return void warn(refusal, text("Document is still uploading..."));
