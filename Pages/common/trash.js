@@ -29,7 +29,7 @@ function follow() {
     follows = true;
 }
 
-/** Moves items to the trash. If that isn't possible now, returns the name of the text that explains the reason. */
+/** Moves items to the trash. If one is in use, moves none and returns the name of the text that explains it. */
 export async function moveToTrash(items) {
     const ids = { items: items.map(({ id }) => ({ id })) };
     const { using, canceled } = await ticket("delete_items", { ...ids, unlessInUse: true });

@@ -26,7 +26,7 @@ export function newFolder() {
 }
 
 /**
- * Saves the active design into the folder that is shown. If the design already belongs to a folder, a copy is saved.
+ * Saves the active design into the folder that is shown. If the design was saved before, a copy is saved.
  */
 export async function saveHere() {
     const into = folderId();

@@ -75,7 +75,7 @@ function followApplication() {
         redraw();
     });
     on("waitCursor", ({ show }) => void (document.body.style.cursor = show ? "wait" : ""));
-    // Sets the colours of scroll bars and input fields. `SingleTabBrowser` updates the theme's other colours.
+    // Repeats a value from the theme's style sheet, which `SingleTabBrowser` updates.
     on("UpdateUiTheme", ({ ThemeName }) => void (document.body.style.colorScheme = /dark/i.test(ThemeName) ? "dark" : "light"));
     on("DashboardModeSwitch", () => void option("View", (list.view = "rows")));
     on("ActivateProjectFilter", () => document.getElementById("search").focus());
