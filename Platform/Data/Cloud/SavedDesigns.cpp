@@ -215,7 +215,7 @@ private:
         if (const auto cached = CloudFileStore::get()->fileByPath(file))
             endConversion(*cached);
         unsentSaves().try_emplace(file, Unsent::interrupted);
-        // The event is also fired for a cancelled import. Its file belongs to the user, so it gets no mark.
+        // The event is also fired for a cancelled import, which has no file in the cache to mark.
         if (CloudFileStore::get()->isCloudFile(file))
             std::ofstream(unsentMark(file));
     }
