@@ -122,8 +122,8 @@ public:
     bool getQueueItemById(const Path& fileOrLineage, QueueItem& item) const;
     int numQueuedFiles() const;
     std::vector<std::shared_ptr<UploadJob>> getRunningUploadJobs() const;
-    /// Starts no more uploads, and waits up to `patience` for the running one to end. The remaining uploads
-    /// continue at the next sign-in or after startUploadThreads.
+    /// Starts no more uploads, cancels running imports, and waits up to `patience` for running uploads to
+    /// end. The remaining ones continue at the next sign-in or after `startUploadThreads`.
     void stopUploadThreads(std::chrono::milliseconds patience = {});
     void startUploadThreads();
     /// Stops all downloads. Uploads continue.
