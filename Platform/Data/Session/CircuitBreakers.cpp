@@ -71,9 +71,9 @@ void CircuitBreakerMonitor::startPollingService(const UniqueString* stateStoreId
         if (!LocalService::get()->answersAtOnce(stateStoreId->name()))
             return;
         auto* const store = CircuitBreakerStateStoreMgr::get()->getStateStore(stateStoreId);
-        // If this breaker opened while the program was offline already, `OnlineStatusControllerImpl` has
-        // closed it at once, without an event. But that class waits for this event before it goes online, so
-        // the event is fired here.
+        // If the program was offline already when `OnlineStatusControllerImpl` reacted to this breaker, that
+        // class has closed it at once, without an event. But it waits for this event before it goes online,
+        // so the event is fired here.
         store->state() == CircuitBreakerStateStore::open ? store->record(true) : changed(stateStoreId, false);
     };
     polling_ =
