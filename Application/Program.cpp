@@ -92,8 +92,8 @@ std::vector<Ks::IString> linesToExecute() {
     return lines;
 }
 
-/// Opens the data folder. Returns no value if a running program uses it and shows what the user has asked
-/// for.
+/// Opens the data folder. Returns no value if this process isn't needed, usually because a running program
+/// uses the folder and opens what the user has asked for.
 std::optional<Ks::Status> openUnlessHandedOver(bool automated, bool isSuccessor) {
     const QString left = Inbox::leave(Ks::CommandLineMgr::get()->targets());
     Ks::Status data = Ks::LocalService::get()->open({}, patience);

@@ -1,5 +1,5 @@
 // Settings of the sanitizers, for the program and its tests. They have to be linked into the executable,
-// since the sanitizers' library is loaded before all others.
+// since the sanitizers ignore settings in a library.
 
 #if __has_feature(address_sanitizer)
 

@@ -114,14 +114,15 @@ void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
     tell(QTextDocumentFragment::fromHtml(Ks::toQString(event.message)).toPlainText().toStdString());
 }
 
-/// Waits up to a minute for the uploads, and reports what has not arrived. The next start could continue the
-/// uploads, but scripts expect the files in their project at the end.
+/// Waits up to a minute for the uploads, and reports failed imports and, unless the program is offline, what
+/// has not arrived. The next start could continue the uploads, but scripts expect the files in their project
+/// at the end.
 void Script::waitForUploads() {
     const auto* store = Ks::CloudService::CloudFileStore::get();
     Ks::waitUnlessClosing([store] { return !store->isUploading(); }, 60000);
-    // Runs the tasks that draw the pictures of imported designs, which are queued when the designs have
-    // arrived.
     Ks::Application::get()->runPending();
+    // Draws the pictures of imported designs that have only just arrived.
+    Ks::Application::get()->idleTasks()->executeAll();
     // Failed imports leave the queue, and so do those that could read only a part of their file. Only their
     // jobs still say what went wrong.
     for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {

@@ -149,7 +149,7 @@ listen("refreshStatus", ({ statusType }) => {
     refreshButton()?.removeAttribute("aria-busy");
     if (statusType === "Failed") notify(text("The comments can't be loaded now."), { level: "warning" });
 });
-// Only requests for posting have a token. A report without one is about loading the list.
+// Reports about posting and refreshing have a token, those about loading the list have none.
 listen("postingStatus", ({ requestToken, reason }) => requestToken || asking?.reject(new Error(reason)));
 listen("waitCursor", ({ show }) => (document.body.style.cursor = show ? "wait" : ""));
 // While a new design is being saved, the page says "Save in progress...". It isn't told if that fails. So without a

@@ -29,7 +29,7 @@ export const run = (id, args) => call("run", { id, arguments: args });
 
 const drafts = new Map();
 
-/** The key contains the user, since the page's storage is kept when another user signs in. */
+/** The key contains the user, so that nobody gets the drafts of another user. */
 const keyOf = (id) => `${app.user} ${id}`;
 
 const kept = (id) => JSON.parse(sessionStorage.getItem(keyOf(id))) ?? { text: texts.get(id) ?? "" };

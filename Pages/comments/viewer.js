@@ -1,4 +1,4 @@
-// Shows the picture of a comment in full size.
+// Shows the picture of a comment in a window of its own.
 
 import { call, on } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";

@@ -40,9 +40,9 @@ export const call = async (message, args) => read(await callForText(message, arg
 
 /**
  * Adds a handler for an event: `on("CDERefresh", (data, details) => …)`. If the event came inside an AGG_EVENT or
- * KTestWebAutomation, `details` is the data of that outer event, such as `complete` and `failed`. Events that have
- * arrived before are delivered now. If the application has asked a question, the handler returns the answer. Returns a
- * function that removes the handler.
+ * KTestWebAutomation, `details` is the data of that outer event, such as `complete` and `failed`. Events that arrived
+ * while there was no handler for them are delivered now. If the application has asked a question, the handler returns
+ * the answer. Returns a function that removes the handler.
  */
 export function on(name, handler) {
     if (!handlers.has(name)) handlers.set(name, new Set());

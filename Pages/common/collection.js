@@ -13,7 +13,10 @@ const layouts = {
 };
 const spareLines = 3;
 
-/** Creates a frame that shows an icon until the picture is loaded. `source` is an address or a promise of one. */
+/**
+ * Creates a frame with a picture, or with an icon while there is no picture or if it can't be loaded. `source` is an
+ * address or a promise of one.
+ */
 export function framed(glyph, source) {
     const frame = make("span", { className: `picture ${glyph}` }, icon(glyph));
     const show = (src) => {
@@ -28,7 +31,7 @@ export function framed(glyph, source) {
  * - `label`: the name of the list for screen readers;
  * - `view`: "table" (the default), "rows", "entries" or "grid";
  * - `columns`: the columns of the table, `{ id, title, tooltip, icon, width, sortable, cell(item) }`, the name first;
- * - `glyph(item)`: the name of the icon that is shown until the picture is loaded;
+ * - `glyph(item)`: the name of the icon that is shown without a picture;
  * - `picture(item)`: the address of the picture, or a promise of it;
  * - `caption(item)`, `badges(item)`: texts or elements below and beside the name;
  * - `busy(item)`: whether an operation with the item is running, so that the item is drawn paler;
@@ -134,7 +137,7 @@ export class Collection {
         return index >= 0;
     }
 
-    /** Scrolls to the first item for which `isWanted` returns true. */
+    /** Makes sure that the first item for which `isWanted` returns true has an element, and scrolls if necessary. */
     scrollTo(isWanted) {
         const index = this.#items.findIndex(isWanted);
         if (index >= 0 && !this.#drawn.has(index)) this.#reveal(index);

@@ -75,7 +75,7 @@ export function following(load, length) {
  * dialog.
  */
 const layerOf = ({ target }) => target.closest?.(".collection, .menu, .notice, .state, dialog") ?? null;
-/** Returns the control that an event concerns. For a list this is its active item. */
+/** Returns the control that an event concerns. For a key in a list, this is the active item. */
 const controlOf = ({ target }) =>
     target.closest?.("button, input") ?? document.getElementById(target.getAttribute?.("aria-activedescendant"));
 /**

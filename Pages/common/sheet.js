@@ -17,7 +17,7 @@ const place = make("div", { className: "place" }, list.element);
 const footer = make("footer", { className: "bar" });
 document.body.prepend(heading, place, footer);
 
-/** Sends the first two columns to tests. The others can contain part numbers, which differ from run to run. */
+/** Sends the first two columns to tests. The parts list has part numbers in the third, which differ from run to run. */
 function report({ heading, rows }) {
     const lines = rows.map((cells, index) => [`row${index + 1}`, cells.slice(0, 2).join(": ")]);
     call("CDEITTestFinished", { heading, rows: String(rows.length), ...Object.fromEntries(lines) });

@@ -48,11 +48,11 @@ export function abandon(place) {
  * Fills a place: waits for `work()` and passes its result to `show`, which may return a message to show instead.
  * Meanwhile a spinner is shown. If the request is slow or fails, the user can try again. Only the newest request of a
  * place counts. With `quiet`, the present content stays visible during the request, and also if it fails.
- * `failure(error)` returns the message for an error. `request` is only passed by this function itself: when the user
- * tries again during a slow request, both attempts count as one request.
+ * `failure(error)` returns the parts of the error message that differ from the usual ones. `request` is only passed by
+ * this function itself: when the user tries again during a slow request, both attempts count as one request.
  */
 export async function load(place, work, show = () => {}, { quiet = false, failure, request } = {}) {
-    // If the first request hasn't ended yet, there is no content that could stay visible.
+    // Content that is covered by a spinner or an error message can't stay visible.
     quiet &&= requests.get(place)?.isShown ?? false;
     request ??= { isShown: quiet };
     requests.set(place, request);

@@ -17,6 +17,9 @@ function filler(values) {
 /** Replaces the placeholders "%1%", "%s" and "%d" by values. */
 export const format = (text, ...values) => filler(values)(text);
 
+/** Names a single item, and counts several. */
+export const named = (names) => (names.length === 1 ? `“${names[0]}”` : `${names.length} items`);
+
 /** Like `format`, for a text with markup. Only the tags <b>, <i> and <br> are used. Values are never read as markup. */
 export function rich(text, ...values) {
     const fill = filler(values);
@@ -88,6 +91,7 @@ export function bytes(count) {
 export const words = {
     cancel: "Cancel",
     close: "Close",
+    copied: "Copied %1%.",
     deleted: "Deleted %1%. To restore it later, open the project on the web.",
     failed: "Something went wrong.",
     loading: "Loading...",

@@ -1,18 +1,53 @@
 // Moves items to the trash and restores them.
 
-import { ticket } from "./bridge.js";
-import { notify } from "./notice.js";
-import { format, words } from "./texts.js";
+import { on, ticket } from "./bridge.js";
+import { dismiss, notify } from "./notice.js";
+import { format, named, words } from "./texts.js";
 
-/** Moves items to the trash. If that isn't possible now, returns the name of the text that explains the reason. */
+const key = "FileDelete";
+
+/** The ids of the items that the notice offers to restore. */
+let offered = new Set();
+
+/**
+ * Closes the notice when all its items were restored in another way, for example with an assembly that shows them. The
+ * home tab gets one event for several files, with a list of those that were `added`.
+ */
+function followRestored({ id, status, added = status === "added" ? [id] : [] }) {
+    const restored = added.filter((each) => offered.delete(each));
+    if (restored.length && !offered.size) dismiss(key);
+}
+
+let follows = false;
+
+/**
+ * Must be called after the page has been loaded. The first handler of an event also gets the earlier ones, for which
+ * other modules wait.
+ */
+function follow() {
+    if (!follows) for (const event of ["file_update", "folder_created"]) on(event, followRestored);
+    follows = true;
+}
+
+/** Moves items to the trash. If one is in use, moves none and returns the name of the text that explains it. */
 export async function moveToTrash(items) {
     const ids = { items: items.map(({ id }) => ({ id })) };
     const { using, canceled } = await ticket("delete_items", { ...ids, unlessInUse: true });
     if (using) return refusalToDelete(items, using);
     if (canceled) return;
-    const undo = () => ticket("restore_items", ids).catch(({ message }) => notify(message, { level: "error" }));
-    const names = items.length === 1 ? `“${items[0].name}”` : `${items.length} items`;
-    notify(format(words.deleted, names), { level: "good", key: "FileDelete", action: { title: words.undo, run: undo } });
+    const text = format(words.deleted, named(items.map(({ name }) => name)));
+    const offerUndo = () => {
+        offered = new Set(ids.items.map(({ id }) => id));
+        notify(text, { level: "good", key, action: { title: words.undo, run: undo } });
+    };
+    const undo = () =>
+        ticket("restore_items", ids).catch(({ message }) => {
+            // The user can try again, for example when he is online.
+            offerUndo();
+            notify(message, { level: "warning" });
+        });
+    follow();
+    offerUndo();
 }
 
 /**

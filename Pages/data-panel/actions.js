@@ -26,7 +26,7 @@ export function newFolder() {
 }
 
 /**
- * Saves the active design into the folder that is shown. If the design already belongs to a folder, a copy is saved.
+ * Saves the active design into the folder that is shown. If the design was saved before, a copy is saved.
  */
 export async function saveHere() {
     const into = folderId();
@@ -53,7 +53,10 @@ const uploadNewVersion = ({ id }) => run("UploadCommand", { reImport: "true", dm
 
 // ---- changing
 
-/** Returns false, with a message, while a version is being uploaded, since the upload would undo the change. */
+/** Designs that wait for their first upload. Until then the service doesn't know them and can't change them. */
+const newOnes = (items) => items.filter(({ versionUrn }) => !versionUrn);
+
+/** Returns false, with a message, while one of the items is being uploaded. */
 async function isSettled(items, refusal) {
     for (const { id } of items.filter(({ waitsForUpload }) => waitsForUpload)) {
         if (await call("isDocumentUploading", id)) return void warn(refusal, text("Document is still uploading..."));
@@ -62,18 +65,19 @@ async function isSettled(items, refusal) {
 }
 
 async function rename(item) {
-    if (!(await isSettled([item], "Rename is unavailable"))) return;
+    if (!(await isSettled(newOnes([item]), "Rename is unavailable"))) return;
     const work = (name) => ticket("rename_item", { id: item.id, name });
     askName({ title: text("Rename"), label: text("NameValue"), name: item.name, confirm: text("Rename"), work });
 }
 
 async function remove(items) {
+    // Any version that arrives after the deletion would restore its design.
     if (!(await isSettled(items, "Move to Trash is unavailable"))) return;
     const refusal = await moveToTrash(items);
     if (refusal) warn("Move to Trash is unavailable", text(trashRefusals[refusal]));
 }
 
-const change = (name, items, refusal) => async () => (await isSettled(items, refusal)) && ticket(name, { items });
+const change = (name, items, refusal) => async () => (await isSettled(newOnes(items), refusal)) && ticket(name, { items });
 
 async function giveUp(project, leave) {
     const request = { leave, business: app.hub.business, projectId: project.id, projectName: project.name, projectType: project.projectType };

@@ -73,7 +73,8 @@ export async function followRole() {
 
 /**
  * Shows the name of the current hub after it was renamed, or after the user was removed from the former one. In the
- * second case, the application has selected another hub, but reloads the page for it only when all designs are closed.
+ * second case, the application has selected another hub, but reloads the page for it only after the questions about
+ * unsaved designs.
  */
 export async function followHub() {
     const hub = await call("getCurrentHubInfo");

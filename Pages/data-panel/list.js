@@ -150,7 +150,10 @@ export function goTo(path, select) {
     return refresh();
 }
 
-/** Updates the path. The application shortens it if a folder was deleted or the user has lost the access to it. */
+/**
+ * Loads the list and its path again after a change. The application shortens the path if a folder was deleted or the
+ * user has lost the access to it. Then the list shows the remaining place, and a message is returned.
+ */
 export async function followChanges() {
     const shown = folderId();
     const path = shown ? await call("getCurrentFolderPath") : place.path;

@@ -3,7 +3,7 @@
 import { call, on, ticket } from "../common/bridge.js";
 import { batched, following } from "../common/dom.js";
 import { notify } from "../common/notice.js";
-import { words } from "../common/texts.js";
+import { format, named, words } from "../common/texts.js";
 import { forgetThumbnail } from "../common/thumbnails.js";
 import { itemMenu, performKey } from "./actions.js";
 import { drawHeader, drawHub, followHub, followRole } from "./header.js";
@@ -64,6 +64,7 @@ function followApplication() {
         relist();
         followRole();
     });
+    on("FileCopyEvent", ({ files, error }) => void (error || notify(format(words.copied, named(files)), { level: "good", key: "FileCopy" })));
     on("featureFlagsDownloaded", () => readSession().then(relist));
     on("showSpinner", ({ show, id }) => {
         show ? app.busy.add(id) : app.busy.delete(id);
@@ -74,7 +75,7 @@ function followApplication() {
         redraw();
     });
     on("waitCursor", ({ show }) => void (document.body.style.cursor = show ? "wait" : ""));
-    // Sets the colours of scroll bars and input fields. `SingleTabBrowser` updates the theme's other colours.
+    // Repeats a value from the theme's style sheet, which `SingleTabBrowser` updates.
     on("UpdateUiTheme", ({ ThemeName }) => void (document.body.style.colorScheme = /dark/i.test(ThemeName) ? "dark" : "light"));
     on("DashboardModeSwitch", () => void option("View", (list.view = "rows")));
     on("ActivateProjectFilter", () => document.getElementById("search").focus());

@@ -46,7 +46,7 @@ const firstScreen = 100;
 
 /**
  * Returns a promise of `{ items, folder, isPartial }`. With `mayBePartial`, only the first files of a long folder are
- * loaded.
+ * loaded, unless the user works offline or has sorted the list by time.
  */
 export async function fetchContents(mayBePartial) {
     if (place.search) return { items: await found(place.search) };

@@ -1,5 +1,5 @@
-// The form for new users. If the user already has an intent, which is a field of work, the form only asks for a new
-// one.
+// The form for new users. A user who only wants to change his intent, which is his field of work, gets the form without
+// the other questions.
 
 import { call } from "../common/bridge.js";
 import { make, put } from "../common/dom.js";
@@ -103,7 +103,7 @@ async function post(type, data) {
     error.textContent = (await send(type, data)).error ?? "";
 }
 
-// If a new user skips the form, an empty answer is stored, so that the form isn't shown again.
+// If a new user skips the form, an empty answer is sent, so that the form isn't shown again.
 const leave = () => (onlyIntent ? post("POST_CLOSE_DIALOG") : post("POST_PERSONALIZATION_DATA", {}));
 const chosen = input.intents.includes(input.existingIntentId) ? input.existingIntentId : input.intents[0];
 const title = onlyIntent ? locale.intentChangeTitle.replace("%name%", () => input.userName) : locale.formTitle;

@@ -29,7 +29,7 @@ function close(tip) {
     remove(tip.id);
 }
 
-/** Folds the panel after the user has removed the last tip. It isn't closed, since product tours point at it. */
+/** Folds the panel if it shows no tip any more. It isn't closed, since product tours point at it. */
 function foldIfEmpty() {
     if (!list.querySelector("[data-insight]")) call("foldGuide");
 }

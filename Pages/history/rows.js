@@ -30,8 +30,8 @@ export function commitOf(row) {
 /**
  * Returns the rows, the newest first. With `consolidated`, a milestone and its version share a row; otherwise the
  * milestone has its own row before the version. If a user saves again within `interval` milliseconds, only the newest
- * of these versions has a row, with the number of hidden ones in `grouped`. Rows in `ungrouped` don't hide others, and
- * versions for which `isKept` returns true are always shown.
+ * of these versions has a row, with the number of hidden ones in `grouped`. Rows in `ungrouped` don't hide others.
+ * Milestones and versions for which `isKept` returns true are never hidden.
  */
 export function rowsOf(versions, { consolidated, onlyMilestones, interval, ungrouped, isKept }) {
     const rows = [];

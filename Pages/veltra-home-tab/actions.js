@@ -263,7 +263,7 @@ export function performFromMenu({ section, isSearchActive }, ids, items) {
     return Boolean(entry);
 }
 
-/** Opens an item. If that isn't possible, shows its details or, for an archived project, offers to restore it. */
+/** Opens an item. If its menu has no entry for that, shows its details or offers to restore the archived project. */
 export function open(place, item) {
     if (performFromMenu(place, ["openItem", "openSearchResult"], [item])) return;
     if (!item.isArchived) return announce("inspect", "details", [item]);

@@ -100,7 +100,7 @@ const refresh = batched(() => (document.hidden ? (isStale = true) : read(true)))
 
 const follow = following(refresh, () => data.items?.length ?? 0);
 
-/** The files that are being uploaded to the open folder. Undefined before the page knows them. */
+/** The files that are being uploaded to the open folder. Undefined until an event reports them. */
 let uploads;
 
 /**
@@ -138,7 +138,7 @@ function go(next, selection) {
     if (app.panel && source.isSearch) call("isGlobalSearchActive", { isGlobalSearchActive: true });
     wantedSelection = selection;
     listing.reset(source);
-    // The control that had the focus no longer exists.
+    // The control that had the focus may disappear now.
     if (hadFocus) listing.list.focus();
     drawHeading();
     return read(false);
@@ -155,8 +155,8 @@ function showState(state) {
 const confirmTeam = answeredBy("switchTeam", "ScopeChanged");
 
 /**
- * Returns the source for the user's last folder. If the content panel is a page of its own, this folder is in its
- * initial data, otherwise in the answer to `confirmTeam`.
+ * Returns the source for the user's last folder, or for the list of projects if there is none. If the content panel is
+ * a page of its own, the last folder is in its initial data, otherwise in the answer to `confirmTeam`.
  */
 async function lastProjectsSource() {
     const hubId = app.hub.id;

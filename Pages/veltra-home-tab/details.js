@@ -111,8 +111,8 @@ function history(file, versions) {
 }
 
 /**
- * The tabs. Each has a title, a text that it shows while several items are selected, a text for when there is no item
- * that it can show, and a function that fills it.
+ * The tabs. Each shows the answer to its `ticket` with `draw`. While several items or none are selected, it shows the
+ * text `several`, and for a single item that it can't show, the text `unfit`.
  */
 function tabs() {
     const { detailsViewStrings: details, historyViewStrings: past, focusPanelStrings: properties } = app.texts;

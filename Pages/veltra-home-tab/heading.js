@@ -30,7 +30,8 @@ const isForFolder = (id) => id === "upload" || id === "createFolder";
 
 function refusal(id, { path, folder }) {
     const { texts } = app;
-    if (!app.online) return texts.offlineMenuTooltip;
+    // Offline, files are added to the upload queue.
+    if (!app.online && id !== "upload") return texts.offlineMenuTooltip;
     if (id === "createProject" && !app.canCreateProjects) return texts.createProjectTooltip.disabled;
     if (id === "leaveProject" && path[0].ownedByMe) return texts.leaveProjectAdminTooltip;
     if (isForFolder(id) && !["EDITOR", "ADMIN"].includes(folder.permission)) return texts.permissionTooltip;

@@ -2,7 +2,7 @@
 
 import { on } from "../common/bridge.js";
 import { dismiss, notify } from "../common/notice.js";
-import { format } from "../common/texts.js";
+import { format, named, words } from "../common/texts.js";
 import { forgetThumbnail } from "../common/thumbnails.js";
 import { setBusy } from "./actions.js";
 import { announce, app, listen, parsed } from "./session.js";
@@ -22,12 +22,10 @@ const changes = [
 
 /** The texts during and after an operation, by the beginning of the names of its events. */
 const operations = {
-    FileCopy: ["Copying %1%…", "Copied %1%."],
+    FileCopy: ["Copying %1%…", words.copied],
     FileMove: ["Moving %1%…", "Moved %1%."],
     FileDelete: ["Deleting %1%…", "Deleted %1%."],
 };
-
-const named = (files) => (files.length === 1 ? `“${files[0]}”` : `${files.length} items`);
 
 function followFiles() {
     // The thumbnail of a design that waits for its upload changes with each save.

@@ -1,6 +1,7 @@
-// The sources of the lists. A source has a `pivot`, a `title`, the `section` of its menus, and `read()`, which returns
-// a promise of `{ items, columns, order, path, filters, toolbar, isPartial }`. `empty()` and `failure(error)` return
-// the messages for an empty list and for an error.
+// The sources of the lists. A source has a `pivot`, a `title`, the `section` of its menus, and `read(mayBePartial)`,
+// which returns a promise of `{ items, columns, order, path, folder, filters, toolbar, access, uploads, isPartial }`,
+// or of `{ isGone }` for a folder that can't be shown any more. `empty()` and `failure(error)` return the messages for
+// an empty list and for an error.
 
 import { call, ticket } from "../common/bridge.js";
 import { notify } from "../common/notice.js";

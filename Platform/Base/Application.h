@@ -22,7 +22,7 @@ public:
 
     /// The queue for most tasks, such as those for documents, dialogs and the session.
     Tasks* tasks() { return &main_; }
-    /// With index 0, returns the queue for short tasks, such as events for pages. It runs before the main
+    /// With index 0, returns the queue for urgent tasks, such as events for pages. It runs before the main
     /// queue, which is returned for any other index.
     Tasks* tasks(int index);
     /// The queue for tasks that run when nothing else is waiting.
@@ -40,12 +40,12 @@ public:
 
     /// From now on the event loop runs the queues. Called once the QCoreApplication exists.
     void start();
-    /// From now on the event loop doesn't run the queues any more. Removes the waiting tasks.
+    /// From now on the event loop doesn't run the queues any more. Removes the waiting events and tasks.
     void stop();
     /// Tells the event loop that there are new tasks or events. Can be called on any thread.
     void wake();
-    /// Delivers delayed events and runs the waiting tasks. When `patience` is over, the others wait for the
-    /// next call, so that the window can paint and take input.
+    /// Delivers delayed events and runs the waiting tasks, but no idle tasks. When `patience` is over, the
+    /// others wait for the next call, so that the window can paint and take input.
     void runPending(std::chrono::milliseconds patience = std::chrono::hours(1));
     /// Removes all waiting events and tasks without running them.
     void dropPending();

@@ -7,7 +7,7 @@
 namespace Ks {
 
 /// Fetches a file piece by piece from a server outside the program, or from a file address. It goes through
-/// the proxy that the environment names, and never carries the user's token.
+/// the proxy that the environment names, and never carries the service's key.
 struct FileDownload {
     /// The code of the error when the proxy wants a user name and password, or has refused the given ones.
     static constexpr const char* proxyAsks = "PROXY_LOGIN";

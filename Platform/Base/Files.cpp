@@ -155,7 +155,8 @@ fs::path behindLinks(const fs::path& file) {
     return error ? file : target;
 }
 
-/// Gives a new file the permissions of the file that it replaces, so that a private file stays private.
+/// Gives other users the same access to a new file as to the file that it replaces, so that a private file
+/// stays private. A new file that is already private doesn't change.
 void takePermissions(const fs::path& former, const fs::path& file) {
     constexpr mode_t others = S_IRWXG | S_IRWXO;
     struct stat before {

@@ -81,7 +81,7 @@ private:
 class HTTPRequest {
 public:
     enum class Method { get = 0, post = 1, patch = 2, remove = 3, put = 4 };
-    /// With `user`, the request has the user's token, but only if its address belongs to the user's services.
+    /// With `user`, the request has the key of the local service, but only if it goes to that service.
     enum class AuthType { none = 0, user = 1 };
     using Callback = std::function<void(const HTTPResponse&)>;
 
@@ -121,8 +121,7 @@ private:
 
 class HTTPClient {
 public:
-    /// Returns the value of the "Authorization" header for an address. Empty if the address must not get the
-    /// token.
+    /// Returns the value of the "Authorization" header for an address. Empty if it must not get the key.
     using Authorizer = std::function<HString(const HString& url)>;
 
     HTTPClient() = default;

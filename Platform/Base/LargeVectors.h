@@ -9,7 +9,8 @@
 
 namespace Ks {
 
-/// An allocator that doesn't initialize new elements, for vectors that many threads fill at the same time.
+/// An allocator that doesn't initialize new elements, since all of them are written later, often by many
+/// threads at the same time.
 template <class T>
 struct Unfilled : std::allocator<T> {
     template <class Other>

@@ -35,7 +35,8 @@ public:
     void refresh();
     std::filesystem::path file() const;
     IString getAppLogFile() const { return ToIString(file().string()); }
-    /// From now on this text is removed from all lines. For passwords, tokens and signed addresses.
+    /// Replaces this text in all further lines, until `clearHidden` is called. For passwords, tokens, and the
+    /// user's name and e-mail address.
     void hide(std::string_view secret);
     void clearHidden();
     /// For tests: also passes each line to `listener`, on the thread that logs it.

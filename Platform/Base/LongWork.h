@@ -13,8 +13,8 @@ namespace Ks {
 /// The progress of a piece of long work, and whether the user has cancelled it. Can be used from any thread.
 class Progress {
 public:
-    /// The progress of the long work that runs on this thread. If there is none, returns an object that
-    /// nobody reads or cancels.
+    /// The progress of the long work that runs on this thread. If there is none, returns an object that only
+    /// this thread uses, unless it shares the object, as imports do.
     static Progress& current();
 
     /// Reports the progress of the innermost step, from 0 to 1.

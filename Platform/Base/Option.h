@@ -32,7 +32,7 @@ public:
 
 protected:
     virtual void takeDefault() = 0;
-    /// Calls `set`, which changes the value, and fires an event before and after it.
+    /// Calls `set`, which changes the value, and stores it. Fires an event before and after the change.
     void change(const std::function<void()>& set);
 
 private:
@@ -100,7 +100,7 @@ private:
     mutable std::mutex mutex_;
 };
 
-/// A group of options. Groups are singletons that are never destroyed:
+/// A group of options. Groups are singletons, which are only destroyed if their add-in is unloaded:
 ///     class GridOptionsGroup : public Ks::OptionGroup {
 ///     public:
 ///         static GridOptionsGroup* get();

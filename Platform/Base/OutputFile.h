@@ -27,7 +27,7 @@ public:
     /// The system's error code, or 0.
     int error() const { return error_; }
     /// Has to be called at the end. Returns the error code, also for errors of earlier flushes, which `error`
-    /// doesn't report.
+    /// doesn't report before this call.
     int finish();
 
 private:

@@ -94,7 +94,7 @@ IString helpTopic(const IString& topicOption) {
     return joined(helpFolder(L"veltra"), L"?guid=" + encoded(ApplicationOptions::tryGet(topicOption)));
 }
 
-/// The address of the translated page, which ends with the language.
+/// The address of the page in the user's language. It ends with the language, unless that is English.
 IString translated(const IString& address, std::string_view service) {
     const IString locale = localeFor(service);
     return locale == L"ENU" || locale == L"ENG" ? address : joined(address, L"_" + locale);

@@ -35,7 +35,8 @@ IString timeText(const QDateTime& time);
 /// Reads times such as "2026-03-01T12:30:00Z".
 class Iso8601DateTime {
 public:
-    /// Returns the time as it is written in the user's language. Returns a text that is no time unchanged.
+    /// Returns the time in the user's time zone, in the form of `timeText`. Returns a text that is no time
+    /// unchanged.
     static HString localTimeStringFromUTCString(std::string_view utc);
 };
 

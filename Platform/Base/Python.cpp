@@ -214,7 +214,8 @@ private:
     const bool before_;
 };
 
-/// The progress window of the running script. Use it only with Python's lock.
+/// The progress window of the running script. Only the user-interface thread changes it, with Python's lock.
+/// Other threads need this lock to read it.
 std::optional<LongWork::InSteps> watched;
 
 /// Keeps the windows painted while Python runs on the user-interface thread.

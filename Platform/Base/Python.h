@@ -32,7 +32,8 @@ private:
 ///     static const Ks::PythonTextCommandInfo saveCall(
 ///         saveText, {.arguments = "|si", .keywords = {"path", "id"}, .result = 's',
 ///                    .module = "kvn_server", .function = "save"});
-/// Without such an object, Python can pass any arguments, and the result is the command's message.
+/// Without such an object, Python can pass any arguments, but not by name, and the result is the command's
+/// message.
 class PythonTextCommandInfo {
 public:
     struct Form {
@@ -84,7 +85,8 @@ class PythonManager {
 public:
     static PythonManager* get();
 
-    /// Called while a script runs, with each complete line that it prints, and with the text that it flushes.
+    /// Called while a script runs, with one or more complete lines that it has printed, and with an
+    /// incomplete line when the script flushes its output or ends.
     using Output = std::function<void(const IString&)>;
     /// Runs a script and returns when it has ended. Errors are added to the status, with the file and the
     /// line. Must be called on the user-interface thread. A script can't start another one. The windows are
@@ -92,7 +94,8 @@ public:
     void runScriptFile(const std::filesystem::path& file, Status& status, const Output& output = {});
     void runScript(std::string_view code, Status& status, const HString& name = "<script>",
                    const Output& output = {});
-    /// Called with the printed text while scripts run, and with the result at the end of each script.
+    /// Called with the text that scripts and their functions print, with the result at the end of each
+    /// script, and with the error of a function that has failed.
     using Listener = std::function<void(const IString& printed, const Status& outcome)>;
     void listener(Listener listener) { listener_ = std::move(listener); }
     /// Clears an exception that remains from an earlier script.

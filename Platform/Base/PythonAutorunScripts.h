@@ -15,7 +15,8 @@ public:
     Status run();
     void onClosing(const PythonCallback& function) { closing_.push_back(function); }
     /// Tells the scripts that the program closes. Returns false when one of their functions returned False,
-    /// because the program has to stay open. The status has the errors of the functions.
+    /// because the program has to stay open. The status then says so. It also has the errors of the
+    /// functions.
     bool fireClosingDown(Status& status);
 
 private:

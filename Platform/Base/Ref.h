@@ -85,9 +85,6 @@ private:
     T* object_ = nullptr;
 };
 
-/// The result of functions that create an object. Null if they create none.
-using StrongRefCreator = StrongRef<RefCounted>;
-
 template <class T, class... Arguments>
 StrongRef<T> makeRef(Arguments&&... arguments) {
     return StrongRef<T>(new T(std::forward<Arguments>(arguments)...));

@@ -4,8 +4,8 @@
 
 namespace Ks {
 
-/// Access to a singleton that tests can replace by a mock. The class `T` itself registers its instance. Until
-/// then, `get` returns null.
+/// Access to a singleton that tests can replace by a mock. The code that implements `T` registers the object
+/// with `instance`. Until then, `get` returns null.
 template <class T>
 class MockableSingleton {
 public:

@@ -6,8 +6,8 @@
 
 namespace Ks {
 
-/// Fired when a text command has ended, when a long command reports its progress, and before and after each
-/// built-in test.
+/// Fired when a text command or a replay has ended, when a long command reports its progress, and before and
+/// after each built-in test.
 class TextCommandEvent : public Event {
 public:
     TextCommandEvent(IString textCommand, TextCommandResult result, int timing = after)
@@ -37,7 +37,8 @@ public:
     void fireTestEnding(TextCommandEvent& event) { fire(&TextCommandEventSite::onTestEnding, event); }
 };
 
-/// Converts objects to text for scripts, such as "12" for an open document, and back.
+/// Converts objects to the names that recordings use for them, such as "active" for the active document, and
+/// back.
 class SerializableObjectFactory {
 public:
     explicit SerializableObjectFactory(HString name);

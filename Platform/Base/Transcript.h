@@ -32,8 +32,9 @@ public:
     static TextCommandResult runStep(const IString& line);
     /// The number of script lines that were run since the program was started, including the running one.
     int step() const { return step_; }
-    /// A number that changes with each recording, and with each replay that isn't a part of another one. Code
-    /// that keeps data for a single recording or replay deletes them when this number has changed.
+    /// A number that changes with each recording, and with each replay that begins outside of a recording or
+    /// another replay. Code that keeps data for a single recording or replay deletes them when this number
+    /// has changed.
     int runNumber() const { return runNumber_; }
     bool replaying() const { return replaying_ > 0; }
 

@@ -19,7 +19,8 @@ private:
     const IString length_;
 };
 
-/// How numbers are written for the user, for example with how many decimal places.
+/// How pages should write numbers, for example with how many decimal places. `CDEWebController` sends them
+/// these settings. Inputs of commands don't use them.
 class UnitDisplaySettings : public OptionGroup {
 public:
     /// The settings of this user. When they change, the event source below fires an event.

@@ -21,8 +21,8 @@ public:
     static HString urlencode(std::string_view text);
     /// Doesn't change plus signs, which stand for themselves in paths.
     static HString UriDecode(std::string_view text);
-    /// Escapes a path but not its slashes. Removes slashes at the beginning, so that the result can be
-    /// appended to "file:///".
+    /// Escapes a path but not its slashes and colons. Removes slashes at the beginning, so that the result
+    /// can be appended to "file:///".
     static HString localPathEncode(std::string_view path);
     static HString base64_decode(std::string_view text);
 

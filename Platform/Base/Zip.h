@@ -37,7 +37,7 @@ private:
 /// A file in a package.
 class ZipPart : public ZipData {
 public:
-    /// Returns 0 for content that is still being made.
+    /// Returns 0 for content that was still being made when it was added.
     std::uint64_t size() const;
     /// Returns the whole content. If it is damaged, adds an error and returns an empty text.
     HString read(Status& status) const;

@@ -28,7 +28,7 @@ class NamedView : public Entity {
     KS_INTERFACE("Ks::NameView::NamedView", NamedView, Entity)
 public:
     EntityValue<Scene::CameraParameters> parameters{this, "camera"};
-    /// Whether the view always shows the whole design, as the standard views do.
+    /// Whether the view always shows the whole design, as the home view does.
     EntityValue<bool> isFixed{this, "fixed"};
     /// Whether the user may change and delete it.
     EntityValue<bool> enableModify{this, "modifiable", true};

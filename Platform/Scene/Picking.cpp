@@ -24,7 +24,12 @@ struct Look {
           scene(TracedScene::of(fragment.scene(), fragment.renderParams()->hiddenCategories())),
           wanted(wanted) {}
 
-    bool selectable(const ARenderNode& node) const { return node.selectable() && (!wanted || wanted(node)); }
+    bool selectable(const ARenderNode& node) const {
+        for (const ARenderNode* part = &node; part; part = part->parent())
+            if (!part->selectable())
+                return false;
+        return !wanted || wanted(node);
+    }
 
     NodePath pathTo(ARenderNode* node) const {
         std::vector<ARenderNode*> upwards;
@@ -152,7 +157,8 @@ ShapeHit hitArea(const Look& look, const DrGePoint3d& origin, const DrGeVector3d
             turns += std::copysign(a.angleTo(b), cross.dotProduct(normal));
         }
         const double distance = direction.dotProduct(shape.toWorld * point - origin);
-        if (std::abs(turns) > 3 && distance < best.distance)
+        const bool isShown = distance > 0 || !look.projection.isPerspective();
+        if (std::abs(turns) > 3 && distance < best.distance && isShown)
             best = {&shape, shape.toWorld * point, distance};
     }
     return best;

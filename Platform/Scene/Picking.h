@@ -45,9 +45,10 @@ struct SceneSelection {
 };
 
 using Wanted = std::function<bool(const ARenderNode&)>;
-/// Finds what the view shows at a point; x and y are in pixels from its upper left corner. Lines and points
-/// are found within `tolerance` pixels. Returns nothing where no `ViewFragment` takes clicks, such as outside
-/// the view. Objects for which `wanted` returns false are not found, and don't hide others.
+/// Finds what the view shows at a point; x and y are in pixels from its upper left corner. Lines are
+/// found within `tolerance` pixels, points a little further away. Returns nothing where no `ViewFragment`
+/// takes clicks, such as outside the view. Objects for which `wanted` returns false are not found, and don't
+/// hide others.
 std::optional<SceneSelection> pick(ViewNode& view, Size2 size, Point2 at, int tolerance = 5,
                                    const Wanted& wanted = {});
 

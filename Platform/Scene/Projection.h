@@ -18,7 +18,7 @@ public:
     DrGePoint3d screenToWorld(const DrGePoint3d& screen) const;
     /// Converts a point in the camera's own frame (x to the right, y up, z towards the eye).
     DrGePoint3d cameraToScreen(const DrGePoint3d& camera) const;
-    /// The ray from the eye through a point of the screen.
+    /// The ray through a point of the screen. It begins at the eye or, in an orthographic view, on its plane.
     void ray(double x, double y, DrGePoint3d& origin, DrGeVector3d& direction) const;
     /// How far the target lies from the eye's plane.
     double targetDepth() const { return targetDepth_; }

@@ -42,11 +42,11 @@ public:
     GroupNode* scene() const { return scene_.get(); }
     /// The node for markers and previews, which belong to no object and take no clicks.
     GroupNode* transientNode() const { return transient_.get(); }
-    /// The box around the visible objects.
+    /// The box around the visible objects. Objects whose whole kind is hidden count too.
     BBox bounds() const { return design_->bounds(); }
 
-    /// Makes a view fragment show the design from its home position, with the settings that are stored in the
-    /// design, also after they change.
+    /// Makes a view fragment show the design from its home position, and follow the design's settings and
+    /// the user's options.
     void show(ViewFragment* fragment);
     /// Moves a camera so that it sees the whole design from the home direction.
     void goHome(Camera& camera, double aspect = 1) const;

@@ -31,7 +31,8 @@ Known& known() {
     return instance;
 }
 
-/// Keeps the traced meshes of a design's bodies, so that showing a hidden body takes no time.
+/// Makes the traced meshes of a design's bodies before it opens. They are kept, so that showing a hidden body
+/// takes no time.
 class TracedMeshes : public MeshPreparer {
 public:
     explicit TracedMeshes(Asset* asset) : asset_(asset) {}

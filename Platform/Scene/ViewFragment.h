@@ -54,7 +54,7 @@ public:
     IRenderParams* renderParams() const { return node_->renderParams.get(); }
     GroupNode* scene() const { return node_->scene.get(); }
     void scene(GroupNode* scene);
-    /// The box around the visible objects.
+    /// The box around the visible objects. Objects whose whole kind is hidden count too.
     BBox bounds() const;
 
     std::uint64_t revision() const;

@@ -86,12 +86,11 @@ TEST_F(CloudJourney, a_design_with_parts_out_of_reach_is_explained_not_opened_wi
 }
 
 TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) {
-    // The bolt is looked up in a separate run. The first run ends only when its uploads have arrived, so the
-    // project then contains the bolt.
-    run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start", "Test.Dialog ExpandButton click",
-         "Test.Dialog projectTree Workshop", "Test.Dialog editName Bolt", "Test.Dialog SaveButton click",
-         "Commands.Start CyclonSaveAsCommand"});
-    const QString bolt = lineage(run({"Store.Tree"}), "Bolt");
+    const QString tree = run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start",
+                              "Test.Dialog ExpandButton click", "Test.Dialog projectTree Workshop",
+                              "Test.Dialog editName Bolt", "Test.Dialog SaveButton click",
+                              "Commands.Start CyclonSaveAsCommand", "Store.Tree"});
+    const QString bolt = lineage(tree, "Bolt");
     run({"Dashboard.OpenAttachmentCmd " + bolt, "KuCommands.WorkOffline 1", "-Document.Rename Longer",
          "AssetMgt.MarkDirty", "Dashboard.SaveCmd Second", "Store.Colleague role Bolt reader",
          "Test.Answer \"Save As\"", "Test.Dialog editName Longer", "Test.Dialog SaveButton click",

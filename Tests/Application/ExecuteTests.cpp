@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Tests/Application/Veltra.h"
 
 using testing::HasSubstr;
@@ -167,6 +168,26 @@ TEST(Execute, fails_after_an_upload_of_a_file_that_lacks_a_part) {
         Tests::execute({"Commands.Start UploadCommand path string::" + QString::fromStdString(file)});
     EXPECT_EQ(outcome.status, 1);
     EXPECT_THAT(outcome.errors, HasSubstr("parts of the design may be missing"));
+}
+
+TEST(Execute, draws_the_pictures_of_all_designs_that_it_uploads) {
+    const auto folder = Tests::newFolder(), data = Tests::newFolder();
+    QStringList lines;
+    for (int i = 0; i < 5; ++i) {
+        const auto file = folder / ("Wedge" + std::to_string(i) + ".stl");
+        std::filesystem::copy_file(Tests::sourceFolder() / "Tests/Files/Wedge.stl", file);
+        lines << "Commands.Start UploadCommand path string::" + QString::fromStdString(file);
+    }
+    const auto outcome = Tests::execute(lines, data);
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    auto& service = *Ks::LocalService::get();
+    ASSERT_TRUE(service.open(data / "data" / "service").isOk());
+    service.signIn(service.localUserId());
+    const auto designs = service.search(service.hubs().at(0).id, "Wedge");
+    EXPECT_EQ(designs.size(), 5);
+    for (const auto& design : designs)
+        EXPECT_FALSE(service.thumbnail(design.tipVersionId()).empty()) << design.name;
+    service.close();
 }
 
 /// A replay asks nothing, so it would carry out a recorded command that the user has cancelled.

@@ -23,7 +23,7 @@ QString program() {
 TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_killed) {
     const auto data = Tests::newFolder();
     const QStringList designs{"Loose", "Holder", "Far"};
-    // The program prints each part number only after it has written the backup with it.
+    // The program prints each part number twice: when it is set, and after the backup with it is written.
     const auto edits = [&](int from, int to) {
         QStringList lines;
         for (int number = from; number < to; ++number) {

@@ -71,8 +71,6 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     const fs::path backup = Tests::newFolder() / "service";
     Tests::execute({"Store.Check"}, data);
     fs::copy(service, backup, fs::copy_options::recursive);
-    // Reads the lineage in a separate run. The run before it ends only when its saves have arrived, so the
-    // project then contains the design.
     const auto lineage = [&](const QString& name) {
         return QRegularExpression(R"re("id": "([^"]+)",\s+"name": ")re" + name + '"')
             .match(QString::fromStdString(Tests::execute({"Store.Tree"}, data).output))
@@ -99,9 +97,8 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
 
 TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_without_an_account) {
     const fs::path data = Tests::newFolder();
-    // The unknown command at the end stops the run like a crash.
     Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree",
-                    "Document.PartNumber P-2", "Commands.Start AutoSaveFilesCommand", "No.Such"},
+                    "Document.PartNumber P-2", "Commands.Start AutoSaveFilesCommand"},
                    data);
     fs::remove_all(data / "data/service");
     const auto next = Tests::execute({"AutoSave.Recovery", "Document.PartNumber", "Asset.List"}, data);
@@ -113,10 +110,9 @@ TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_w
 
 TEST(SafetyJourney, work_in_a_moved_data_folder_goes_on_in_its_design) {
     const fs::path data = Tests::newFolder() / "old", moved = Tests::newFolder() / "new";
-    // The unknown command at the end stops the run like a crash.
     Tests::execute(
         {"KuCommands.WorkOffline 1", "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin",
-         "Document.PartNumber P-2", "Commands.Start AutoSaveFilesCommand", "No.Such"},
+         "Document.PartNumber P-2", "Commands.Start AutoSaveFilesCommand"},
         data);
     fs::copy(data, moved, fs::copy_options::recursive);
     const auto next = Tests::execute(

@@ -8,7 +8,7 @@
 
 namespace Tests {
 
-/// A small design with one object of each kind: a plate with two instances of a knob, a sketch and a plane.
+/// A small design: a plate with two instances of a knob, a sketch and a plane.
 struct Design {
     Design() {
         using namespace Ks;

@@ -70,7 +70,7 @@ public:
         return expect("Boolean(" + element(selector, text) + ")", "true", place);
     }
 
-    /// Waits for an element and sends it a mouse event: "click", "dblclick" or "contextmenu".
+    /// Waits for an element, focuses it and sends it a mouse event, such as "dblclick" or "mouseenter".
     void click(const std::string& selector, const std::string& text = {}, const std::string& event = "click",
                const Place& place = Place::current()) const {
         expect("((e) => (e.focus(), e.dispatchEvent(new MouseEvent('" + event +
@@ -102,7 +102,7 @@ private:
     static std::string element(const std::string& selector, const std::string& text) {
         return "find(" + literal(selector) + ", " + literal(text) + ")";
     }
-    /// Finds buttons that extend beyond the page's edge.
+    /// The names of the buttons that extend beyond the page's right edge.
     static constexpr char cutOff[] =
         "all('button').filter((e) => e.getBoundingClientRect().right > innerWidth + 1)"
         ".map((e) => e.textContent || e.title).join()";

@@ -166,7 +166,8 @@ Files filesNamed(const HString& name) {
 }
 
 struct Acceptance {
-    /// The last result that was written without an error.
+    /// The files of the last validation. No value if its result was written with an error, or if it needs no
+    /// baseline.
     std::optional<Files> last;
     bool always = false;
 };

@@ -13,7 +13,8 @@ class TestContext {};
 
 namespace Validation {
 
-/// A parameter of a validation. It is needed unless it is optional or has a default.
+/// A parameter of a validation. It is needed unless it is optional or has a default. The validation gets a
+/// missing parameter as an empty text, not as the default.
 class ParamDef {
 public:
     ParamDef(HString displayName, HString hint, HString defaultValue = {}, bool optional = false)

@@ -211,7 +211,8 @@ public:
     using Translator = std::function<HString(const HString& args)>;
     void registerWorkflow(const HString& name, std::pair<Factory, Translator> workflow);
 
-    /// Sends an event to all pages.
+    /// Sends an event to all pages. For the answer of a workflow, the flags mean the same as in a ticket's
+    /// callback. Other events don't need them.
     void sendJSEvent(const HString& name, const HString& json, bool complete = true, bool partial = false,
                      bool failed = false);
     template <class E>

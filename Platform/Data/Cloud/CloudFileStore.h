@@ -37,6 +37,7 @@ public:
         contentReady = 0,
         latestNotYetAvailable = 1,
         noContent = 2,
+        /// Also the result of a cancelled download.
         missingReferences = 3,
         rateLimited = 4,
         badVersion = 5,
@@ -122,8 +123,8 @@ public:
     bool getQueueItemById(const Path& fileOrLineage, QueueItem& item) const;
     int numQueuedFiles() const;
     std::vector<std::shared_ptr<UploadJob>> getRunningUploadJobs() const;
-    /// Starts no more uploads, and waits up to `patience` for the running one to end. The remaining uploads
-    /// continue at the next sign-in or after startUploadThreads.
+    /// Starts no more uploads, interrupts imports, and waits up to `patience` until no upload is running. The
+    /// remaining and the interrupted ones start at the next sign-in or after startUploadThreads.
     void stopUploadThreads(std::chrono::milliseconds patience = {});
     void startUploadThreads();
     /// Stops all downloads. Uploads continue.

@@ -27,7 +27,7 @@ public:
     HString hubUrl;
     /// The id of the project for which the user has switched the hub, or empty.
     IString contextText;
-    /// The cached file.
+    /// The cached file. For an import, no file exists at this path.
     IString filePath;
     /// The user's file for an import, otherwise the cached file.
     IString queuedFilePath;

@@ -2,10 +2,9 @@
 
 #include "Platform/Base/Text.h"
 
-/// The types of files in the cloud.
+/// Subtypes of designs, as the cloud stores them.
 namespace Ks::CloudFileUtility {
 
-// Subtypes of designs, as the cloud stores them.
 inline const HString ConfiguredDesignSubType = "ConfiguredDesign";
 inline const HString ConfigurationSubType = "Configuration";
 

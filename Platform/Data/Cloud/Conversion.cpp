@@ -27,8 +27,7 @@ Status refusal(const char* key, const char* text) {
     return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, text));
 }
 
-/// How a conversion has ended, as a "status" that Conversion.h lists, and the lineage of the new design;
-/// empty after a failure.
+/// A "status" that Conversion.h lists. With "TranslationFinished", also the lineage of the new design.
 struct Outcome {
     const char* state = "ConversionFailed";
     HString newLineage;

@@ -23,7 +23,8 @@ bool canConvert(const HString& extension);
 ///
 /// Each step is announced by the message `jobManager.refreshDashboard` with "lineageUrn" and a "status":
 /// "ConversionStarted", then "TranslationFinished" with "newFileLineageUrn". After an error it is
-/// "TranslationFailed" if the file can't be translated, otherwise "ConversionFailed", with "error_reason".
+/// "TranslationFailed" if the translator has reported it, otherwise "ConversionFailed". Both have
+/// "error_reason".
 bool convertToVeltra(Conversion conversion, std::function<void(const Status&)> done = {});
 
 }  // namespace Ks::CloudService

@@ -275,7 +275,7 @@ private:
         renameInstances(document, lineage);
         if (!document.findAsset(drawingAssetType) || former == next->contentUrn)
             return {};
-        // The drawing showed another version of the design than the copied one, so its views are drawn again.
+        // The views may not show what the new design contains, so they are drawn again.
         StoredDesign design;
         const Status status = design.load(next->contentUrn);
         if (status.isOk())

@@ -4,12 +4,12 @@
 
 #include <atomic>
 
-/// Copying and moving start with `Browser::doCopyMove`.
+/// The commands Copy and Move use `Browser::doCopyMove`. Save As uses the functions below.
 namespace Ks {
 
 /// Remembers whether the service answers requests for copies with drawings or components. After three
-/// failures in a row, dialogs no longer offer such copies until the program is restarted or the service has
-/// answered again.
+/// failures in a row, dialogs no longer offer such copies of a single design until the program is restarted
+/// or the service has answered again.
 class CopyJobsOutageDetector {
 public:
     static CopyJobsOutageDetector* get();

@@ -8,7 +8,7 @@ namespace Ks::CloudBrowser {
 /// uses these lists, too. The two `generate…` functions fill them, and can be called on any thread.
 class CopySummary {
 public:
-    /// The largest numbers of components and drawings that can be copied with one design.
+    /// The largest numbers of components and drawings that dialogs offer to copy with one design.
     static constexpr int xrefLimit = 200, drawingLimit = 20;
 
     explicit CopySummary(HString versionUrn) : versionUrn_(std::move(versionUrn)) {}

@@ -5,12 +5,12 @@
 
 namespace Ks {
 
-/// A saved design has arrived in the cloud, so that others can use it.
+/// A saved or imported file has arrived in the cloud, so that others can use it.
 class DataReadyEvent : public Event {
 public:
     DataReadyEvent(HString lineageUri, IString name)
         : Event(after), lineageUri_(std::move(lineageUri)), name_(std::move(name)) {}
-    /// The name of the design in its project.
+    /// The name of the file in its project.
     const IString& getName() const { return name_; }
     const HString& getLineageUri() const { return lineageUri_; }
 

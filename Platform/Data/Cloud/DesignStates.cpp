@@ -250,7 +250,8 @@ struct DesignStates::Data : LocalServiceEventSite,
     void renewLater(const HString& lineage) {
         {
             const std::lock_guard lock(mutex);
-            if (wanted.insert(lineage).second && wanted.size() > 1)
+            // The first design has started a look-up, which includes those that are added while it waits.
+            if (!wanted.insert(lineage).second || wanted.size() > 1)
                 return;
         }
         CloudBrowser::Browser::get()->later(

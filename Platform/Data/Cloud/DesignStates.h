@@ -57,6 +57,8 @@ public:
 
     /// Whether the design is unavailable for the user, even if there is a cached copy.
     bool isMissing() const { return main() < notLoaded; }
+    /// Whether nobody can bring the design back.
+    bool isDeleted() const { return main() == deleted || main() == deletedProject; }
     bool isInTrash() const { return main() == inTrash || main() == inTrashedFolder; }
     /// Whether the user can open the design, but not save it in its place.
     bool isReadOnly() const { return main() > notLoaded && main() < newerVersion; }
@@ -73,8 +75,8 @@ public:
     /// contains the name of the configured design, as in "Rack (Wide)".
     IString shownName(const IString& own) const;
 
-    /// The result of `shownName` for the design's name in its project. Empty if the design was deleted or the
-    /// user may not see it.
+    /// The result of `shownName` for the design's name in its project. Empty if the design was deleted, the
+    /// user may not see it, or it wasn't looked up yet.
     IString name;
     /// For a configuration, the name of its configured design.
     IString configuredDesign;
@@ -107,7 +109,7 @@ public:
     DesignState of(const Comp::ComponentInstance& instance);
     /// The lineage of that design.
     static HString lineageOf(const Comp::ComponentInstance& instance);
-    /// Like `of`, but waits for the service. For callers that need the present state at once.
+    /// Like `of`, but returns the present state even if the service is slow.
     DesignState ask(const HString& lineageUrn);
     /// For the service's own work, such as showing a public link: the state for the user of the thread's
     /// `LocalServiceActor`. Leaves out what only this computer knows, such as cached copies.

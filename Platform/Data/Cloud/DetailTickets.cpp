@@ -186,9 +186,8 @@ Status joinableProjects(const JSONRef&, const JSONRef& answer) {
 
 // ---- people
 
-/// Answers with all members of the team, each with the role in this hub or project. The user's own role can't
-/// be changed, nor those of the team's administrators in a project. For a member who "isInvited" it is the
-/// role after accepting the invitation.
+/// Answers with all members of the team, each with the role in this hub or project. A role that "isFixed"
+/// can't be changed. For a person who "isInvited", it is the role after accepting the invitation.
 Status members(const JSONRef& args, const JSONRef& answer) {
     const HString placeId = idIn(args), me = service().currentUserId();
     const Store::Role myRole = service().role(placeId);

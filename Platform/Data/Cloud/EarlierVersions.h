@@ -56,7 +56,8 @@ void pinEarlierComponents(const Document& copy);
 /// even after `pinEarlierComponents` show the newest version of their component, but in a read-only copy.
 /// They get the working copy instead, so that they follow later versions.
 void followNewestComponents(Document& copy);
-/// Returns when an earlier version was saved, and 0 for the newest one. Can be called on any thread.
+/// Returns when an earlier version was saved, and 0 for the newest one or one that doesn't exist. Can be
+/// called on any thread.
 Store::Time momentOf(const HString& versionUrn);
 /// Returns the version that a stored design shows through this link, or the lineage for the newest version.
 /// An earlier version shows its components as they were when it was saved, and this also applies to their
@@ -75,8 +76,8 @@ Document* openForReference(const HString& versionUrn, Status& status);
 bool fetchNewerComponents(Document& design);
 /// Replaces open components by their newest versions, if other users have saved them since. All open designs
 /// with these components show the new versions. Components whose lineages are in `except` stay, and so do
-/// those that the user is changing, with an error. If the user cancels, the remaining ones stay too. Returns
-/// whether there were newer versions.
+/// those for which `isInWork` is true, with an error. If the user cancels, the remaining ones stay too.
+/// Returns whether there were newer versions.
 bool renewComponents(Document& design, Status& status, std::set<IString> except = {});
 /// Creates a link with which a design can show another version of a component, but doesn't add it. Returns
 /// null, with an error, if that isn't possible, and without one if the user has meanwhile closed the design.

@@ -51,8 +51,8 @@ public:
     std::optional<int> newestVersion(const HString& lineageUrn) const;
     /// Stores the record of a file.
     Status save(const CloudFile& file);
-    /// Has to be called before a file is replaced, with the record that is saved afterwards. If the program
-    /// is killed in between, the next `open` compares the file with both records and keeps the right one.
+    /// Has to be called before a version from the service replaces a file, with the record that is saved
+    /// afterwards. If the program is killed in between, the next `open` keeps the record that fits the file.
     Status announce(const CloudFile& file);
     /// Changes the record of a file, if there is one.
     void change(const Path& file, const std::function<void(CloudFile&)>& change);

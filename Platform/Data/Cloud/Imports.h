@@ -12,8 +12,9 @@ namespace Ks::CloudService::ImportType {
 
 // For these three types, the user's files are read when their upload starts. The program never changes them.
 // Each import has a job.
-/// One file. It becomes a design if there is a translator for the format. Otherwise, or if the request's
-/// asset type is `nonCADAssetTypeIdentifier`, it is stored unchanged.
+/// One file. A new item becomes a design if there is a translator for the format. Otherwise, or if the
+/// request's asset type is `nonCADAssetTypeIdentifier`, the file is stored unchanged. A new version becomes
+/// what the item is.
 inline constexpr char part[] = "part";
 /// Paths separated by ";": the top assembly of another program, then the files that it needs.
 inline constexpr char assembly[] = "assembly";
@@ -37,7 +38,7 @@ void discardTranslation(const HString& lineageUrn);
 
 }  // namespace CloudService
 
-/// Stores files of other programs unchanged.
+/// Stores files in a project without converting them.
 struct GenericFileUploader {
     /// Queues the file as the next version of the item that the request names. If it names none, this is the
     /// item with the same name in the request's folder, or else a new item. May take long.

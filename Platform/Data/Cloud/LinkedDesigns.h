@@ -7,7 +7,8 @@
 
 /// Drawings, derived components and components that are created in place, for open documents. The source is
 /// the design that is drawn or derived. It is given by its version, or by its lineage for the newest version.
-/// Must be used on the user-interface thread. The window stays responsive while a source is downloaded.
+/// Must be used on the user-interface thread. While a source is read, the window is painted, but takes no
+/// input.
 namespace Ks::LinkedDesigns {
 
 /// Returns the version as which an open design was last saved. Waits a few seconds if it is being uploaded;

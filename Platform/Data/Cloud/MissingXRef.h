@@ -56,7 +56,8 @@ std::optional<MissingLinkData> find(const HString& urn);
 void clear();
 }  // namespace MissingXRefMockHelper
 
-/// Returns the links to missing designs; with `withComponents` also those of the components.
+/// Returns the links to missing designs, except sources of derived geometry; with `withComponents` also those
+/// of the components.
 std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document, bool withComponents = false);
 
 /// Explains what has happened and what the user can do.

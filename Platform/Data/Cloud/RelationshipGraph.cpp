@@ -76,7 +76,7 @@ std::filesystem::path downloadDesign(const HString& urn, bool previousVersion,
 }
 
 /// Downloads the wanted version of a reference. If that fails, `fileOf` uses another cached version. Returns
-/// false when the user has cancelled.
+/// false when the user has cancelled, which the download reports as `missingReferences`.
 bool fetchReference(const HString& urn) {
     std::error_code error;
     const auto cached = Store::isVersionId(urn) ? CloudFileStore::get()->fileById(urn) : nullptr;

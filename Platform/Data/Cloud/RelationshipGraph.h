@@ -57,8 +57,8 @@ public:
     Relationship(Store::Reference reference, HString toUrn, bool missing)
         : reference_(std::move(reference)), toUrn_(std::move(toUrn)), missing_(missing) {}
 
-    /// The version that is on this computer. If there is none, the one that the reference asks for, or the
-    /// lineage if it asks for the newest.
+    /// The version on this computer or, if there is none, the newest one in the project. If that isn't known
+    /// either, the version that the reference asks for, or the lineage if it asks for the newest.
     const HString& getToUrn() const { return toUrn_; }
     const Store::Reference& reference() const { return reference_; }
     bool isMissingXRef() const { return missing_; }
@@ -134,7 +134,8 @@ public:
     static RelationshipGraphMgr* get();
 
     /// Downloads a design, given by its lineage or version, and its references. The window stays responsive
-    /// meanwhile. The graph is null when the design itself isn't available, or when the user has cancelled.
+    /// meanwhile. The graph is null when the design itself isn't available, for example because the user has
+    /// cancelled. If he cancels later, there can be a graph whose references are missing or outdated.
     std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> create(
         const HString& urn, const RelationshipGraphParams& params);
 };

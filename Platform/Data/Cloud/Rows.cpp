@@ -150,7 +150,7 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     const auto copy = isNewest ? store.fileById(item.id) : nullptr;
     for (const auto& [flag, isSet] :
          {std::pair("fileCached", cached.has_value()), std::pair("onlyEarlierCached", cached && !isNewest),
-          // Only such copies are sure to stay. Others are removed when the cache grows too large.
+          // Such a copy stays even if the cache grows too large.
           std::pair("keptOffline", copy && copy->keepOffline),
           std::pair("isLibraryProject", project == "library"), std::pair("isSample", project == "sample")}) {
         if (isSet)

@@ -212,12 +212,13 @@ private:
 
     void uploadCanceled(CloudFileStoreEvent& event) override {
         const fs::path file = toPath(event.filePath);
-        if (const auto cached = CloudFileStore::get()->fileByPath(file))
-            endConversion(*cached);
+        // The event is also fired for a cancelled import, whose file belongs to the user.
+        const auto cached = CloudFileStore::get()->fileByPath(file);
+        if (!cached)
+            return;
+        endConversion(*cached);
         unsentSaves().try_emplace(file, Unsent::interrupted);
-        // The event is also fired for a cancelled import. Its file belongs to the user, so it gets no mark.
-        if (CloudFileStore::get()->isCloudFile(file))
-            std::ofstream(unsentMark(file));
+        std::ofstream(unsentMark(file));
     }
 
     /// When a changed design is closed, a save that could not be queued is discarded with the other changes.

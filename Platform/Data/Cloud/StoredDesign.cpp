@@ -99,6 +99,7 @@ std::shared_ptr<LinkInfo> StoredDesign::link(int linkType) const {
     link->versionUrn(ToIString(version_));
     link->linkType(linkType);
     link->nonVeltraCADFile(isForeign_);
+    link->status(LinkInfo::resolved);
     link->attributeValue(LinkUtility::DocDisplayNameAttribute, name_);
     return link;
 }

@@ -12,7 +12,7 @@ namespace Ks {
 class StoredDesign {
 public:
     /// `urn` is a version, or a lineage for the newest version. An error has the code "INCOMPLETE" if a
-    /// component is missing, and "UNKNOWN_FORMAT" if the file can't be converted.
+    /// component is missing or can't be read, and "UNKNOWN_FORMAT" if there is no translator for the file.
     Status load(const HString& urn);
 
     const Document& document() const { return *document_; }

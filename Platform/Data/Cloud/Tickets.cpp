@@ -263,7 +263,7 @@ Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
 }
 
 /// Counts the open designs among these files and folders: "here" in this program, and "elsewhere" by other
-/// users. Empty when none is open.
+/// users, once for each of them. Empty when none is open.
 JSONNode usesOf(const std::vector<HString>& ids) {
     const auto isAmong = [&](const HString& id) {
         const auto item = service().item(id);

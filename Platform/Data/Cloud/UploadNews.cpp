@@ -76,7 +76,7 @@ void UploadNews::isStuck(const QueueItem& item, const Status& status) {
     const IString message =
         Strings::sanitizeName(item.name + L": " + status.toString()) + L" " +
         text("UploadStuck", "The file is kept on this computer, and the upload is tried again.");
-    // Notices can only be shown on the user-interface thread.
+    // Done on the user-interface thread, since `notificationsByClientID` reads the notices without a lock.
     Application::get()->tasks()->add([message] {
         // One notice is enough for all files, since they wait for the same service.
         auto* const center = OldNotificationCenter::get();

@@ -15,7 +15,8 @@ void importArrived(const QueueItem& item);
 void importFailed(const QueueItem& item, const Status& status);
 
 /// Notices about uploads that have failed: more attempts follow (`isStuck`), the next attempt follows only
-/// after the next sign-in (`isRefused`), or the content of a save is lost (`isLost`).
+/// after the next sign-in or the next save of the design (`isRefused`), or the content of a save is lost
+/// (`isLost`).
 void isStuck(const QueueItem& item, const Status& status);
 void isRefused(const QueueItem& item, const Status& status);
 void isLost(const QueueItem& item, const Status& status);

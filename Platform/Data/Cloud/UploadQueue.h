@@ -85,8 +85,8 @@ private:
     template <class Name, auto... Keys>
     using Index = boost::multi_index::ordered_unique<boost::multi_index::tag<Name>,
                                                      boost::multi_index::key<Keys..., &Entry::id>>;
-    /// The ids are sorted by the time of queueing. They are the last key of each index, so all indexes have
-    /// this order.
+    /// The ids are sorted by the time of queueing. They are the last key of each index, so entries that are
+    /// equal in the other keys have this order.
     using Entries = boost::multi_index_container<
         Found, boost::multi_index::indexed_by<Index<ById>, Index<ByLineage, &Entry::lineage>,
                                               Index<ByFile, &Entry::file>, Index<ByFolder, &Entry::folder>,
@@ -98,7 +98,7 @@ private:
     bool canMove() const;
     template <class Index, class... Keys>
     auto all(const Keys&... keys) const;
-    /// Returns null when the upload was cancelled, or when its user has signed out.
+    /// Returns null when the upload has ended or was cancelled, or when its user has signed out.
     Found find(const HString& id) const;
     void enter(const Found& entry, State state);
     /// Whether the entry is the first one of its design. The later ones wait until it has left the queue.
@@ -135,7 +135,8 @@ private:
     /// The id of the last entry that `review` has checked for changes by other users. Its next call continues
     /// after this entry.
     HString reviewed_;
-    /// The number of finished uploads since the queue was last empty.
+    /// The number of finished uploads since the queue was last empty, apart from the entries that `stopped`
+    /// counts.
     int arrived_ = 0;
     bool tellsProgress_ = false;
     Entries entries_;

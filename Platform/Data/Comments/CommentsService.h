@@ -117,8 +117,8 @@ public:
         : changes(std::move(changes)), requestToken(std::move(requestToken)) {}
     /// Removed comments are nodes of the former tree.
     Changes changes;
-    /// The token of the request that has made or found the changes. Deletions, and changes of others that
-    /// arrive by themselves, have none.
+    /// The token of the `post`, `reply` or `queryExternalChanges` that has made or found the changes. Other
+    /// changes have none.
     HString requestToken;
 };
 

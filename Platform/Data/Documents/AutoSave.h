@@ -113,7 +113,7 @@ public:
 
     const std::set<Document*>& autoSaveFailingDocuments() const { return failing_; }
     void removeAutoSaveFailingDoc(Document* document) { failing_.erase(document); }
-    /// The error of the last failed backup, until every design has its copy again.
+    /// The error of the last failed backup, until no changed design lacks its copy any more.
     const Status& trouble() const { return trouble_; }
     /// Whether the user has cancelled the document's last backup.
     bool isAutoSaveCancelled(const Document* document) const { return cancelled_.contains(document); }

@@ -115,7 +115,6 @@ public:
 
     BBox bounds() const override;
     bool canDelete(const ObjectPath&) const override { return !isRootComponentInstance(); }
-    /// Selected instances are deleted by one request. If one of them can't be deleted, all remain.
     bool requiresMultiDelete(const ObjectPath&) const override { return true; }
     bool canCut(const ObjectPath&) const override { return !isRootComponentInstance(); }
     StrongRef<LogicalSelection> makeSelection(const ObjectPath& path) override;
@@ -151,7 +150,7 @@ class ComponentAssetAdapter : public AssetAdapter {
 public:
     using AssetAdapter::AssetAdapter;
 
-    /// For a drawing this is the sheet. Null for an asset of the type `nonCadAssetType`.
+    /// For a drawing, its component contains the sheet. Null for an asset of the type `nonCadAssetType`.
     ComponentInstance* rootComponentInstance() const;
     Component* rootComponent() const;
     Entity* assetSettings() const override;

@@ -57,8 +57,8 @@ public:
     /// The preview picture as PNG; empty when there is none.
     static HString readPreview(const IString& path);
     /// Makes a copy for other computers: without paths of this computer, and with this preview picture if the
-    /// design has none. Returns false when the file can be used as it is or, with an error, when no copy
-    /// could be written.
+    /// design has none. Returns false when the file needs no changes or can't be read. With an error, the
+    /// copy could not be written.
     static bool copyForOthers(const IString& path, const std::filesystem::path& picture, const IString& copy,
                               Status& status);
 

@@ -3,6 +3,7 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -372,6 +373,7 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
     std::ranges::for_each(assets_, [](const auto& asset) { DesignFile::reserveIds(*asset); });
     clearChange();
     isRecoveredFile(false);
+    lastSavedSoftwareVersion(SoftwareVersion::versionInfo().number());
     DocumentEvent event(this, Event::after, request);
     DocumentEventSource::get()->fireDocumentSaved(event);
     status += event.status();

@@ -31,8 +31,8 @@ public:
 
     // ---- identity. Opening, saving and uploading set these attributes. A failed save restores them.
     Attribute<boost::uuids::uuid> identifier;
-    /// The URNs of the version that was opened or saved, and of its lineage. Both are empty until the design
-    /// is stored in the cloud.
+    /// The URNs of the version that was opened or last uploaded, and of its lineage. Both are empty until the
+    /// design is stored in the cloud.
     Attribute<IString> url;
     Attribute<IString> lineageUrl;
     /// The URN of the design's lineage. A new design has one as well, but gets another with its first save in
@@ -54,7 +54,8 @@ public:
     void clearPath();
     /// The path or, if the document has none, its name.
     const IString& bestPath() const { return path_.empty() ? documentName_ : path_; }
-    /// The path of the save before the last one.
+    /// The path of the save before the last one. If there was none, the path from which the document was
+    /// opened.
     Attribute<IString> previousSavePath;
     bool isOnDisk() const { return onDisk_; }
     void onDisk(bool value) { onDisk_ = value; }
@@ -143,7 +144,8 @@ public:
     TransactionMgr* transactionMgr() const { return transactions_.get(); }
     LinkMgr* linkMgr() const { return links_.get(); }
 
-    // ---- saving and closing. Saving returns false on failure, with the reason in the status.
+    // ---- saving and closing. Saving returns false on failure, with the reason in the status. If it
+    // returns true with an error, the files were written, but an upload could not be queued.
     /// Saves the document, after the changed designs that it refers to.
     bool save(Status& status, const std::shared_ptr<NWReqInfo>& request = {});
     /// Saves an earlier version as the newest one.

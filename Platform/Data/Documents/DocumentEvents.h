@@ -88,8 +88,8 @@ public:
     Attribute<HString> lineage, version, timestamp, historyChangeId;
 };
 
-/// A component that was created while its assembly was edited is saved as a design of its own for the first
-/// time.
+/// Asks for a file for a component that was created inside its assembly and was never saved. The subscriber
+/// saves it as a design of its own.
 class InPlaceCreatedXRefDocSaveEvent : public DocumentEvent {
 public:
     using DocumentEvent::DocumentEvent;
@@ -177,7 +177,7 @@ private:
     StrongRef<Asset> asset_;
 };
 
-/// Objects of a design were changed by an edit, an undo or a redo.
+/// Objects of a design were changed, also by undo or redo, or only look different (`EntityChange`).
 class EntitiesChangedEvent : public AssetEvent {
 public:
     explicit EntitiesChangedEvent(Asset* asset) : AssetEvent(asset, after) {}

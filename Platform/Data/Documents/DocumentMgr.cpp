@@ -167,6 +167,7 @@ Document* DocumentMgr::create(const IString& templatePath, Status& status) {
     if (!document)
         return nullptr;
     document->renewIdentity();
+    document->lastSavedSoftwareVersion(0);
     document->setDocumentNameSilently(L"Untitled");
     document->markDirty(false);
     Document* const created = add(document);

@@ -37,8 +37,8 @@ UnsavableReason isDocumentSavable(const Document* document) {
     return UnsavableReason::none;
 }
 
-/// Whether a design must be saved too, so that its links name the new versions of changed components. If it
-/// isn't the newest version itself, it is not saved, since that would undo the work of others.
+/// Whether a design must be saved too, so that its links lead to the new versions of changed components. If
+/// it isn't the newest version itself, it is not saved, since that would undo the work of others.
 static bool isSavedAlong(const Document* holder, const std::vector<Document*>& changed) {
     if (isDocumentSavable(holder) != UnsavableReason::none ||
         (holder->isCloud() && !holder->isCloudTipVersion()))

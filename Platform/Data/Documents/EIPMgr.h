@@ -25,7 +25,7 @@ public:
     /// Hides the notice about editing in place until the design is activated again.
     static void hideNotice(const Document* document);
     /// The id of notices that tell the user why a shortcut has no effect, for example because he has to
-    /// finish editing in place first. They are hidden when the editing ends.
+    /// finish editing in place first. `hideNotice` hides them too.
     static constexpr const wchar_t* waitingNotice = L"editInPlaceWaiting";
 
     bool isEditInPlaceSessionActive(const Document* document) const { return editingAsset(document); }

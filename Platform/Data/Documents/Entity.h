@@ -58,7 +58,7 @@ public:
         const T* value = std::get_if<T>(&property(key));
         return value ? *value : otherwise;
     }
-    /// An empty value removes the property.
+    /// `Property()` removes the property. An empty text is stored.
     void set(std::string_view key, Property value);
 
     /// The selection for this object when it is picked through `path`. Classes with their own selection class

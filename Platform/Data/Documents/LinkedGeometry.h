@@ -22,7 +22,8 @@ struct View {
 std::vector<View> drawViews(const Document& design);
 /// Puts views on a drawing's sheet, and removes the earlier ones of this link.
 void showViews(Document& drawing, const IString& linkName, const std::vector<View>& views);
-/// Copies the bodies of `source` into a component of `design`, and removes the earlier ones of this link.
+/// Copies the visible bodies of `source` into a component of `design`, and removes the earlier ones of this
+/// link.
 void derive(Document& design, const IString& linkName, const Document& source, const IString& name);
 
 }  // namespace LinkedGeometry

@@ -18,9 +18,9 @@ public:
     Attribute<int> status{unresolved};
     /// The file that holds the link, the file it names, and where that file was found.
     Attribute<IString> fromPath, toPath, resolvedToPath;
-    /// The URNs of the target. `lineageUrn` and `versionUrn` are empty until it is stored in the cloud, but
-    /// `lineageId` is always set. A link to a component names the version that was shown at the last save,
-    /// but follows the newest one unless it is fixed (`EarlierVersions::isPinned`).
+    /// The URNs of the target. `lineageId` is always set, `lineageUrn` only for a target in a project. A link
+    /// to a component names the version that was shown at the last save, or none if that wasn't uploaded yet.
+    /// It follows the newest version unless it is fixed (`EarlierVersions::isPinned`).
     Attribute<IString> lineageUrn, versionUrn, lineageId;
     /// Whether it leads to a file of another program.
     Attribute<bool> nonVeltraCADFile;
@@ -142,10 +142,10 @@ bool isLineageURI(std::wstring_view text);
 inline bool isLineageURIOrVersionURI(std::wstring_view text) {
     return isLineageURI(text) || isVersionURI(text);
 }
-/// Empty for texts that are no ids.
+/// Empty if the text isn't an id of the expected kind.
 IString versionURItoLineageURI(std::wstring_view version);
 IString lineageURItoVersionURI(std::wstring_view lineage, int version);
-/// 0 for texts that are no ids.
+/// 0 if the text isn't the id of a version.
 int versionNumFromVersionURI(std::wstring_view version);
 HString versionURItoLineageURI(std::string_view version);
 HString lineageURItoVersionURI(std::string_view lineage, int version);

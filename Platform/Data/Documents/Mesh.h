@@ -29,7 +29,7 @@ struct Mesh {
     /// The exact normal at each point. Without them, the triangles decide how light falls on the surface.
     std::vector<std::array<float, 3>> normals;
 
-    /// Whether all indices are within range and the faces cover the triangles in order.
+    /// Whether all indices are within range and the faces, if there are any, cover the triangles in order.
     bool isSound() const;
     bool operator==(const Mesh&) const = default;
 };

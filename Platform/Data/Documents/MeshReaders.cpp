@@ -23,7 +23,7 @@ using Corner = std::array<float, 3>;
 /// Files without a unit are in millimetres; designs are in centimetres.
 constexpr double millimetre = 0.1;
 
-/// Thrown when a file can't be understood, and caught in this file.
+/// Thrown when a file can't be understood or the user cancels, and caught in this file.
 struct Unreadable {};
 
 void require(bool condition) {
@@ -274,8 +274,8 @@ private:
     const ZipPackage& package_;
     std::map<HString, Model> models_;
     std::vector<Triangles> solids_;
-    /// How many more corners may be read. Objects may contain others many times, so a small file could grow
-    /// without limit.
+    /// How many more points and corners may be read; each object counts as 1000. Objects may contain others
+    /// many times, so a small file could grow without limit.
     std::size_t budget_ = 100'000'000;
 };
 

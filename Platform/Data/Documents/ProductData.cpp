@@ -152,8 +152,7 @@ struct Journal {
     IString problem;
 };
 
-/// The words of a line without their leading slashes. Scripts write paths and tags with a slash, with or
-/// without quotes.
+/// The words of a line. Scripts write a slash before each, also before full paths; it is removed.
 std::vector<HString> wordsOf(const TextCommandParameters& parameters, std::size_t atLeast) {
     std::vector<HString> words;
     for (const Token& token : parameters.tokens())

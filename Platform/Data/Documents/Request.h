@@ -34,8 +34,8 @@ private:
 class RenameRequest : public Request {
 public:
     static RenameRequest* make(Asset* asset, std::vector<ObjectPath> paths, std::vector<IString> names);
-    /// The entity whose name a renaming changes: for an instance, its component. Null for root components and
-    /// inserted designs, which have the names of their files.
+    /// The entity whose name a renaming changes: for an instance, its component. Null for the root instance
+    /// and for inserted designs, which have the names of their files.
     static Entity* named(Entity* object);
 
 protected:

@@ -40,8 +40,8 @@ public:
 
     /// Sets the notifier, which is used until `stop`.
     void start(IUpdateNotifier* notifier) { notifier_ = notifier; }
-    /// Ends the running work and waits for it. Must not be called while the notifier asks the user for a
-    /// login, since the work waits for his answer.
+    /// Ends the running work and waits for it. If the notifier is waiting for the user's login, the caller
+    /// has to end that wait first.
     void stop();
 
     /// Looks for an update, unless a check or a download is running. With `userAsked`, the user is also told

@@ -19,7 +19,8 @@ public:
     explicit LivePhoto(std::function<void()> changed) : changed_(std::move(changed)) {}
     ~LivePhoto() override { abandonStep(); }
 
-    /// Starts again, with a coarse picture at first, if the view would now give another photograph.
+    /// Starts again, with a coarse picture at first, if the view would now give another photograph or the
+    /// settings request it. With `lockView`, a moved camera is put back instead.
     void follow(ViewNode& view, QSize size);
     /// Begins the next step, unless one is under way or rendering is paused.
     void advance();

@@ -10,7 +10,7 @@ Sky Sky::of(std::wstring_view id, const DrGeVector3d& sceneUp, const CameraParam
     const IEnvironment* environment = IEnvironment::LoadEnvironment(id);
     if (!environment)
         environment = IEnvironment::LoadEnvironment(L"Studio");
-    // Raises the exposure for a dark dome, as a camera does.
+    // Adapts the exposure to the brightness of the dome, as a camera does.
     const Dome& dome = environment->dome;
     const float exposure = 0.42f / linearOf(dome.horizon).dot({0.2126f, 0.7152f, 0.0722f});
     Sky sky{.zenith = linearOf(dome.zenith) * exposure * 0.75f,

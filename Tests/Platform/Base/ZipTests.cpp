@@ -49,7 +49,7 @@ TEST(Zip, KeepsPartsOfEachKind) {
                                         {"Source.step", text},        {"Copy.step", text}};
     EXPECT_EQ(contentsOf(home / "First.zip"), expected);
 
-    // The second file gets the new part, and all parts of the first file.
+    // The second file gets the new part in place of the former one, and all other parts of the first file.
     package->getRoot()->addPart("Settings/main.json", HString("{}"));
     expected["Settings/main.json"] = "{}";
     ASSERT_TRUE(package->saveAs(home / "Second.zip", status)) << ToHString(status.toString());

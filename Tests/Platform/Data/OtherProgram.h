@@ -30,7 +30,8 @@ public:
         process.waitForFinished();
     }
 
-    /// Waits for the program's next line that begins with "@", and returns the rest of it.
+    /// Waits for the program's next line that begins with "@", and returns the rest of it; empty if the
+    /// program ends or prints nothing for 30 seconds.
     QString line() {
         while (process.canReadLine() || process.waitForReadyRead(30000)) {
             while (process.canReadLine()) {

@@ -49,6 +49,9 @@ TEST_P(Picking, FindsSolidsWithTheirFaceAndPlace) {
 
     block->selectable(false);
     EXPECT_TRUE(at(112, 50).isBackground());
+    block->selectable(true);
+    moved->selectable(false);
+    EXPECT_TRUE(at(112, 50).isBackground()) << "nothing in an unselectable group must be found";
 }
 
 TEST_P(Picking, BesideEverythingThereIsStillAPlace) {
@@ -88,6 +91,13 @@ TEST_P(Picking, LinesAreFoundNearbyUnlessASolidHidesThem) {
         << "the filter excludes the block, so the line behind it must be hit";
     EXPECT_EQ(at(70, 38).scenePath.leaf(), behind.get());
     EXPECT_EQ(at(30, 60).scenePath.leaf(), plane.get()) << "a filled area must be hit inside its outline";
+}
+
+TEST_P(Picking, APlaneBehindTheEyeIsFoundOnlyWhereTheViewShowsIt) {
+    const auto plane =
+        ShapeNode::area({{-900, -900, 300}, {900, -900, 300}, {900, 900, 300}, {-900, 900, 300}});
+    root->addChild(plane.get());
+    EXPECT_EQ(at(10, 50).isBackground(), GetParam() == EProjection::perspective);
 }
 
 TEST_P(Picking, AShapeOfFixedSizeIsFoundWhereItIsDrawn) {

@@ -30,8 +30,8 @@ public:
     /// Shows the whole design from its home position. The camera moves there in `period` milliseconds; 0
     /// means the usual time.
     void goHome(int period = 0);
-    /// Called after the camera has turned, since "Perspective with Ortho Faces" may need the other projection
-    /// now.
+    /// Called after the camera has turned or the user has chosen a projection, since "Perspective with Ortho
+    /// Faces" may need the other one now.
     void performCamOperations();
 
 private:

@@ -19,8 +19,8 @@ void setCameraPivot(AssetSession* session, bool on, const DrGePoint3d& point);
 /// Finds the point on the object at this position. If there is no object, returns false and doesn't change
 /// `point`.
 bool getHitPointForPositionFromPickResults(QPoint position, DrGePoint3d& point);
-/// Finds the same point or, if there is no object, the one at the depth of the camera's target. Returns false
-/// only outside the canvases.
+/// Finds the point exactly at this position, at the depth of the object or, if there is none, of the camera's
+/// target. Returns false only outside the canvases.
 bool getHitPointForPositionFromSceneEval(QPoint position, DrGePoint3d& point);
 /// The direction that stays upright in a constrained orbit: the upward direction of the active design. After
 /// the text command `Options.EnableNewOrbitBehavior /off`, it is the axis of the design that is most upright

@@ -17,7 +17,8 @@ public:
     void sceneChanged(Ks::Event&) override;
     void optionValueChanged(Ks::OptionEvent& event) override;
 
-    /// Moves the cube into its corner. It is hidden on small canvases and for drawings.
+    /// Moves the cube into its corner. Hides it on small canvases, for drawings, and if the user doesn't
+    /// want it.
     void place();
     /// The direction from which a click at this point shows the design; nothing if the point isn't on the
     /// cube.

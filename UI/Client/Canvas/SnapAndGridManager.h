@@ -6,9 +6,9 @@ class GraphicsView;
 
 namespace Inference {
 
-/// The grid of the active design, and the steps for dragging. Lengths and angles are in the design's units.
-/// All values are options of the user. Only the distance increment is stored separately for each unit of
-/// length.
+/// The grid of the active design, and the steps for dragging. Lengths are in the design's unit, angles in
+/// degrees. All values are options of the user. Only the distance increment is stored separately for each
+/// unit of length.
 class SnapAndGridManager {
 public:
     static SnapAndGridManager* get();

@@ -11,7 +11,8 @@ namespace Ku {
 namespace {
 
 /// When a design or another workspace is shown, restores the design's viewports and its setting "Perspective
-/// with Ortho Faces", and hides the grid in the Render workspace.
+/// with Ortho Faces", and hides the grid in the Render workspace. When the user changes the projection,
+/// stores it for the viewports.
 class ViewFollower : public SessionEventSite,
                      public Ku::EnvironmentEventSite,
                      public Ks::Scene::EnvironmentEventSite {

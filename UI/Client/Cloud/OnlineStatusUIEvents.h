@@ -42,7 +42,8 @@ public:
     static bool isOffline(int icon);
     /// The meaning of the state, as text for users. Empty for states that are only shown as notices.
     static Ks::IString describe(int icon);
-    /// The time as text for users; null when no maintenance is planned.
+    /// The time as text for users. Null when no maintenance is planned, and always for `switching` and
+    /// notices.
     const Ks::HString* scheduledMaintenanceTime() const { return maintenanceTime_; }
     const Ks::IString& title() const { return title_; }
     const Ks::IString& message() const { return message_; }

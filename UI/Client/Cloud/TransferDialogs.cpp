@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -74,8 +75,10 @@ void TransferDialog::texts(const Ks::IString& title, const Ks::IString& text, co
 
 void TransferDialog::entries(const std::vector<Ks::IString>& names) {
     QStringList lines;
+    // A horizontal scroll bar would cover the last row.
+    const int width = minimumWidth() - 80;
     for (const Ks::IString& name : names)
-        lines << Ks::toQString(name);
+        lines << list_->fontMetrics().elidedText(Ks::toQString(name), Qt::ElideMiddle, width);
     list_->clear();
     list_->addItems(lines);
     list_->setVisible(!lines.isEmpty());
@@ -92,12 +95,9 @@ bool TransferDialog::ask() {
     return result == Accepted;
 }
 
-UploadShutdownDialog::UploadShutdownDialog(QWidget* parent) : TransferDialog("UploadShutdownDialog", parent) {
-    texts(clientString("UploadsRunning", "Uploads in progress"),
-          clientString("UploadsRunning_Text",
-                       "These files are still being uploaded. You can wait until they have "
-                       "arrived, or quit now: the uploads then go on at the next start."),
-          clientString("UploadsRunning_Quit", "Quit Now"), clientString("Cancel", "Cancel"));
+UploadShutdownDialog::UploadShutdownDialog(QWidget* parent)
+    : TransferDialog("UploadShutdownDialog", parent),
+      jobs_(Ks::CloudService::CloudFileStore::get()->getRunningUploadJobs()) {
     refresh();
     auto* timer = new QTimer(this);
     connect(timer, &QTimer::timeout, this, &UploadShutdownDialog::refresh);
@@ -108,9 +108,30 @@ void UploadShutdownDialog::refresh() {
     std::vector<Ks::IString> names;
     for (const auto& item : Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles())
         names.push_back(item.fileName());
+    Ks::IString title = clientString("UploadsRunning", "Uploads in progress");
+    Ks::IString text = clientString("UploadsRunning_Text",
+                                    "These files are still being uploaded. You can wait until they have "
+                                    "arrived, or quit now: the uploads then go on at the next start.");
+    if (names.empty()) {
+        for (const auto& job : jobs_) {
+            if (job->status() == "failed")
+                names.push_back(job->displayName());
+        }
+        if (names.empty())
+            return accept();
+        title = clientString("UploadsFailed", "Uploads failed");
+        text =
+            clientString("UploadsFailed_Text",
+                         "These files did not reach their project. To find out why, choose Cancel and open "
+                         "Job Status.");
+    } else if (!Ks::OnlineStatusController::get()->isOnline()) {
+        title = clientString("UploadsPaused", "Uploads paused");
+        text =
+            clientString("UploadsOffline_Text",
+                         "The connection is lost. The uploads go on when it is back, or at the next start.");
+    }
+    texts(title, text, clientString("UploadsRunning_Quit", "Quit Now"), clientString("Cancel", "Cancel"));
     entries(names);
-    if (names.empty())
-        accept();
 }
 
 UploadJobListDialog::UploadJobListDialog(const std::vector<Ks::IString>& names, QWidget* parent)

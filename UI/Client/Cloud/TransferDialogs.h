@@ -7,6 +7,9 @@ class QLabel;
 class QListWidget;
 class QPushButton;
 
+namespace Ks {
+class UploadJob;
+}
 namespace Ks::JobManager {
 class Job;
 }
@@ -35,7 +38,9 @@ private:
     QPushButton* stay_;
 };
 
-/// Lists the files that are not uploaded yet, and closes after the last upload.
+/// Lists the files that are not uploaded yet, and closes after the last upload. If uploads have failed
+/// meanwhile, the dialog stays open and lists these instead, so that the program isn't closed as if the files
+/// had arrived. It also tells the user when he waits in vain, because the connection is lost.
 class UploadShutdownDialog : public TransferDialog {
     Q_OBJECT
 public:
@@ -43,6 +48,8 @@ public:
 
 private:
     void refresh();
+
+    const std::vector<std::shared_ptr<Ks::UploadJob>> jobs_;
 };
 
 /// Lists uploads that were interrupted and will continue at the next start.

@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
@@ -395,19 +396,53 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
     MissingXRefDIUtil::showWarningForMissingXRefs(document.get());
 }
 
+/// Opens the newest versions of components that the user has open in tabs without unsaved changes. Returns
+/// their lineages, also of those that couldn't be updated.
+std::set<Ks::IString> openLatestInTabs(Ks::Document& design, Ks::Status& status) {
+    std::vector<Ks::StrongRef<Ks::Document>> outdated;
+    for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(&design)) {
+        if (hasTab(component) && Ks::EarlierVersions::isOutdated(*component) &&
+            !Ks::Utility::wouldLoseChanges(component) && !Ks::DesignStates::get()->of(*component).isMissing())
+            outdated.emplace_back(component);
+    }
+    std::set<Ks::IString> lineages;
+    for (const auto& component : outdated) {
+        DocumentSession* const session = SessionMgr::documentSession(component.get());
+        if (!session || !session->activateDocument())
+            continue;
+        lineages.insert(component->lineageId());
+        CommandContext opening = CommandContext::activeContext(CommandContext::programCode);
+        opening.runAPIMode(true);  // returns errors instead of showing them
+        const Ks::Status opened =
+            CommandDefinitionMgr::get()->executeCommand(L"CyclonRefreshDocumentCommand", opening);
+        if (Ks::LongWork::wasCancelled(opened)) {
+            status += opened;
+            break;
+        }
+        if (opened.isError() && !opened.reported())
+            status.addError(Ks::DesignStates::get()->shownName(*component) + L": " + opened.toString());
+    }
+    if (DocumentSession* const session = SessionMgr::documentSession(&design); session && !lineages.empty())
+        session->activateDocument();
+    return lineages;
+}
+
 /// Downloads the newest versions of the components, except those for which the user has chosen a version.
-/// Returns whether any component had a newer version. If the user cancels, the remaining components
-/// stay as they are.
+/// Returns whether any component had a newer version. If the user cancels, it returns true, and the remaining
+/// components stay as they are.
 bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
+    const std::set<Ks::IString> inTabs = openLatestInTabs(document, status);
+    if (Ks::LongWork::wasCancelled(status) || !hasTab(&document))
+        return true;
     std::vector<std::shared_ptr<Ks::LinkInfo>> outdated, newest;
-    std::set<Ks::IString> own;
+    std::set<Ks::IString> done = inTabs;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-        own.insert(link->lineageId());
-        if (!link->keepsGeometry() && !Ks::EarlierVersions::isPinned(*link) &&
-            Ks::LinkUtility::isSourceDocDirectlyOOD(link))
+        done.insert(link->lineageId());
+        if (!inTabs.contains(link->lineageId()) && !link->keepsGeometry() &&
+            !Ks::EarlierVersions::isPinned(*link) && Ks::LinkUtility::isSourceDocDirectlyOOD(link))
             outdated.push_back(link);
     }
-    const bool anyNews = !outdated.empty();
+    const bool anyNews = !inTabs.empty() || !outdated.empty();
     const Ks::LongWork::InSteps steps(text("UpdateReferences", "Update References"));
     if (!Ks::EarlierVersions::fetchNewerComponents(document)) {
         status += Ks::LongWork::cancelled();
@@ -449,7 +484,7 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     if (Ks::LongWork::wasCancelled(status))
         return anyNews;
     // Not a part of the step, since the content of the components doesn't belong to this design's history.
-    return Ks::EarlierVersions::renewComponents(document, status, own) || anyNews;
+    return Ks::EarlierVersions::renewComponents(document, status, done) || anyNews;
 }
 
 Ks::IString whyNothingIsNewer(const Ks::Document& document) {
@@ -495,9 +530,12 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
         asset->markSmudge();
         anyNews = true;
     }
-    if (!anyNews && context.commandAccessPoint() == CommandContext::click)
+    if (!anyNews && context.commandAccessPoint() == CommandContext::click) {
+        // The user may have closed the notice that offers to restore missing designs.
+        MissingXRefDIUtil::showWarningForMissingXRefs(kept.get());
         MessageManager::get()->addMessage(
             Message::make(whyNothingIsNewer(*kept), L"references_uptodate", MessageBox::informationIcon));
+    }
     if (!asset->document()->isReadOnly() && !Ks::LongWork::wasCancelled(status))
         status += Ks::LinkedDesigns::update(*asset->document());
 }

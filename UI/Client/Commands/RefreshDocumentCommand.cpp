@@ -2,6 +2,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
@@ -60,6 +61,9 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     if (lineage.empty() || !open || !close)
         return status.addError(text("RefreshNothing", "Open a design from a project first."));
     const Ks::StrongRef<Ks::Document> document = active->document();
+    // Offline, the download would only return the cached copy, which is outdated too.
+    if (CloudFileStore::get()->isOffline() && Ks::EarlierVersions::isOutdated(*document))
+        return status.addError(text("RefreshOffline", "You are working offline. Go online, then try again."));
     auto outcome = CloudFileStore::cloudError;
     const auto newest = download(lineage, outcome);
     // Checked before the open version is closed, so that this version stays open if the newest one is

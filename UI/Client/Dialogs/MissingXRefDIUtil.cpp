@@ -139,7 +139,7 @@ static void offerToRestore(const Ks::Document* document, const std::vector<Missi
               Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document)) % listOf(names, L", "))
                  .str());
     const int restored = box.addButton(text("Restore", "Restore"), true);
-    box.addButton(text("OpenWithoutThem", "Open Without Them"));
+    box.refusingButton(box.addButton(text("OpenWithoutThem", "Open Without Them")));
     if (box.show() == restored && document->isOpen())
         restoreAndTell(document, restorable(missing));
 }
@@ -171,20 +171,29 @@ void showMissingXRefDialogs(const Ks::Document* document) {
         offerToRestore(document, missing);
 }
 
-/// The components that are in the trash. They are still shown, since this computer has a copy.
+/// The designs in the trash that are shown nevertheless: components of which this computer has a copy, and
+/// the sources of drawing views and derived components, which keep their geometry.
 static std::vector<Missing> shownFromTrash(const Ks::Document& document) {
     std::vector<Missing> found;
-    for (Ks::Document* const component :
-         Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document))) {
-        const Ks::DesignState state = Ks::DesignStates::get()->of(*component);
-        if (!state.isInTrash())
-            continue;
-        // While a subassembly is replaced by its newer version, the older one is closed already. A component
-        // that only the older one shows has no links from open designs then.
-        if (const auto links = Ks::LinkUsers::linksTo(component); !links.empty())
-            found.push_back({links.front(), state});
+    std::set<Ks::IString> seen;
+    auto holders = Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document));
+    holders.push_back(const_cast<Ks::Document*>(&document));
+    for (const Ks::Document* const holder : holders) {
+        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
+            if ((!link->keepsGeometry() && !link->toDocument()) || !seen.insert(link->lineageId()).second)
+                continue;
+            if (const Ks::DesignState state = Ks::DesignStates::get()->of(*link); state.isInTrash())
+                found.push_back({link, state});
+        }
     }
     return found;
+}
+
+/// All designs that can't be had from their projects, whether they are shown or not.
+static std::vector<Missing> unavailableIn(const Ks::Document& document) {
+    auto all = missingOf(document);
+    std::ranges::move(shownFromTrash(document), std::back_inserter(all));
+    return all;
 }
 
 /// An earlier version and the newest one can be open together, and each has its own notice.
@@ -192,10 +201,8 @@ static Ks::IString noticeIdOf(const Ks::Document& document) {
     return L"missingReferences" + std::to_wstring(document.sessionWideID());
 }
 
-/// Describes the missing components. Without them, the notice has no message.
-static Ks::NotificationInfo noticeOf(const Ks::Document* document) {
-    auto missing = missingOf(*document);
-    std::ranges::move(shownFromTrash(*document), std::back_inserter(missing));
+/// Describes the missing designs. Without them, the notice has no message.
+static Ks::NotificationInfo noticeOf(const Ks::Document* document, const std::vector<Missing>& missing) {
     Ks::NotificationInfo notice;
     notice.id = noticeIdOf(*document);
     if (missing.empty())
@@ -221,12 +228,22 @@ static Ks::NotificationInfo noticeOf(const Ks::Document* document) {
     return notice;
 }
 
-/// The last message about each design, by the id of the notice, which the user may have closed since.
-static std::map<Ks::IString, Ks::IString> lastMessages;
+/// What a notice has told last. The user may have closed it since.
+struct Told {
+    Ks::IString message;
+    std::set<Ks::HString> inTrash;
+};
+/// By the ids of the notices.
+static std::map<Ks::IString, Told> told;
 
 void showWarningForMissingXRefs(const Ks::Document* document) {
-    const auto notice = noticeOf(document);
-    lastMessages[notice.id] = notice.message;
+    const auto missing = unavailableIn(*document);
+    const auto notice = noticeOf(document, missing);
+    Told& now = told[notice.id] = {notice.message, {}};
+    for (const Missing& each : missing) {
+        if (each.state.isInTrash())
+            now.inTrash.insert(each.lineage());
+    }
     if (notice.message.empty())
         Ks::NotificationStore::get()->deleteNotification(notice.id);
     else
@@ -236,8 +253,9 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
 namespace {
 
 /// Keeps the notices about missing components true until the user closes them: the reason changes when the
-/// program goes online, and a colleague may restore a component. Shows a new notice when the active design
-/// gets a component, or another version of one, that lacks something.
+/// program goes online, and a colleague may restore a component. Shows a new notice when a design that is
+/// shown goes to the trash, and when the active design gets a component, or another version of one, that
+/// lacks something.
 class MissingReferenceNotices : Ks::DesignStateEventSite, Ks::AssetEventSite, Ks::DocumentEventSite {
 public:
     MissingReferenceNotices() {
@@ -247,7 +265,15 @@ public:
     }
 
 private:
-    void designStatesChanged(Ks::DesignStateEvent&) override { renew(nullptr); }
+    void designStatesChanged(Ks::DesignStateEvent& event) override {
+        const auto isInTrash = [](const Ks::HString& lineage) {
+            return Ks::DesignStates::get()->of(lineage).isInTrash();
+        };
+        // A design that was restored is news when it goes to the trash again.
+        for (auto& [id, last] : told)
+            std::erase_if(last.inTrash, std::not_fn(isInTrash));
+        renew(nullptr, event.lineages.empty() || std::ranges::any_of(event.lineages, isInTrash));
+    }
     void assetRefAdded(Ks::AssetEvent&) override { renew(ActiveAssetUtils::getActiveDocument()); }
     void assetRefDeleted(Ks::AssetEvent&) override { renew(ActiveAssetUtils::getActiveDocument()); }
     void documentClosing(Ks::DocumentEvent& event) override {
@@ -255,19 +281,30 @@ private:
             return;
         const Ks::IString id = noticeIdOf(*event.document());
         Ks::NotificationStore::get()->deleteNotification(id);
-        lastMessages.erase(id);
+        told.erase(id);
     }
 
-    /// Updates the notices that are shown, and that of `changed` even if the user has closed it.
-    static void renew(const Ks::Document* changed) {
+    /// Updates the notices that are shown, and that of `changed` even if the user has closed it. With
+    /// `anyInTrash`, also looks in all open designs for what has just gone to the trash. This takes long in
+    /// large assemblies.
+    static void renew(const Ks::Document* changed, bool anyInTrash = false) {
         const auto shown = Ks::NotificationStore::get()->getNotifications();
         for (const auto& session : SessionMgr::documentSessions()) {
             const Ks::Document* const open = session->document();
             if (!open)
                 continue;
             const Ks::IString id = noticeIdOf(*open);
-            if ((open == changed || std::ranges::count(shown, id, &Ks::NotificationInfo::id) > 0) &&
-                noticeOf(open).message != lastMessages[id])
+            const bool isFollowed =
+                open == changed || std::ranges::count(shown, id, &Ks::NotificationInfo::id) > 0;
+            if (!isFollowed && !anyInTrash)
+                continue;
+            const auto missing = unavailableIn(*open);
+            const Told& last = told[id];
+            const auto isNew = [&last](const Missing& each) {
+                return each.state.isInTrash() && !last.inTrash.contains(each.lineage());
+            };
+            if ((isFollowed && noticeOf(open, missing).message != last.message) ||
+                std::ranges::any_of(missing, isNew))
                 showWarningForMissingXRefs(open);
         }
     }

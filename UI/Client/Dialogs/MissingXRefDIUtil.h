@@ -16,8 +16,8 @@ namespace Ku::MissingXRefDIUtil {
 
 /// The first lines, and how many more there are. A list of hundreds wouldn't fit on the screen.
 Ks::IString listOf(const std::vector<Ks::IString>& lines, const Ks::IString& separator);
-/// If designs are missing, offers to request access to them, or else to restore those that are in the trash
-/// or in archived projects. Does nothing while offline.
+/// If designs are missing, tells the user how to get access to them, or else offers to restore those that are
+/// in the trash or in archived projects. Does nothing while offline.
 void showMissingXRefDialogs(const Ks::Document* document);
 /// Shows a notice that names the missing components of the design, and says why their projects can't provide
 /// them. Components in the trash are named too, even if they are still shown. Removes the notice if there are

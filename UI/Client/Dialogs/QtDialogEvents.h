@@ -5,8 +5,8 @@
 
 namespace Ku {
 
-/// Fired in recordings and replays. Describes a dialog for scripts and tests, which can't look at it.
-/// `details` has the texts and states of its widgets, under names that each dialog chooses.
+/// Describes a dialog for scripts and tests, which can't look at it. `details` has the texts and states of
+/// its widgets, under names that each dialog chooses.
 class QtDialogEvent : public Ks::Event {
 public:
     QtDialogEvent(Ks::HString dialogType, const Ks::JSONNode& details)

@@ -20,8 +20,9 @@ public:
     /// An undisturbing command leaves a running interactive command as it is. An ordinary one may pause or
     /// end it.
     enum ECommandType { ordinary = 0, undisturbing = 1 };
-    /// What happens to running interactive commands when this one starts. A read-only command that isn't
-    /// interactive ends none.
+    /// What happens to running interactive commands when this one starts. `pausesOthers` still ends those of
+    /// the same `StackingCategory`. `endsOthers` has no effect if this command is read-only and not
+    /// interactive.
     enum EStackingBehavior { pausesOthers = 0, endsOthers = 1 };
 
     CommandBase(CommandDefinition* definition, const CommandContext& context)

@@ -14,8 +14,8 @@ class CommandManagerEvent : public Ks::Event {
 public:
     explicit CommandManagerEvent(CommandMgr* manager) : manager_(manager) {}
     CommandMgr* commandManager() const { return manager_; }
-    /// Set by sites when no command is running any more: the command that starts next, and the one that
-    /// starts if no site has set `nextCommand`.
+    /// Set by sites when no interactive command is running any more: the command that starts next, and the
+    /// one that starts if no site has set `nextCommand`.
     CommandDefinition* nextCommand = nullptr;
     CommandDefinition* defaultCommand = nullptr;
 
@@ -38,8 +38,8 @@ private:
     int reason_;
 };
 
-/// A new document is requested, will be made, or was made. The context has the arguments of the command that
-/// makes it.
+/// Fired when a new document is requested, and before and after it is made, even if that fails. The context
+/// has the arguments of the command that makes it.
 class NewDocumentCommandEvent : public Ks::Event {
 public:
     explicit NewDocumentCommandEvent(const CommandContext& context) : context_(context) {}

@@ -472,7 +472,7 @@ Field field(SelectionCommandInput* input) {
             }};
 }
 
-/// Contains the widget of a widget input, and fires events about the available size.
+/// Contains the widget of a widget input, and fires the events about it.
 class WidgetHost : public QWidget {
 public:
     WidgetHost(WidgetCommandInput* input, QWidget* widget) : input_(input), widget_(widget) {

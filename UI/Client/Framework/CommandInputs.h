@@ -30,7 +30,7 @@ private:
     int changeKind_;
 };
 
-/// The user has clicked a cell of the table. The cell's row is now the current one.
+/// The user has clicked a cell of the table, or begun to type in it. Its row is now the current one.
 class CommandInputCellClickedEvent : public CommandInputEvent {
 public:
     explicit CommandInputCellClickedEvent(CommandInputBase* table) : CommandInputEvent(table, none) {}
@@ -473,7 +473,7 @@ private:
     int current_ = -1;
 };
 
-/// The inputs of one run of a command, in the order in which its dialog shows them.
+/// The inputs of one run of a command, in the order in which they were made.
 class CommandInputSet : public Ks::Object, public Ks::RefCounted {
     KS_INTERFACE("Ku::CommandInputSet", CommandInputSet)
 public:

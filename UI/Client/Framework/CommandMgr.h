@@ -32,7 +32,7 @@ public:
     bool idle() const { return running_ == 0 && stack_.empty(); }
     /// The last command that can be repeated.
     CommandDefinition* lastCommandDef() const;
-    /// While another design is shown, the commands of this one get no events.
+    /// Deactivates the active command while another design is shown.
     void rest(bool value);
     /// Cancels all interactive commands. With `keepsSteps`, completed steps of a command stay in the design,
     /// as they do when another command replaces it.
@@ -48,7 +48,8 @@ private:
     void makeRoom(const CommandBase& command);
     void activate(CommandBase& command, bool active);
     void end(CommandBase& command, CommandBase::ETerminationReason reason);
-    /// Called when no command runs any more. Fires an event whose sites can choose the next, and starts it.
+    /// Called when no interactive command runs any more. Fires an event whose sites can choose the next
+    /// command, and starts it.
     void nominateNext();
     static void report(CommandBase& command, CommandBase::ETerminationReason reason);
 

@@ -20,7 +20,7 @@ public:
     Ks::IString mistake(const Ks::TextCommandParameters& parameters) const override {
         return parameters.hasFlag("o") ? Ks::IString() : TextCommand::mistake(parameters);
     }
-    /// Sets a line that runs after the command, for example to wait for its page.
+    /// Sets a line that runs after the command has succeeded, for example to wait for its page.
     void postTextCommand(const Ks::IString& line) { followUp_ = line; }
 
 protected:

@@ -50,7 +50,7 @@ Ks::IString lineOf(const CommandInputBase& input) {
     return L"Commands.SetInput " + quote(input.info()->key()) + L" " + quote(input.valueText());
 }
 
-/// The lines since the exit began, which are only written if the user cancels it. Unset at other times.
+/// The lines of commands since the exit began, only written if the user cancels it. Unset at other times.
 std::optional<std::vector<std::pair<Ks::IString, BoxAnswers>>> held;
 
 /// Records the run of a command as a line that runs it again.

@@ -23,7 +23,7 @@ void addArgument(ArgumentName name, const Ks::IString& value);
 /// Leaves out the running command, usually because it has done nothing.
 void drop();
 /// Leaving the program closes its designs. That is recorded only if the user cancels the exit: from `hold` on
-/// lines are collected, and `release` writes them.
+/// the lines of commands are collected, and `release` writes them.
 void hold();
 void release();
 /// Records a step that isn't a command. Nothing is written if a recorded command causes the step, since its

@@ -26,8 +26,8 @@ struct ToolTipInfo {
     int format = 0;
 };
 
-/// The texts and pictures of a command, a control or an entry of a list. Infos are identified by their
-/// address, since texts may be equal.
+/// The texts and pictures of a command, a control or an entry of a list. Commands are found by their key.
+/// Lists compare the addresses of their entries, since the texts may be equal.
 class Info {
 public:
     Info() = default;

@@ -20,7 +20,7 @@ public:
     virtual ~IListControlHandler() = default;
     /// The user has chosen this entry or, if it is the control's own info, has clicked the button itself.
     virtual void onListSelectionChanged(Info*) {}
-    /// The list is about to open.
+    /// The list is about to open, so the handler has to update its entries now.
     virtual void onPrepareList() {}
     virtual Ks::IString onUpdateTooltip(Info*) { return {}; }
 };
@@ -30,6 +30,7 @@ public:
     virtual ~IMenuControlHandler() = default;
     /// The user has chosen an item, whose selected state has changed already.
     virtual void onMenuSelectionChanged(MenuItem*) {}
+    /// The menu is about to open, so the handler has to update its items now.
     virtual void onDropDownStart() {}
 };
 class ICheckboxControlHandler {
@@ -96,7 +97,7 @@ public:
     bool onlyOpens() const { return onlyOpens_; }
 
     IListControlHandler* handler() const { return handler_; }
-    /// Called for a click on an entry.
+    /// Called for a click on an entry or, with the control's own info, on the button itself.
     void choose(Info* item);
 
 private:

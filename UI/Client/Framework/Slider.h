@@ -47,7 +47,7 @@ public:
 
 Q_SIGNALS:
     void moved(int handle, double value);
-    /// The user has released a handle after moving it.
+    /// The user has released a handle after moving it, or has moved it with a key.
     void released();
 
 protected:

@@ -34,7 +34,8 @@ public:
     WorkspaceWindow* workspaceWindow() const { return window_; }
     Arrangement* arrangement() const { return current_; }
     void arrangement(Arrangement* arrangement);
-    /// Removes an arrangement from the window. Its shell owns it and may show it again.
+    /// Afterwards, `arrangement` no longer returns this one. Its widgets stay in the window, since its shell
+    /// may show it again.
     void remove(Arrangement* arrangement);
 
 private:

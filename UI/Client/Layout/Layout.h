@@ -42,7 +42,7 @@ private:
     friend class Arrangement;
     Layout();
     Ks::IString version_;
-    /// The positions of the panels, in the format of the window's `saveState`.
+    /// The positions of the panels, as `LayoutWindow::panelState` returns them.
     Ks::IString state_;
     Arrangement* arrangement_ = nullptr;
 };

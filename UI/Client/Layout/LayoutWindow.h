@@ -51,7 +51,7 @@ public:
     bool isFoldedForRoom(const Area* area) const { return foldedForRoom_.contains(area); }
     /// The size that the area has when it is open, in a window of 1440 x 900.
     QSize ownSize(const Area* area) const;
-    /// The positions of the panels, for `restoreState`.
+    /// The positions of the panels: the result of `saveState` in Base64.
     Ks::IString panelState() const;
     /// Sets the width for a window of 1440 pixels. In a wider window the panel is wider too.
     void panelWidth(PanelWindow* panel, int width);
@@ -94,9 +94,9 @@ private:
     QVBoxLayout* centre_ = nullptr;
     /// For each area whose contents could not be made yet, the `StartPage` that is shown instead.
     std::map<Area*, QWidget*> standIns_;
-    /// The sizes of open panels in a window of 1440 x 900.
+    /// The sizes that panels have when they are open, in a window of 1440 x 900.
     std::map<const Area*, QSizeF> sizes_;
-    /// The sizes of open panels when the user has begun to drag a divider.
+    /// The sizes of all panels when the user has begun to drag a divider.
     std::map<const PanelWindow*, QSize> grabbed_;
     /// The panels that were requested, the last one first.
     std::vector<const Area*> opened_;

@@ -14,8 +14,8 @@ struct RecentDocument {
     bool isCloud = false;
 };
 
-/// The designs that the user has opened recently, the newest last. There is a list for each user and hub,
-/// stored beside the options.
+/// The designs that the user has recently opened or saved to a new file, the newest last. There is a list for
+/// each user and hub, stored beside the options.
 class RecentDocumentMgr {
 public:
     static RecentDocumentMgr* get();

@@ -5,9 +5,9 @@
 
 namespace Ku {
 
-/// Recordings refer to designs by their identifiers. In a replay, new designs have other identifiers, so this
-/// class maps the recorded ones to the present ones. It is reset for each recording and replay. The nil
-/// identifier stands for an unknown one.
+/// A recording names the designs that it has made by their identifiers. In a replay, they get others, so this
+/// class maps the recorded identifiers to the present ones. It is reset for each recording and replay. The
+/// nil identifier stands for an unknown one.
 class SessionTranscriptingHelper {
 public:
     using Uuid = boost::uuids::uuid;
@@ -22,8 +22,8 @@ public:
     static void addUuidMapping(const Uuid& recorded, const Uuid& current);
     static Uuid findNewUuid(const Uuid& recorded);
     static Uuid findOldUuid(const Uuid& current);
-    /// The identifier for the next design that the program makes by itself, which no line records. Such
-    /// identifiers are numbered, so a recording and its replay use the same ones.
+    /// The identifier for the next new design whose identifier no line records, such as one that the program
+    /// makes by itself. They are numbered, so a recording and its replay use the same ones.
     static Uuid defaultDocumentUuid();
 };
 

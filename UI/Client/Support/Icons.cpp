@@ -66,8 +66,8 @@ private:
     Look normal_, disabled_;
 };
 
-/// The program's own pictures never change, so each is read once for each theme. Missing files are searched
-/// for again.
+/// The program's own pictures never change, so each is read once for light and once for dark themes. Missing
+/// files are searched for again.
 QIcon once(const std::filesystem::path& path, const std::function<QIcon()>& read) {
     static auto& icons = *new std::map<std::pair<std::filesystem::path, bool>, QIcon>;
     QIcon& icon = icons[{path, Theme::get()->isDark()}];

@@ -7,8 +7,8 @@ namespace Ku {
 
 class UIApplication {
 public:
-    /// Whether a version with a higher major number is available. Designs of such a version can't be opened
-    /// here.
+    /// Whether a version with a higher major number is available. Its designs may have a format that this
+    /// version can't open.
     static bool isMajorUpdateAvailable() {
         const Ks::HString available = Ks::ToHString(Ks::ApplicationOptions::tryGet(L"availableVersion"));
         return Ks::SoftwareVersion::versionInfo(available).majorNumber >

@@ -49,7 +49,7 @@ QByteArray draw(const Avatar& avatar) {
     return png.data();
 }
 
-/// The picture of a person. It is drawn once for each theme.
+/// The picture of a person. It is drawn once for light and once for dark themes.
 QByteArray pictureOf(const Avatar& avatar) {
     static QHash<QString, QByteArray> pictures;
     QByteArray& picture = pictures[QString("%1 %2 %3 %4 %5")

@@ -39,7 +39,7 @@ private:
     void commandEnd(CommandEvent&) override { watch_->touch(); }
     void sessionPostActivateForAsset(SessionEvent&) override { watch_->touch(); }
     void sessionDeactivateForAsset(SessionEvent&) override { watch_->touch(); }
-    // The end of an upload, for example, changes the state without a command.
+    // A refused upload, for example, marks the design as changed without a command.
     void documentDirtyFlagChanging(Ks::DocumentChangeEvent&) override { watch_->touch(); }
     void optionValueChanged(Ks::OptionEvent&) override { watch_->touch(); }
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { watch_->touch(); }

@@ -54,7 +54,7 @@ private:
     };
     void show(QPoint position);
     void hide();
-    /// Updates the display if it is visible.
+    /// Makes the display's widget again, if it has one.
     void refresh();
     void addSlider(ToolbarSlider& slider, QFormLayout* form);
     QWidget* addField(CommandInputBase* input, const Ks::IString& label, QFormLayout* form);

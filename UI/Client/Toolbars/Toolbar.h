@@ -10,7 +10,7 @@ namespace Ku {
 class AssetSession;
 class Toolbar;
 
-/// An item of a toolbar: a command, a separator, or a menu with further items.
+/// An item of a toolbar, such as a command, a separator, or a menu with further items.
 class ToolbarItem {
 public:
     enum Type { button = 0, separator = 1, label = 2, menu = 3, stretch = 4, group = 5 };
@@ -81,7 +81,7 @@ public:
     Toolbar& operator=(const Toolbar&) = delete;
 
     const Ks::HString& id() const { return id_; }
-    /// The ids of all items, including those in menus.
+    /// The ids of all commands, including those in menus.
     std::vector<Ks::IString> commands() const;
     const std::vector<std::unique_ptr<ToolbarItem>>& items() const { return items_; }
     ToolbarItem* item(const Ks::IString& commandId) const;

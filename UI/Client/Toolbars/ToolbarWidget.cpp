@@ -8,6 +8,7 @@
 #include "UI/Client/Support/Picture.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Toolbars/ContextMenuEntry.h"
+#include "UI/Client/Windows/Typing.h"
 
 #include <QtCore/QThread>
 #include <QtGui/QHelpEvent>
@@ -41,7 +42,7 @@ struct Click {
 };
 
 /// Tells context help which command is under the pointer; an empty id means none. Returns whether that
-/// command has a help page.
+/// command has a help page and can be used now.
 bool pointAt(const QString& commandId) {
     const CommandDefinition* help =
         CommandDefinitionMgr::get()->findCommandDefinitionById(L"MoreHelpCommand");
@@ -301,7 +302,8 @@ private:
         if (QGuiApplication::mouseButtons() == Qt::NoButton && first != all.end())
             setActiveAction(*first);
         const QRect button(parentWidget()->mapToGlobal(QPoint()), parentWidget()->size());
-        if (!geometry().intersects(button))
+        // Qt lets a menu above its button overlap the button's edge.
+        if (!geometry().intersects(button.adjusted(1, 1, -1, -1)))
             return;
         const bool fitsRight = button.right() + width() <= screen()->availableGeometry().right();
         move(fitsRight ? button.right() + 1 : button.left() - width(), y());
@@ -426,7 +428,11 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
                 Menus::fill(menu, item.items);
         });
         for (const QKeySequence& keys : QKeySequence::listFromString(QString::fromStdString(item.keys)))
-            connect(new QShortcut(keys, button), &QShortcut::activated, button, &QToolButton::showMenu);
+            connect(new QShortcut(keys, button), &QShortcut::activated, button, [button = QPointer(button)] {
+                Typing::take();
+                if (button)
+                    button->showMenu();
+            });
     }
     connect(button, &QToolButton::clicked, this, [&item, control] {
         const Click click;

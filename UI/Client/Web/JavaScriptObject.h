@@ -68,7 +68,7 @@ class PagePort : public QObject {
 public:
     explicit PagePort(JavaScriptObject* owner) : QObject(owner), owner_(owner) {}
 
-    /// Called when another page uses the port, or the page reloads.
+    /// Called before a page is loaded, and when the process of the page has ended.
     void disconnectPage() {
         connected_ = false;
         outgoing_.clear();

@@ -39,7 +39,7 @@ public:
         });
     }
 
-    /// Returns false when the table has no handler for the message. The handler may destroy the table.
+    /// Returns whether a handler has handled the message. The handler may destroy the table.
     virtual bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
                         JavaScriptObject* page);
 

@@ -94,7 +94,7 @@ private:
 };
 
 /// While a page has the keyboard, it gets the keys that lists and text fields use, and the window's shortcuts
-/// don't: Delete and Undo must not reach the design behind it.
+/// don't: Delete must not reach the design behind it, nor Undo while the user types in a text field.
 class PageKeys : public QObject {
 public:
     explicit PageKeys(QWidget* view) : QObject(view) { view->installEventFilter(this); }

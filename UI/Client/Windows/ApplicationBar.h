@@ -66,7 +66,7 @@ public:
     void tabIcon(int index, Ks::ImageSetResource* icon);
     /// Marks a design that has unsaved changes.
     void tabDirty(int index, bool dirty);
-    /// Pictures of the persons who have this design open.
+    /// Pictures of the other people who use the design.
     void setAvatarImages(int index, const std::vector<Ks::IString>& paths);
     /// Same as a click by the user.
     void requestTabActivate(int index);

@@ -2,10 +2,10 @@
 
 #include "Platform/Base/Text.h"
 
-/// The text-command window.
+/// The panel for text commands.
 namespace Ku::QTTextCommandControl {
 
-/// Adds a line to the output. While there is no window, lines are stored for the next one.
+/// Adds a line to the output. While there is no panel, lines are stored for the next one.
 void writeOutput(const Ks::IString& line);
 
 }  // namespace Ku::QTTextCommandControl

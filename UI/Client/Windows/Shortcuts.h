@@ -15,7 +15,7 @@ class Shortcuts : public QObject {
     Q_OBJECT
 public:
     explicit Shortcuts(QWidget* window);
-    /// The command that runs for these keys now, or null.
+    /// The first command with these keys that can be used now, or null.
     static CommandDefinition* commandFor(const Ks::HString& keys);
     /// Whether a web page has the focus.
     static bool isPageFocused();

@@ -24,7 +24,8 @@ void Typing::take() {
 
 namespace {
 
-/// Ends the input in a field when the user clicks a toolbar or a menu, and before designs are closed.
+/// Ends the input in a field when the user clicks a button that doesn't take the focus, as in toolbars, and
+/// before designs are closed.
 class EndOfTyping : public QObject, private ApplicationEventSite, private Ks::IDocMgmtHandler {
 public:
     EndOfTyping() { ApplicationEventSource::get()->subscribe(this); }

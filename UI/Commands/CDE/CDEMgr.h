@@ -34,8 +34,8 @@ public:
     Ks::IString toJsonString(const Ks::IString& filter) const;
     void resetConfig();
 
-    /// The address of a page in the folder `VeltraCDEHostApps`, which may be installed beside the folder of
-    /// the program; empty if there is none.
+    /// The address of a page in the folder `VeltraCDEHostApps`, which is beside the folder of the program. If
+    /// the page isn't there, reports that in the log and returns an empty text.
     Ks::IString getPageUrlFromThirdParty(const Ks::IString& cdeId) const;
 
 protected:

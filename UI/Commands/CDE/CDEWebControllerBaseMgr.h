@@ -37,7 +37,7 @@ private:
     std::set<Ks::IString> commandsThatSkipHiding_;
 };
 
-/// Makes the window of a manager when the application is idle.
+/// Makes the window of a manager in advance.
 class CDECacheWebViewerTask : public Ks::Task {
     KS_INTERFACE("Ku::CDECacheWebViewerTask", CDECacheWebViewerTask, Ks::Task)
 public:

@@ -62,7 +62,8 @@ protected:
     void closeEvent(QCloseEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
     QWidget* getQWidget() override;
-    /// Gets all mouse presses in the application, to close a drop-down when the user clicks elsewhere.
+    /// Gets all events of the application. Closes a drop-down when the user clicks elsewhere, or when a modal
+    /// dialog opens.
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:

@@ -136,6 +136,14 @@ void MainDashboardController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& e
         sendOnlineStatus(event.to() == Ks::OnlineState::eOnline);
 }
 
+/// Tells the page which files and folders were copied, or that this has failed.
+void MainDashboardController::postCopy(Ks::AddInFileEvent& event) {
+    JSONNode json = member("error", event.getEventError());
+    for (const HString& name : event.fileNames())
+        json["files"].push_back(name);
+    send("FileCopyEvent", json);
+}
+
 void MainDashboardController::featureFlagsDownloaded(Ks::FeatureFlagsDownloadEvent&) {
     send("featureFlagsDownloaded", "{}");
 }

@@ -9,8 +9,8 @@ namespace Ku {
 class QTCoachMarkContainer;
 }
 
-/// Tasks for messages of the data panel's page. They run after the page's call has returned, since most of
-/// them show a dialog.
+/// Tasks for the data panel's page. Those that answer its messages run after the page's call has returned,
+/// since they show a dialog.
 namespace Ku::Commands {
 
 /// The id of a notice from the page is this prefix and the notice's JSON. When the user clicks the notice,

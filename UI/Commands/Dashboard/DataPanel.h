@@ -25,7 +25,7 @@ void openAndSend(const Ks::HString& event, const Ks::HString& json);
 void showInLocation(const Ks::IString& lineageUrn, const Ks::IString& name = {});
 /// The panel's rectangle on the screen; not valid while the panel is closed.
 QRect geometry();
-/// Sets the keyboard focus to the field that filters the projects.
+/// Sets the keyboard focus to the panel's search field.
 void activateProjectFilter();
 
 /// Shows or hides the wait cursor in the window and in the page. When it is hidden, `mark` tells the page

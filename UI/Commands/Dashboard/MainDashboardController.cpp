@@ -81,6 +81,7 @@ MainDashboardController::MainDashboardController() : IJavaScriptHandler(jsObject
     ApplicationEventSource::get()->subscribe(this);
     CommandEventSource::get()->subscribe(this);
     NotificationMsgBoard::get()->subscribe(this);
+    Ks::AddInFileEventSource::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
     Ks::DocumentEventSource::get()->subscribe(this);
     Ks::OnlineStatusEventSource::get()->subscribe(this);
@@ -109,7 +110,7 @@ const Ks::UniqueString* MainDashboardController::jsObjectIdentifier() {
 // ---- the place in the window
 
 bool MainDashboardController::canCreateWebControl(Area*, const Ks::UniqueString* name) const {
-    // If the home tab has its own data panel, `WebShell` creates the control instead.
+    // If the data panel shows the page of the home tab, `WebShell` creates the control instead.
     return name->name() == "MainDashboard" &&
            !(HomeTabUtility::isHomeTabDataPanelEnabled() && HomeTabSelectionUtility::isHomeTabEnabled());
 }
@@ -210,8 +211,8 @@ void MainDashboardController::closePage(const char* farewell) {
 
 void MainDashboardController::loadStarted() {
     log("MainDashboardController URL Loading started ");
-    // Events wait until the new page is ready. That also applies when the page is loaded again after its
-    // process has crashed.
+    // `sendWhenReady` waits for the new page, also when the page is loaded again after its process has
+    // crashed.
     ready_ = false;
     // The former page may have shown the wait cursor and can't hide it any more.
     showWaitCursor(false, {});

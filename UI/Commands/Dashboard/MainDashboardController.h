@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/AggregatorEvent.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -29,6 +30,7 @@ class MainDashboardController : public WebControlFactory,
                                 private ApplicationEventSite,
                                 private CommandEventSite,
                                 private NotificationMsgBoardEventSite,
+                                private Ks::AddInFileEventSite,
                                 private Ks::CloudFileStoreEventSite,
                                 private Ks::DocumentEventSite,
                                 private Ks::OnlineStatusEventSite,
@@ -111,6 +113,7 @@ private:
     void cacheFileAdded(Ks::CloudBrowser::LocalCacheMonitorEvent& event) override;
     void cacheFileRemoved(Ks::CloudBrowser::LocalCacheMonitorEvent& event) override;
     void cacheScanned(Ks::CloudBrowser::LocalCacheMonitorEvent&) override;
+    void postCopy(Ks::AddInFileEvent& event) override;
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override;
     void optionValueChanged(Ks::OptionEvent& event) override;
     void featureFlagsDownloaded(Ks::FeatureFlagsDownloadEvent&) override;

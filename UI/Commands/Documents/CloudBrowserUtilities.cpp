@@ -59,7 +59,7 @@ bool isAutomated() {
     return transcripts->replaying() || transcripts->recording() || Ks::UnitTestMgr::get()->runningTests();
 }
 
-/// Downloads the newest version of the file. Returns the path of a temporary copy, which the command may
+/// Downloads the newest version of the file. `path` gets the path of a temporary copy, which the command may
 /// change.
 Ks::Status download(const File& file, Ks::IString& path) {
     const auto name = QFileInfo(QString::fromStdString(file.name()));

@@ -334,8 +334,8 @@ void PersonalizationWebController::handlePersonalizationData(const Ks::JSONRef& 
         setMousePreset(answers.mousePreset.asHString());
     if (answers.previousCADExperience.isString())
         applyPreviousCADExperience(answers.previousCADExperience.asHString());
-    // The answers are saved before the form is marked as completed. After a crash between the two, the form
-    // is shown again.
+    // The answers are saved before the form is marked as completed, so that a crash between the two can't
+    // lose them.
     Ks::OptionMgr::get()->save();
     FirstLaunchMgr::get()->setPersonalizationCompleted(true);
     closeDialog();

@@ -103,7 +103,6 @@ int QTDestinationsDlg::doModal() {
 
 // ---- the dialog
 
-/// The widgets are created in the order in which the Tab key reaches them.
 void QTDestinationsDlg::build() {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(24, 20, 24, 20);
@@ -210,8 +209,8 @@ void QTDestinationsDlg::resizeEvent(QResizeEvent* event) {
         m_projectTree->setFixedWidth((width() - 50) / 3);
 }
 
-/// When the user chooses a destination, Enter in the project tree chooses the open project. When he chooses
-/// files and the Tab key moves the focus to them, the first file is selected, so that Enter opens it.
+/// When the user chooses a destination, Enter in the project tree has the effect of `m_saveButton`. When he
+/// chooses files and the Tab key moves the focus to the table, a row is selected, so that Enter opens it.
 bool QTDestinationsDlg::eventFilter(QObject* object, QEvent* event) {
     const auto* const focus = event->type() == QEvent::FocusIn ? static_cast<QFocusEvent*>(event) : nullptr;
     const bool tabbed =

@@ -9,7 +9,7 @@ class QStandardItem;
 
 namespace Ku {
 
-/// Lets the user edit the names of new folders and projects in the list, and shows a spinner while an entry
+/// Lets the user edit the names of new folders and projects in the list, and shows a spinner while a project
 /// is being created.
 class QTEditDelegate : public QStyledItemDelegate {
     Q_OBJECT

@@ -26,8 +26,8 @@ class ImageSetResource;
 
 namespace Ku {
 
-/// Base of the dialogs in which the user chooses a place: a project of the hub and a folder in it, a sample,
-/// or a folder on this computer. It lists the places, and lets the user open and create them. Derived dialogs
+/// Base of the dialogs in which the user chooses a folder or files in the hub's projects, or files in the
+/// samples or on this computer. It lists them, and lets the user create projects and folders. Derived dialogs
 /// build their layout around its path selector, and then call `connectEvents` and `initializeProjectList`.
 ///
 /// Qt connects the slots that are named on_<object name>_<signal> once, when `setupUI` finishes the dialog.

@@ -16,7 +16,8 @@ public:
     /// Called at each launch of the home tab. Applies the rule for new users or the one for others.
     void launch(bool isNewUser);
     void handleFeatureFlagsDownloaded();
-    /// Records the start-up preference as the user's own choice, unless these rules are changing it.
+    /// Records the start-up preference as the user's own choice. Does nothing while these rules are changing
+    /// it, during a sign-in, or when nobody is signed in.
     void handleStartupPreferenceChanged();
     bool isHomeTabForced() const { return homeTabForced_; }
 

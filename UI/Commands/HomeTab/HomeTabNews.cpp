@@ -98,7 +98,12 @@ void HomeTabNews::onNews(const Ks::JSONNode& package) {
 
     const Ks::JSONRef data = package["data"];
     if (name == "file_update") {
-        changedFiles_[data["parentId"].asHString()].insert(data["id"].asHString());
+        const Ks::HString id = data["id"].asHString(), status = data["status"].asHString();
+        changedFiles_[data["parentId"].asHString()].insert(id);
+        if (status == "added")
+            addedFiles_.insert(id);
+        else if (status == "removed")
+            addedFiles_.erase(id);
         sendFilesSoon();
     } else if (name == "get_versions_for_files") {
         newVersions_.insert(data["id"].asHString());
@@ -136,8 +141,11 @@ void HomeTabNews::sendFiles() {
     }
     for (const auto& [folder, files] : std::exchange(changedFiles_, {})) {
         const Ks::JSONNode json = objectWith("parentId", folder);
-        for (const Ks::HString& id : files)
+        for (const Ks::HString& id : files) {
             json["ids"].push_back(id);
+            if (addedFiles_.erase(id) > 0)
+                json["added"].push_back(id);
+        }
         SendJavascriptEventTask::sendJSAggEvent(page_.jsObject(), "file_update", json.stringify());
     }
 }

@@ -44,6 +44,8 @@ private:
     HomeTabPage& page_;
     /// The lineages of changed files, by the ids of their folders.
     std::map<Ks::HString, std::set<Ks::HString>> changedFiles_;
+    /// Those of them that are new in their folder, or restored.
+    std::set<Ks::HString> addedFiles_;
     /// The lineages that have a new version.
     std::set<Ks::HString> newVersions_;
     QTimer fileTimer_;

@@ -47,8 +47,8 @@ public:
     /// Shows the project's files in the home tab. Returns false if the home tab isn't shown or the
     /// project is unknown.
     static bool openProject(const Ks::HString& projectId);
-    /// The id of the folder that is open in the home tab, also while the user works on a design. Empty when
-    /// another list is open.
+    /// The id of the folder that was last open in the home tab, also while the user works on a design. Empty
+    /// if another list, such as the recent designs, was opened after it.
     static Ks::HString openFolder();
     /// Makes the home tab show the current hub again, after the user has selected another one there and has
     /// then cancelled the switch.

@@ -15,7 +15,7 @@ namespace {
 using Ks::HString;
 using Ks::CloudService::CloudFileStore;
 
-/// Signs in with the data of the killed program, and returns a folder to save in.
+/// Signs in with the data that a killed program may have left, and returns a folder to save in.
 HString goOn() {
     Ks::PathInfo::dataDirectory(qEnvironmentVariable(Tests::folderVariable).toStdString());
     EXPECT_TRUE(Ks::LocalService::get()->open({}, 10000).isOk());

@@ -1,6 +1,8 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Product.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Base/Zip.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
@@ -169,7 +171,8 @@ TEST(DesignFiles, ThatAreDamagedAreRefused) {
     const std::string sound = design.bytes();
     const auto file = Tests::newFolder() / "bad.v3d";
     int refused = 0, opened = 0;
-    // The file is cut off at many places, or has one wrong byte. It must be refused or open correctly.
+    // At many places, the file is cut off or has one wrong byte. All cut files must be refused, and most of
+    // the others.
     for (std::size_t at = 0; at < sound.size(); at += 1 + sound.size() / 150) {
         for (const bool cut : {true, false}) {
             std::string bytes = cut ? sound.substr(0, at) : sound;
@@ -206,6 +209,29 @@ TEST(DesignFiles, AreNotReplacedByWhatCouldNotBeReadAgain) {
     design.root->set("far", 1e15);
     EXPECT_TRUE(design.document->save(saved));
     EXPECT_TRUE(DesignFile::read(ToIString(file), saved));
+}
+
+TEST(Documents, KnowTheVersionOfTheProgramThatSavedThemLast) {
+    const IString file = ToIString(Tests::newFolder() / "a.v3d");
+    Status status;
+    Design design;
+    ASSERT_TRUE(design.document->saveAs(file, status));
+    design.document->close();
+    const auto running = SoftwareVersion::versionInfo().number();
+    const auto package = ZipPackage::open(toPath(file), status);
+    std::string manifest = package->getRoot()->getPart("manifest.json")->read(status);
+    manifest.replace(manifest.find(std::to_string(running)), std::to_string(running).size(), "7");
+    package->getRoot()->addPart("manifest.json", manifest);
+    ASSERT_TRUE(package->save(status));
+
+    Document* const opened = DocumentMgr::get()->open(file, false, true, status);
+    ASSERT_TRUE(opened);
+    EXPECT_EQ(opened->lastSavedSoftwareVersion(), 7u);
+    const Document* const made = DocumentMgr::get()->create(file, status);
+    ASSERT_TRUE(made);
+    EXPECT_EQ(made->lastSavedSoftwareVersion(), 0u) << "a new design was never saved";
+    ASSERT_TRUE(opened->save(status));
+    EXPECT_EQ(opened->lastSavedSoftwareVersion(), running);
 }
 
 TEST(Documents, AreFoundByTheirFileWhateverPathLeadsThere) {

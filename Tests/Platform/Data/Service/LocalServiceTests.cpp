@@ -290,7 +290,7 @@ TEST_F(LocalServiceTest, ADismissedPersonComesBackOnlyWithANewInvitation) {
         ASSERT_TRUE(service.setMember(place, {robin.id, Store::Role::editor}).isOk());
     ASSERT_TRUE(service.setFolderRole(folder.id, robin.id, Store::Role::editor).isOk());
 
-    // If a user can't save a file any more, his reservation ends, since nobody else could end it.
+    // If a user can't save a file any more, his reservation ends, so that it doesn't block others.
     ASSERT_TRUE(asRobin([&] { return service.reserve(item, ""); }).isOk());
     ASSERT_TRUE(service.setMember(former.id, {robin.id, Store::Role::viewer}).isOk());
     EXPECT_TRUE(service.reservation(item)) << "the user can still save the file, which is in another project";
@@ -516,7 +516,7 @@ TEST_F(LocalServiceTest, AFullDiskLosesNothing) {
     EXPECT_EQ(created.number, 2);
 }
 
-/// Replaces or damages the database while it is closed. The backup `older` has only the first of two
+/// Replaces, deletes or empties the database while it is closed. The backup `older` has only the first of two
 /// versions.
 TEST_F(LocalServiceTest, NoDatabaseCostsAContentThatABackupKnows) {
     namespace fs = std::filesystem;

@@ -128,8 +128,8 @@ TEST_F(SignIn, CancelLeavesAccountAndSessionsAsTheyWere) {
     EXPECT_TRUE(accounts->signIn(L"Ada", L"long enough", token).isOk());
 }
 
-/// The user has deleted a damaged database, as the message about it advises, or has copied the data of
-/// another computer.
+/// The user has moved a damaged database elsewhere, as the message about it advises, or has lost the whole
+/// folder, or has copied the data of another computer.
 TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
     namespace fs = std::filesystem;
     const fs::path folder = Ks::PathInfo::userDataDirectory() / "service", another = Tests::newFolder();

@@ -5,7 +5,7 @@
 
 namespace {
 
-/// Fills in the page as soon as it is loaded.
+/// Fills in the page's form as soon as it is visible, and submits it.
 void fill(Ku::SignInDialog& dialog, const std::string& fields) {
     auto* page = dialog.browser()->jsObject();
     ASSERT_TRUE(page);

@@ -25,7 +25,7 @@ int answer(MessageBox& box, const std::vector<Qt::Key>& keys) {
                 QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier);
                 QApplication::sendEvent(focus, &press);
             }
-            // If the key hasn't closed the box, closes it with the result 0.
+            // If the keys haven't closed the box, closes it. Its result is then `dismissed`.
             if (auto* open = qobject_cast<QDialog*>(QApplication::activeModalWidget()))
                 open->done(0);
         },

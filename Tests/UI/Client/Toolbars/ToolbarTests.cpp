@@ -8,7 +8,9 @@
 
 #include <QtCore/QTimer>
 #include <QtTest/QSignalSpy>
+#include <QtTest/QTest>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QToolButton>
 
@@ -136,6 +138,28 @@ TEST_F(Toolbars, leave_the_keyboard_where_it_is_when_they_change) {
             EXPECT_EQ(focus ? focus->objectName() : QString(), name) << isNew;
         }
     }
+}
+
+TEST_F(Toolbars, take_the_typed_text_before_keys_open_a_menu) {
+    const Tool tool(L"TestKeyed");
+    Ku::Toolbar* const toolbar =
+        load("Test12", "<Menu text='More' keys='F9'><Item command='TestKeyed'/></Menu>");
+    QWidget window;
+    const Ku::ToolbarWidget widget(toolbar, Ku::ToolbarWidget::smallIcons, &window);
+    QLineEdit field(&window);
+    window.show();
+    QApplication::setActiveWindow(&window);
+    field.setFocus();
+    QTest::keyClicks(&field, "5");
+    QSignalSpy taken(&field, &QLineEdit::editingFinished);
+    QMenu* const menu = button(widget, "More")->menu();
+    qsizetype takenBefore = -1;
+    QObject::connect(menu, &QMenu::aboutToShow, menu, [&] {
+        takenBefore = taken.size();
+        QTimer::singleShot(0, menu, &QMenu::close);
+    });
+    QTest::keyClick(&field, Qt::Key_F9);
+    EXPECT_EQ(takenBefore, 1);
 }
 
 TEST_F(Toolbars, keep_a_button_while_a_dialog_from_its_menu_is_open) {

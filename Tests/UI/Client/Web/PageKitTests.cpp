@@ -5,7 +5,7 @@
 
 namespace {
 
-/// A page with a list of 10,000 parts. The shared modules are available as `kit`.
+/// A page with a list of 10,000 parts. The shared modules that the tests use are in `kit`.
 class PageKit : public ::testing::Test {
 protected:
     void SetUp() override {

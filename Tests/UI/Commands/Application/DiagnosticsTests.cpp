@@ -36,7 +36,7 @@ private:
 
 class Diagnostics : public Tests::StartedProgram {
 protected:
-    /// The names and texts of the parts of a zip file.
+    /// The names and texts of the parts in the root of a zip file and in its folder `logs`.
     static std::string unpacked(const fs::path& file) {
         Ks::Status status;
         const auto package = Ks::ZipPackage::open(file, status);

@@ -132,7 +132,7 @@ TEST(CDEWebController, EventsReachThePageFromAnyThreadAndNeverAClosedOne) {
     std::thread([&] { controller.sendEventToCDEApp("news", R"({"from":"worker"})"); }).join();
     Tests::waitUntil([&] { return controller.heard(R"(news {"from":"worker"})"); });
 
-    // Sends an event while the page is loading again.
+    // Sends events while the page is loading again.
     controller.webBrowser()->reload();
     std::thread([&] {
         for (int i = 0; i < 20; ++i)

@@ -60,7 +60,7 @@ protected:
         addBody(document, L"Rib", 2);
         save(document);
     }
-    /// Saves a new body and cancels the upload. Returns the id of the upload's job.
+    /// Saves a new body, cancels the upload and closes all designs. Returns the id of the upload's job.
     IString saveOnlyHere() {
         auto* const store = CloudService::CloudFileStore::get();
         activate(bracket);
@@ -566,7 +566,8 @@ TEST_F(Versions, UpdateReferencesEndsWhenTheUserCancels) {
         const HString opened = ToHString(assembly->lineageId());
         closeAll();
         open(opened);
-        // The program itself looks for newer components after an opening.
+        // After an opening, the program updates the components by itself. This has to end before there are
+        // newer versions.
         bool isSettled = false;
         Application::get()->tasks()->add([&] { isSettled = true; }, "After the opening");
         waitUntil([&] { return isSettled; });
@@ -966,6 +967,17 @@ TEST_F(Versions, TheNewestVersionTakesThePlaceOfTheOlderOneAmongTheTabs) {
     EXPECT_EQ(ToHString(shown()->url()), urn(6));
     EXPECT_EQ(place(shown()), before);
     EXPECT_EQ(ApplicationBar::get()->currentIndex(), before);
+}
+
+TEST_F(Versions, AnOutdatedDesignIsNotOpenedAgainOffline) {
+    activate(bracket);
+    run("Store.Colleague save Bracket");
+    waitUntil([this] { return !bracket->isCloudTipVersion(); });
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    const auto result = attempt("Commands.Start CyclonRefreshDocumentCommand");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    EXPECT_THAT(ToHString(result.message), testing::HasSubstr("Go online"));
+    EXPECT_EQ(shown(), bracket);
 }
 
 TEST_F(Versions, ADesignStaysOpenWhenItsNewestVersionCannotBeRead) {

@@ -394,10 +394,48 @@ TEST_F(DataPanelPage, KeysRenameAndDeleteAndADeletionIsUndone) {
     page->press(Qt::Key_Delete);
     page->see(".notice", "Deleted “Lever”.");
     EXPECT_TRUE(service.item(bracket)->trashed);
+    goOnline(false);
+    page->click(".notice button", "Undo");
+    page->see(".notice", "You are working offline.");
+    goOnline(true);
     page->click(".notice button", "Undo");
     Tests::waitUntil([this] { return !service.item(bracket)->trashed; });
     EXPECT_FALSE(service.item(bracket)->trashed);
     page->see(".item", "Lever");
+}
+
+TEST_F(DataPanelPage, ClosesTheNoticeOfADeletionWhenTheItemIsRestoredElsewhere) {
+    showProject();
+    run(L"Test.Answer \"Move to Trash\"");
+    choose("Bracket", "Move to Trash");
+    page->see(".notice", "Deleted “Bracket <i>”.");
+    ASSERT_TRUE(service.trashItem(bracket, false).isOk());
+    page->expect("!find('.notice')");
+}
+
+TEST_F(DataPanelPage, ADesignIsRenamedAndCopiedButNotDeletedWhileItsNextVersionIsUploaded) {
+    showProject();
+    run(L"Store.Answers slow 60000 upload");
+    Document* const design = open(bracket);
+    change(design);
+    Status status;
+    ASSERT_TRUE(design->save(status));
+    page->see(".item .badges", "It waits for its upload.");
+    choose("Bracket", "Rename");
+    confirmName("Lever");
+    page->see(".item", "Lever");
+    choose("Lever", "Move to Trash");
+    expectBox(L"still uploading");
+    run(L"Store.Answers good");
+    waitUntil([&] { return service.item(bracket)->tipVersion == 2; });
+    EXPECT_EQ(service.item(bracket)->name, "Lever");
+
+    auto* const user = Ku::DialogScript::get();
+    for (const wchar_t* button : {L"destinationButton", L"SaveButton", L"okButton"})
+        user->add(button, L"click");
+    choose("Lever", "Copy");
+    page->see(".notice", "Copied “Lever”.");
+    EXPECT_EQ(service.items(project.rootFolderId).size(), 2u);
 }
 
 TEST_F(DataPanelPage, ShowsWhoUsesADesignAgainAfterOfflineWork) {

@@ -28,7 +28,7 @@ protected:
         qputenv("TMPDIR", QByteArray::fromStdString(temporary.string()));
     }
     void TearDown() override {
-        qunsetenv("TMPDIR");
+        qputenv("TMPDIR", formerTemporary);
         HelpSession::TearDown();
     }
     static fs::path picture(const fs::path& file) {
@@ -53,6 +53,7 @@ protected:
     }
 
     const fs::path temporary = Tests::newFolder(), own = Tests::newFolder();
+    const QByteArray formerTemporary = qgetenv("TMPDIR");
 };
 
 TEST_F(Assistant, tells_of_a_missing_file_and_of_one_that_is_no_image) {

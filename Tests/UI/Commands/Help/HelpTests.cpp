@@ -555,8 +555,8 @@ TEST(Manual, finds_words_in_all_forms_and_shows_developers_pages_last) {
     EXPECT_THAT(pagesFor(manual, "replay", 2), ElementsAre("scripting", "recording"));
     EXPECT_THAT(manual.results("VAChat.SetIcon", 1).toStdString(),
                 testing::AllOf(HasSubstr("(text-commands#VAChat)"), HasSubstr("Set VA Chat icon")));
-    // Only the comment at the top of the page has this word, so the first paragraph is quoted, which comes
-    // after a picture.
+    // Only comments of the page have this word. The first one belongs to the paragraph below it, which is
+    // quoted without the picture above.
     EXPECT_THAT(manual.results("unhide", 1).toStdString(),
                 testing::AllOf(HasSubstr("(hide)"), testing::Not(HasSubstr("!["))));
 }

@@ -356,6 +356,8 @@ TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
     page->see(".notice", "Deleted “" + hostile);
     page->expect(names + " + document.images.length", "Sleeve0");
     EXPECT_TRUE(service.item(axle)->trashed);
+    ASSERT_TRUE(service.trashItem(axle, false).isOk());
+    page->expect("!find('.notice', 'Deleted')");
     page->press(Qt::Key_Backspace);
     page->see("h1", "Projects");
 }
@@ -636,12 +638,15 @@ TEST_P(HomeForms, ProjectsWaitForTheirTeamsMigration) {
     page->expect(names, "My First Project|Workshop");
 }
 
-TEST_P(HomeForms, OfflineASampleThatWasNeverDownloadedSaysSo) {
+TEST_P(HomeForms, OfflineFilesCanBeUploadedButSamplesMustBeOnThisComputer) {
     start();
     side->click("#Samples");
     page->see(".item", "Shelf Unit");
     run(L"KuCommands.WorkOffline 1");
     side->see("#team", "Offline");
+    enterOwnProject();
+    page->expect("all('#upload, #createFolder').map((e) => e.ariaDisabled === 'true')", "false,true");
+    side->click("#Samples");
     choose("Shelf Unit", "Open");
     page->see(".notice", "is not on this computer");
     run(L"KuCommands.WorkOffline 0");

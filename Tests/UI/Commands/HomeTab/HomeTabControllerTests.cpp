@@ -193,7 +193,7 @@ TEST_F(HomeTabController, SwitchesTheHubOrSaysThatItDidNot) {
     EXPECT_EQ(Browser::get()->currentHubId(), former);
     EXPECT_EQ(page.next("ScopeChangeInProgress").stringify(), "true");
     while (page.next("ScopeChangeInProgress").asBool()) {
-        // Skips repetitions: a page that was reloaded gets the events again that it hadn't confirmed.
+        // Waits until the page is told that the switch has ended.
     }
     page.call("switchTeam", object({{"hubId", "lost"}, {"name", "Lost Team"}}));
     while (page.next("ScopeChangeInProgress").asBool()) {

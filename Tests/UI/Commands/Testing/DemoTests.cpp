@@ -29,7 +29,7 @@ void settle() {
     }
 }
 
-/// The visible widgets of a type with this object name or, for buttons, with this text.
+/// The visible widgets of a type with this object name or text; all of them if the name is empty.
 template <class Widget = QWidget>
 QList<Widget*> shown(const QString& name, const QWidget* parent = nullptr) {
     QList<Widget*> found;

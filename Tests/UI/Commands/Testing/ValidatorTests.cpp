@@ -24,7 +24,7 @@ namespace {
 
 class Validators : public Tests::DesignsInProject {
 protected:
-    /// Creates a baseline and returns its folder.
+    /// Creates a baseline and returns its file or, for some validators, its folder.
     static fs::path accept(const HString& request) {
         attempt("Test.Validate " + request);
         return run("Test.AcceptResult");

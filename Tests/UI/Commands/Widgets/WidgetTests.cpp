@@ -10,7 +10,7 @@ TEST(CustomToolTip, PointsAtItsAnchorAndGoesWhenClosed) {
     struct Case {
         int side;
         float ratio;
-        QPoint corner;  // of the bubble, relative to the anchor
+        QPoint corner;  // of the bubble, relative to the anchor; -1 as y stands for minus its height
     };
     constexpr int width = 100, margin = 9;
     for (const Case& each : {Case{QTCustomToolTip::top, 0, {-margin, 0}},

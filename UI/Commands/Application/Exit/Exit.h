@@ -14,7 +14,7 @@ void leaveApplication();
 /// Whether the program is asking the user before an exit, for example about unsaved work. It may exit soon.
 bool isAskingBeforeExit();
 
-/// Whether the program itself is creating this drawing. It can't be saved before it is complete.
+/// Whether the program itself is still creating this drawing.
 bool isAutomatedDrawing(const Ks::Document* document);
 
 }  // namespace Ku::Commands

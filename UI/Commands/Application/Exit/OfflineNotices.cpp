@@ -144,7 +144,7 @@ private:
             later([event] { endOfflineWork(event); });
     }
 
-    /// Runs `reaction` later, since the events are fired during a switch between online and offline work,
+    /// Runs `reaction` later, since an event may be fired during a switch between online and offline work,
     /// which has to end first.
     void later(std::function<void()> reaction) {
         Ks::Application::get()->tasks()->add(

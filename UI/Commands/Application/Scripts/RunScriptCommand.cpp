@@ -14,8 +14,9 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Runs the queued tasks at each movement of the mouse while a script runs. The script may be waiting until
-/// the user has selected something in the canvas, and the tasks shouldn't wait for the end of the script.
+/// Runs the queued tasks at each movement and click of the mouse while a script runs. The script may be
+/// waiting until the user has selected something in the canvas, and the tasks shouldn't wait for the end of
+/// the script.
 class PythonSelectionHandler : public MouseEventSite {
 public:
     PythonSelectionHandler() { MouseEventSource::get()->subscribe(this); }

@@ -6,7 +6,8 @@
 
 namespace Ku {
 
-/// Opens a file or a link as soon as the program is ready. Waits for a running sign-in and for open dialogs.
+/// Opens a file or a link as soon as the program is ready. Waits until dialogs are closed, but at most two
+/// minutes for a running sign-in.
 void queueEditFileFromUrlTask(const Ks::IString& url);
 
 namespace Commands::Utils {
@@ -14,10 +15,10 @@ namespace Commands::Utils {
 /// Handles links from outside the program: "veltra://[host/?]key=value&…", or only "urn:…".
 class DocumentUtilsUI {
 public:
-    /// Returns false if nothing was done, for example because nobody is signed in, or because the user signs
-    /// out first to change the account. Also returns false if uploading a file fails, or if the user has
-    /// access to a shared design, but it can't be opened. Other links that are refused with a message count
-    /// as handled.
+    /// Returns false if no user with a team is signed in, if the text is no link, if the user is moving the
+    /// view or signs out first to change the account, if a shared design to which he has access can't be
+    /// opened, or if a file can't be uploaded. Returns true for all other links, even if they are refused
+    /// with a message or ignored.
     static bool openFromNimbo(const Ks::IString& url);
 };
 

@@ -8,7 +8,7 @@
 
 namespace Ku {
 
-/// A camera command has changed the view.
+/// A camera command or a 3D mouse has changed the view.
 class CameraCmdEvent : public Ks::Event {
 public:
     enum CameraCmdType { Orbit = 0, Pan = 1, Zoom = 2 };
@@ -32,8 +32,8 @@ public:
 
 namespace Commands {
 
-/// The base class of navigation commands. The user chooses such a command, or starts it by dragging with a
-/// mouse button. In the second case its run is called passive, and ends when the button is released.
+/// The base class of navigation commands. The user chooses such a command, or starts it by pressing a mouse
+/// button in the canvas. In the second case its run is called passive.
 class CameraCmdDef : public CommandDefinition, public InteractionEventSite {
     KS_INTERFACE("Ku::Commands::CameraCmdDef", CameraCmdDef)
 public:
@@ -58,7 +58,8 @@ protected:
 CommandDeclaration cameraCommand(CommandDeclaration command);
 
 /// A camera command that follows the mouse. A click without a drag ends it, unless the derived class uses
-/// clicks itself. A passive run ends when the mouse button is released.
+/// clicks itself. A passive run ends when the mouse button is released. Only Zoom Window then waits for a
+/// second click if there was no drag.
 class CameraCmd : public InteractiveCommandBase,
                   public MouseEventSite,
                   public MessageBoxEventSite,

@@ -21,8 +21,8 @@ using Ks::Scene::RawHitInfo;
 struct Target {
     DrGePoint3d point;
     DrGeVector3d normal;
-    /// The frame that decides what is upright: that of the sketch, or of the component that contains the
-    /// object.
+    /// The frame that decides what is upright: that of a sketch or joint origin, otherwise that of the
+    /// component that contains the object.
     DrGeMatrix3d frame;
     enum Kind { face, plane, sketch } kind = plane;
 };

@@ -56,7 +56,8 @@ private:
 
 /// Turns the view. If the user has chosen the command, it shows a reticle, and the place where a drag starts
 /// decides about the axis. If only mouse buttons have started it (`passive`), there is no reticle, and each
-/// drag can turn the view in all directions. Constrained Orbit keeps the design upright in both cases.
+/// drag can turn the view in all directions. Constrained Orbit keeps the design upright in both cases, unless
+/// the user drags the reticle's circle.
 class OrbitCmd : public CameraCmd {
 public:
     OrbitCmd(FreeOrbitCmdDef* definition, const CommandContext& context, bool constrained);

@@ -85,7 +85,6 @@ void ZoomWindowViewCmd::zoom() {
         const auto corner = [&](double x, double y) {
             return projection.screenToWorld({x, size.height() - y, depth});
         };
-        // All four corners are needed, since the rectangle isn't aligned with the axes of the world.
         camera.fit({corner(part.left(), part.top()), corner(part.right(), part.top()),
                     corner(part.left(), part.bottom()), corner(part.right(), part.bottom())},
                    double(size.width()) / std::max(1, size.height()));

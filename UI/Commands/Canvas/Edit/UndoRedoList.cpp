@@ -14,8 +14,8 @@ namespace {
 
 constexpr std::size_t longestList = 30;
 
-/// The command that has made a step. Steps of a command may have a name that only begins with that of the
-/// command.
+/// The command that has made a step, or null. It is found by its id or else by its name, to which the name of
+/// the step may add " Inner Step" and more.
 const Info* commandOf(const Ks::Transaction& step) {
     const auto* manager = CommandDefinitionMgr::get();
     if (const auto* command = manager->findCommandDefinitionById(step.cmdKey()))

@@ -32,7 +32,7 @@ bool offersCameraList() {
     return !isSplit() && (!workspace || workspace->supportsCameraList());
 }
 
-/// Hides the surface normals, which would look like edges in a style that shows only edges.
+/// Hides the surface normals until another style is chosen, since their lines would look like edges.
 void hideSurfaceNormals() {
     if (!graphics().enableSurfaceNormalDisplay())
         return;

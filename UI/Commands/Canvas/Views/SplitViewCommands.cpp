@@ -91,7 +91,8 @@ void synchronize(const CommandContext& context) {
     }
 }
 
-/// Each command is only visible while it can be used, so that two commands can have the same shortcut.
+/// Each command is only visible while it can be used. Two of them share a shortcut, since only one
+/// of these can be used at a time.
 CommandDeclaration viewportCommand(CommandDeclaration command) {
     command.groups = {CommandGroup::BaseGroup, CommandGroup::CameraGroup, CommandGroup::ModifyGroup};
     command.undisturbing = true;

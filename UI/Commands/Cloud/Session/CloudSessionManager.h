@@ -39,7 +39,7 @@ class CloudSessionManager : public QTimer, public Ks::CloudStatusEventSite {
 public:
     /// The state of the user's hub, or the reason why it is unknown. The names appear in the log.
     /// `eProgressProblem` means that a request took too long or was cancelled. `eSkipCheckAndUseChache` means
-    /// that cached data are used, since the service has refused the request or sent no list of hubs in time.
+    /// that cached data are used, since the service has refused the request or hasn't sent a list of hubs.
     enum HubStatus {
         eReady = 0,
         eConfigurationPending = 1,

@@ -199,7 +199,7 @@ bool CloudSessionManager::whenAuthenticated_postCheck(bool& signedIn, HubStatus 
 bool CloudSessionManager::showLoginDialog() const {
     if (Ks::OS::NetworkMonitor::get()->getStatus() == Ks::OS::NetworkMonitor::disconnected)
         return false;
-    // A script has given a name and a password, which the sign-in uses instead of the page.
+    // The sign-in can start without the page, since a script has given a name and a password.
     if (Ks::AutologinData::get()->canAutologin())
         return true;
     return BaseAuth::globalInstance()->canShowLoginPage() &&

@@ -97,8 +97,7 @@ protected:
         const WorkspaceWindow::WorkspaceWallpaperEnabler wallpaper(WorkspaceWindow::activeWorkspaceWindow());
         CloudSessionManager::showStage("SplashSigningOut", "Signing out");
         CloudSessionManager::get()->logOut(false);
-        // Also needed if nobody was signed in or the sign-out has failed. Otherwise nobody could sign in any
-        // more.
+        // Also needed if nobody was signed in. Otherwise nobody could sign in any more.
         endSigningOut();
         return true;
     }

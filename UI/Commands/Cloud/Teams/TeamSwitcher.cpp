@@ -126,7 +126,7 @@ private:
         hideAndRun(L"OldUserToTeamFromInviteCommand", arguments);
     }
 
-    /// Refreshes the list, because the chosen hub no longer exists.
+    /// Refreshes the list, because the chosen hub or invitation no longer exists.
     void refresh() { showDialog(true); }
 
     /// The command is run after the page's call has returned, because it may destroy this controller.

@@ -131,7 +131,7 @@ private:
         box.icon(MessageBox::informationIcon);
         box.addButton(MessageBox::ok);
         box.show();
-        // Stops the running script, because it would continue in the previous team.
+        // Ends an automated run, because its next lines would work in the previous team.
         Ks::TextCommandMgr::get()->fail(L"There is no team \"" + hub_ + L"\" for you.");
     }
 

@@ -21,7 +21,7 @@ class ActivityFeedController : public IJavaScriptHandler,
 public:
     static ActivityFeedController* get();
     static const Ks::UniqueString* jsObjectIdentifier();
-    /// The folder for downloaded pictures. Empty when the folder can't be created.
+    /// The cache for the pictures of comments. Empty when the folder can't be created.
     static std::filesystem::path commentImagesFolder();
 
     void load(bool force);

@@ -35,7 +35,7 @@ Ks::HString getActiveViewableID();
 /// Activates the viewable and returns its asset. Returns null if the viewable isn't part of this document, or
 /// can't be activated.
 Ks::Asset* setActiveViewableID(Ks::Document& document, const Ks::HString& id);
-/// Returns the name of the viewable's workspace, or an empty text if that workspace is active.
+/// Returns the name of the viewable's workspace, or an empty text if that workspace is active or unknown.
 Ks::HString otherWorkspace(const Ks::HString& id);
 }  // namespace Viewables
 

@@ -61,7 +61,7 @@ private:
         answer = response.getData();
         return response.getCode() == 200;
     }
-    /// Returns an empty path if the key contains no valid file name.
+    /// Returns an empty path if the key contains no valid file name, or if there is no folder for pictures.
     fs::path cachePath(const HString& key) const {
         const fs::path folder = ActivityFeedController::commentImagesFolder();
         const HString name = cacheFileName(key);

@@ -41,7 +41,7 @@ public:
     bool isOnline() const { return online_; }
     void isOnline(bool online);
     void isObjectPointLinkSupported(bool supported);
-    /// Whether a page is loaded that can show the progress of posts.
+    /// Whether a page has been loaded that can show the progress of posts. Stays true when it is closed.
     void isPanelPostProxySupported(bool supported) { panelPostProxySupported_ = supported; }
     /// Sends the state of all posts to a new page, since they were started by the previous page.
     void repeatReports() const;

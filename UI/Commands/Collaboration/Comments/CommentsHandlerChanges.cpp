@@ -17,7 +17,7 @@ using Ks::Strings::sanitizeName;
 
 namespace {
 
-/// Replaces the ids of mentioned people by their names, in a comment and its replies.
+/// Replaces the e-mail addresses of mentioned people by their names, in a comment and its replies.
 void updateCommentForActivityUI(const Ks::CloudService::CloudFile& file, const Ks::JSONRef& comment) {
     if (HString body = comment["body"].asHString(); Comments::Utilities::updateAtMention(body))
         comment["body"] = body;

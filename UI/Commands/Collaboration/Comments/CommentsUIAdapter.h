@@ -10,7 +10,8 @@ namespace Comments = Ks::CloudBrowser::Comments;
 class CommentsUIAdapter : public Comments::UIAdapter {
 public:
     std::unique_ptr<Comments::CameraInfo> getActiveCamera() const override;
-    /// Shows at least what the camera saw, even if the view now has another aspect ratio.
+    /// If the view now has another aspect ratio, an orthographic camera still shows at least what it saw. A
+    /// perspective camera keeps its angle, so a narrower view may show less.
     void setActiveCamera(const Comments::CameraInfo& camera) override;
     double toActiveUnit(double length) const override;
     DrGePoint3d toActiveUnit(const DrGePoint3d& point) const override;

@@ -1,5 +1,6 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Session/Collaboration.h"
@@ -24,6 +25,8 @@ namespace {
 
 using Ks::ROType;
 using Utils::shownName;
+
+constexpr wchar_t noticeId[] = L"designUsedByOthers";
 
 bool isBlocked(const Ks::Document* document) {
     return document->isReadOnly(ROType::reserved) || document->isReadOnly(ROType::locked);
@@ -82,14 +85,11 @@ private:
         if (event.document() == ActiveAssetUtils::getActiveDocument() || event.document() == editedInPlace())
             follow();
     }
-    void newerVersionSaved(Ks::DRSEvent& event) override {
-        overtaken_.insert(event.document()->sessionWideID());
-        follow();
-    }
+    void newerVersionSaved(Ks::DRSEvent&) override { follow(); }
     void designStatesChanged(Ks::DesignStateEvent&) override { follow(); }
-    void documentSaved(Ks::DocumentEvent& event) override { documentClosed(event); }
+    void documentSaved(Ks::DocumentEvent&) override { follow(); }
     void documentClosed(Ks::DocumentEvent& event) override {
-        overtaken_.erase(event.document()->sessionWideID());
+        told_.erase(event.document()->sessionWideID());
         follow();
     }
     void documentRenamed(Ks::DocumentEvent&) override { follow(); }
@@ -162,19 +162,53 @@ private:
         show(inPlace ? inPlace : ActiveAssetUtils::getActiveDocument());
     }
 
+    /// Hides the notice about the former design. If the user has closed that notice, `told_` keeps it, so
+    /// that it doesn't return with the design's tab.
+    void turnTo(const Ks::Document* document) {
+        const std::uint32_t now = document ? document->sessionWideID() : 0;
+        if (const std::uint32_t before = std::exchange(about_, now);
+            before != now && Ks::NotificationStore::get()->deleteNotification(noticeId))
+            told_.erase(before);
+    }
+
+    /// What a notice is about. If the user has closed it, it is shown again when this changes.
+    struct Reason {
+        Ks::DesignState::Condition condition = Ks::DesignState::fine;
+        /// Who has reserved the design.
+        Ks::IString holder;
+        int newerVersion = 0;
+        bool operator==(const Reason&) const = default;
+    };
+
+    static Reason reasonOf(const Ks::Document* document, const Ks::DesignState& state) {
+        if (document->isReadOnly(ROType::locked))
+            return {Ks::DesignState::locked};
+        if (document->isReadOnly(ROType::reserved))
+            return {Ks::DesignState::reserved, state.holder};
+        if (state.isMissing())
+            return {state.main()};
+        return {Ks::DesignState::newerVersion, {}, state.latestVersion};
+    }
+
+    static bool isShownWithOtherText(const Ks::NotificationInfo& notice) {
+        return std::ranges::any_of(Ks::NotificationStore::get()->getNotifications(), [&](const auto& shown) {
+            return shown.id == notice.id && shown.message != notice.message;
+        });
+    }
+
     void show(const Ks::Document* document) {
+        turnTo(document);
         Ks::NotificationInfo notice;
-        notice.id = L"designUsedByOthers";
+        notice.id = noticeId;
         const auto state = document ? Ks::DesignStates::get()->of(*document) : Ks::DesignState();
         const bool isInPlace = document && document == editedInPlace();
         // False during Edit in Place, since another notice tells which components are out of date.
-        const bool isOvertaken = document && !isInPlace && overtaken_.contains(document->sessionWideID());
+        const bool isOvertaken = document && !isInPlace && Ks::EarlierVersions::isOutdated(*document);
         if (document)
             notice.message = whatOthersDo(document, state, isOvertaken);
-        // If the user has closed the notice, it is shown again for the next version.
-        const auto news =
-            std::pair(notice.message, isOvertaken && !isBlocked(document) ? state.latestVersion : 0);
-        if (std::exchange(shown_, news) == news)
+        const Reason reason = notice.message.empty() ? Reason() : reasonOf(document, state);
+        // A notice that the user has closed isn't shown again only because the design has a new name.
+        if (std::exchange(told_[about_], reason) == reason && !isShownWithOtherText(notice))
             return;
         if (notice.message.empty()) {
             Ks::NotificationStore::get()->deleteNotification(notice.id);
@@ -214,12 +248,12 @@ private:
         Ks::NotificationStore::get()->createNotification(notice);
     }
 
-    /// The session-wide ids of open designs of which a colleague has saved a newer version.
-    std::set<std::uint32_t> overtaken_;
     /// Only compared, since the document may have been closed.
     const void* inPlace_ = nullptr;
-    /// The last message and the version for which it was shown.
-    std::pair<Ks::IString, int> shown_;
+    /// The design that the notice is about; 0 when there is none.
+    std::uint32_t about_ = 0;
+    /// The reason for the last notice about each design.
+    std::map<std::uint32_t, Reason> told_;
 };
 
 const Ks::Initializer listen("ReadOnlyNotices", [] { static ReadOnlyNotices notices; });

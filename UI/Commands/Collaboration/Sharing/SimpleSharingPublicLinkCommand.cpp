@@ -130,8 +130,8 @@ void explainMissingRole(const File& file, const Folder& folder) {
     box.show();
 }
 
-/// Tells the user if he may not share the file. Returns true if the service doesn't answer, since it checks
-/// the permission again later.
+/// Tells the user if he may not share the file. Returns false if he cancels the search for references. If the
+/// search fails, returns true, since the service checks the permission again later.
 bool mayShare(const File& file, const HString& versionUrn) {
     if (const auto folder = file.parent(); folder && !folder->permission(SHARE_ACTION))
         return explainMissingRole(file, *folder), false;

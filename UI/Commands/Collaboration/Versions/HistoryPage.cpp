@@ -192,7 +192,7 @@ void HistoryPage::serviceChanged(Ks::LocalServiceEvent& event) {
     const Ks::HString lineage = shownLineage();
     if (lineage.empty())
         return;
-    // Events about versions are ignored, since each is followed by an event about the version's item.
+    // Events about versions are ignored, since each comes together with an event about the version's item.
     if (event.kind == Ks::LocalServiceEvent::item && event.id == lineage)
         sendEventToCDEApp("historyChanged", "{}");
     else if (event.kind == Ks::LocalServiceEvent::member || event.kind == Ks::LocalServiceEvent::folder)

@@ -6,7 +6,7 @@ namespace Ku {
 
 using Ks::MilestoneEvent;
 
-/// Fired when a design that the active design refers to has a new or renamed milestone.
+/// Fired when a design that the active design refers to has a new or changed milestone.
 class MilestoneDataUIEventSite : public Ks::EventSite {
 public:
     /// For lists from which the user chooses a version of that design.

@@ -329,7 +329,7 @@ void ShowHistoryController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& eve
 }
 
 void ShowHistoryController::designChanges(const Ks::Document* design) {
-    // Delayed, since the design's changed and read-only states are updated only after the event.
+    // Delayed, since a save fires this event before the design is in the upload queue.
     if (attached_ && design == request_.selectedDocument.get())
         Ks::Application::get()->tasks()->add([this] { onInputDataChange(); }, "ShowHistory");
 }

@@ -41,7 +41,7 @@ public:
         /// The design of that tab, or a design that is inserted in it.
         Ks::PassiveRef<Ks::Document> selectedDocument;
         bool isInternalComponent = false;
-        /// Whether the design is inserted in a design that is itself inserted in another one.
+        /// Whether the selected component belongs to a design that is itself inserted in another one.
         bool isGrandXrefDocument = false;
         bool isParentDocumentReadOnly = false;
         /// Makes the parent design use this version. Only set for "ChooseCommit".

@@ -85,7 +85,7 @@ bool CloseAllDocumentsCmd::CloseAllDocuments(bool keepLocalDocuments) {
 
     Ks::StrongRef<Ks::Document> kept;
     for (const auto& document : open) {
-        // Skips documents that were closed together with an earlier one.
+        // Skips documents without a tab, and those that were closed together with an earlier one.
         if (!documents->isValid(document.get()) || !SessionMgr::documentSession(document.get()))
             continue;
         const bool isLocal = document->lineageUrl().empty() && !document->isCloud();

@@ -18,7 +18,7 @@ public:
     /// Returns whether the user has cancelled, and resets that.
     bool popCloseCancelState() { return std::exchange(cancelled_, false); }
     /// Asks all objects of `IDocMgmtHandler` whether the documents may be closed. One of them asks the user
-    /// about unsaved changes.
+    /// about unsaved changes. During `eUserLoggedOutElsewhere`, returns true without asking.
     bool notifyDocumentsHandlers() const;
 
 protected:

@@ -99,8 +99,8 @@ struct EndedAutomations : Ks::DocumentEventSite {
 };
 const EndedAutomations endedAutomations;
 
-/// Returns the version given as an argument, or else the saved version of the active design. Waits until the
-/// design and its components are uploaded.
+/// Returns the version given as an argument, or else the saved version of the active design. Waits up to ten
+/// seconds for each upload of the design and its components, and then adds an error to the status.
 Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     if (const Ks::IString named = argument(context, "versionUrn"); !named.empty())
         return Ks::ToHString(named);

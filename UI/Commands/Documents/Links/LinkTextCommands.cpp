@@ -13,7 +13,8 @@
 #include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/SharedWorkflows.h"
 
-/// Text commands for the configurations, derived components and in-place components of the current design.
+/// Text commands for the configurations, derived components, in-place components and part number of the
+/// current design.
 namespace Ku::Commands {
 
 namespace {

@@ -37,7 +37,7 @@ public:
     virtual bool enabled() const { return true; }
     /// Returns the reason why this kind can't be chosen.
     virtual Ks::IString getDisabledTooltip() const { return {}; }
-    /// Reads the user's preferences for this kind. Called before a list of kinds is shown.
+    /// Reads the user's preferences for this kind. `NewDocumentHandler::infos` calls it each time.
     virtual void initialise() = 0;
     virtual Ks::IString getAssetType() const = 0;
     /// The command that creates such a design, and the arguments that it needs.

@@ -9,7 +9,7 @@ class DocumentTypeSelectorDialog {
 public:
     using Infos = QTDocumentTypeSelectorDialog::Infos;
 
-    /// Waits for the answer. Returns the id of a kind, or -1 when the user has cancelled.
+    /// Waits for the answer. Returns the id of a kind, or -1 when the user has chosen none.
     static int show(const Infos& infos);
 
     /// Shows the dialog without blocking the user's work. `chosen` is called later from the task queue, or

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -162,6 +163,9 @@ bool AttachmentOpening::isBlockedDrawing() const {
         if (!relationship.isMissingXRef() &&
             !Ks::MissingXRefUtil::MissingXRefMockHelper::find(relationship.getToUrn()))
             continue;
+        // The drawing has its views, so it outlives its design.
+        if (reason && Ks::DesignState(*reason).isDeleted())
+            continue;
         const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
         showProgress(false);
         Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
@@ -178,6 +182,8 @@ bool AttachmentOpening::isBlockedDrawing() const {
 /// user what is missing and how to get it.
 bool AttachmentOpening::isBlockedDesign() const {
     const auto root = graph ? graph->getRootNode() : nullptr;
+    if (root && root->fileType() == L"v2d")
+        return false;
     std::vector<Ks::HString> unreachable;
     for (const auto& relationship : root ? root->relationships() : std::vector<Ks::VDX::Relationship>()) {
         if (relationship.isMissingXRef())

@@ -432,8 +432,8 @@ void warn(Ks::Status& status, const Ks::StatusCode& warning) {
 /// them.
 void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks::Status& status) {
     const bool drawing = document->documentType()->identifier() == "VeltraDrawingDocType";
-    // If the program runs as part of a service, nobody reads the warning. So the caller also gets an error,
-    // and doesn't go on with a design that it can't save.
+    // If the program runs as part of a service, nobody reads the warning, so the caller also gets an error.
+    // If only components belong to another team, this is a child of the warning, and the status stays ok.
     const bool isService = Ks::VASUtil::isVASContext() && context && context->runAPIMode();
     if (isInOtherTeam(document)) {
         warn(status,

@@ -54,7 +54,7 @@ struct AttachmentOpening {
     bool recoveryChecked = false;
     Ks::IString declinedRecoveryFile;
     /// Called with false before the user is asked something, so that the progress dialog doesn't cover the
-    /// question.
+    /// question, and with true if the opening goes on after it.
     std::function<void(bool)> showProgress = [](bool) {};
 
 private:
@@ -65,7 +65,7 @@ private:
     void useCachedDesign();
 };
 
-/// Whether the design was deleted, is not open here, and has no changes that wait for their upload.
+/// Whether the design is in the trash, is not open here, and has no changes that wait for their upload.
 bool isOnlyInTrash(const Ks::HString& lineageUrn);
 
 }  // namespace Ku::Commands

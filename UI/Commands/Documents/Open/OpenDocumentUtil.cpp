@@ -9,6 +9,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -133,14 +134,18 @@ bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     // read-only.
     if (!file)
         return params.isCloud || params.readOnly || replaceMissing(document, status);
-    // Online, a drawing is only opened if its design is available. Offline it is always opened, since the
-    // design may only be missing on this computer. Other designs are shown without the missing components.
-    const auto missing = missingLinks(*document);
-    if (file->assetType != Ks::drawingAssetType || missing.empty() ||
-        !Ks::OfflineFileCache::get()->isOnline())
+    // Online, a drawing is only opened if its design is available or deleted for good. Offline it is always
+    // opened, since the design may only be missing on this computer. Other designs are shown without the
+    // missing components.
+    if (file->assetType != Ks::drawingAssetType || !Ks::OfflineFileCache::get()->isOnline())
         return true;
-    refuse(*document, *missing.front(), status);
-    return false;
+    for (const auto& link : missingLinks(*document)) {
+        if (Ks::DesignStates::get()->of(*link).isDeleted())
+            continue;
+        refuse(*document, *link, status);
+        return false;
+    }
+    return true;
 }
 
 void activateContextAsset(const CommandContext* context, Ks::Document* document) {

@@ -16,7 +16,7 @@ public:
 
 private:
     AutoSaveWorkflowTracker() { AutoSaveEventSource::get()->subscribe(this); }
-    /// Called when a recovered design is saved, or closed without saving.
+    /// Called after each attempt to save a recovered design, and when the user closes it without saving.
     void crashRecoveryAnalytics(AutoSaveEvent& event) override;
 
     IString location_;

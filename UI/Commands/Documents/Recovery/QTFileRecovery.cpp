@@ -38,7 +38,8 @@ QPushButton* makeButton(const char* objectName, const QString& caption, const QS
 
 const char openTip[] = "Opens the selected recovery document(s)";
 
-/// Returns the name of the copy's hub. Empty for a design that is in no hub.
+/// Returns the name of the copy's hub, or its id if the name is unknown. Empty for a design that is in no
+/// hub.
 Ks::IString resolveHubName(const Ks::AutoSavedFileInfo& info) {
     if (info.docHubId.empty())
         return {};
@@ -222,7 +223,7 @@ void QTFileRecovery::switchToDocumentHub(const std::vector<Row>& rows) {
     const auto hub = Ks::CloudBrowser::Browser::get()->getTenantByHubId(rows.front().info.docHubId);
     if (box.show() != change)
         return;
-    // If the user can't use the hub any more, the copies open as new designs.
+    // If the user can't use the hub any more, the copies open without a switch.
     if (hub) {
         if (!Commands::CloseAllDocumentsCmdDef::closeAll())
             return;

@@ -10,7 +10,8 @@ using Parameters = Ks::TextCommandParameters;
 using Result = Ks::TextCommandResult;
 using Text = Ks::TextCommandFunction;
 
-/// Opens all recovery copies, or only the newest ones if the parameter `[count]` is given.
+/// Opens each design from its newest recovery copy. With the parameter `[count]`, only uses that many of the
+/// newest copies.
 Result recover(const Parameters& parameters) {
     auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles();
     if (copies.empty())

@@ -61,8 +61,8 @@ bool isSet(const CommandContext& context, const Ks::UniqueString* name) {
     return value == 1;
 }
 
-/// Asks whether to continue Save As although components have unsaved changes from editing in place. The new
-/// design will show these components without the changes.
+/// Asks whether to continue Save As although components have unsaved changes from editing in place. These
+/// changes are saved together with the new design.
 bool goesOnWithoutContextChanges() {
     MessageBox box;
     box.title(localizedString("UnsavedEIPContextTitle", "Unsaved Edit in Place Changes"));
@@ -528,8 +528,9 @@ protected:
     }
 
 private:
-    /// Makes the command run Save As if the current design lies in an ordinary folder, or has another name in
-    /// the project than the given one. So the file or the item that it has now stays unchanged.
+    /// Makes the command run Save As if the current design lies in an ordinary folder, or if `named` is a
+    /// name without a folder and differs from the name in the project. So the file or the item that it has
+    /// now stays unchanged.
     static void fileInProject(const Ks::IString& named, CommandContext& context) {
         const Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
         if (!document || !document->isOnDisk())

@@ -84,7 +84,7 @@ private:
     Ks::IString sourceDocType_, targetDocType_;
     bool saveAs_ = false;
     bool saveAsLatest_ = false;
-    /// The design that was saved; null when the save was cancelled or has failed.
+    /// The design, after it was saved in a project; otherwise null.
     Ks::PassiveRef<Ks::Document> saved_;
 };
 

@@ -65,8 +65,8 @@ public:
     static OpCode saveDocumentTemplate(DocumentTemplateCreator& creator, Ks::Document*& document,
                                        Ks::Status& status, const Ks::IString& fileName, bool saveAs,
                                        Ks::IString description = {});
-    /// Call this after a design was saved in a project. Stores the design's path in its links, and gives each
-    /// link to an open design the name that `LinkMgr::getLinkName` returns for that design.
+    /// Call this when a design has got its file in a project. Stores the design's path in its links, and
+    /// gives each link to an open design the name that `LinkMgr::getLinkName` returns for that design.
     static void updateLinks(Ks::Document* document);
 
     // ---- closing

@@ -48,9 +48,9 @@ Ks::IString proposedName(const Ks::Document* document) {
     return root && root->name() != L"(Unsaved)" ? root->name() : document->displayName();
 }
 
-/// Returns the folder where the dialog starts. For a drawing, this is the folder of the design that it shows.
-/// For a design that links to other designs, it is the folder where the design is now. Empty if that folder
-/// isn't in a project, or if the design has no such links.
+/// Returns the folder where the dialog starts, so that related designs are stored together: for a drawing the
+/// folder of the design that it shows, and for a design that links to others, such as components, its own
+/// folder. Empty for designs without links or outside of projects; the dialog then chooses a folder itself.
 Ks::IString relatedLocation(const Ks::Document* document) {
     const bool isDrawing = document->activeAsset()->assetTypeIdentifier() == Ks::drawingAssetType;
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {

@@ -165,7 +165,7 @@ void QTSaveFileOptions::connectEvents() {
         connect(m_partNumberType, &QComboBox::currentIndexChanged, this,
                 &QTSaveFileOptions::partNumberTypeChanged);
         // Begins with the user's last choice. Before the first choice, the default is a new part number if
-        // drawings can be copied too, or else the shared one.
+        // out-of-date drawings can be copied too, or else the shared one.
         const int last = UIBaseOptionGroup::get()->lastPartNumberTypeIndex();
         m_partNumberType->setCurrentIndex(last >= 0 && last < m_partNumberType->count()
                                               ? last

@@ -33,7 +33,8 @@ struct SaveQuestion {
     Ks::IString name;
     SaveFileDialogCloud cloud;
     SaveFileDialogLocal local;
-    /// File types, as in "PNG (*.png);;JPEG (*.jpg *.jpeg)". Empty for designs, which have only one type.
+    /// The file types to choose from, as in "PNG (*.png);;JPEG (*.jpg *.jpeg)". Empty if there is no choice,
+    /// for example when a design is saved in a project.
     Ks::IString filters;
     /// The chosen file type.
     Ks::IString fileType;

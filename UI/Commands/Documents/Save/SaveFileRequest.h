@@ -15,7 +15,7 @@ struct SaveFileRequest {
     std::optional<FileExportOptionsCallback> exportOptionsCallback;
     /// Called once, with "OK" and the answer, or with "KO" when the user has cancelled or saving isn't
     /// possible. Not called when the program ends before the answer, or when the same dialog is already open
-    /// for this design. If this function returns an error, the user is told.
+    /// for this design. An error that it returns after the dialog is shown to the user.
     std::function<Ks::Status(std::string_view reason, const SaveQuestion& answer)> dismiss;
 };
 

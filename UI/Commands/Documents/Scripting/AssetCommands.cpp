@@ -202,7 +202,7 @@ Result listTypes(const Parameters&) {
     return {0, text};
 }
 
-/// The asset that test commands use instead of the active one.
+/// The asset that `AssetMgt.AddFlatPattern` uses instead of the active one.
 Ks::PassiveRef<Ks::Asset> assetForTesting;
 
 Result useForTesting(const Parameters& parameters) {

@@ -51,8 +51,8 @@ Result openFromProject(const Ks::HString& urn) {
         .documentResult(L"Failed in opening the document.");
 }
 
-/// Opens a design for scripts that only read it. With `noGraphics` it isn't drawn, and with `noUI` it gets no
-/// tab.
+/// Opens a design for scripts that only read it. With `noGraphics`, it is loaded without preparing its first
+/// picture, and with `noUI` it gets no tab.
 Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
     Ks::Status status;
     Ks::Document* const document = Ks::openFile(Ks::ToIString(file), noUI, noGraphics, status);

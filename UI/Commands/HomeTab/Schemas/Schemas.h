@@ -30,7 +30,7 @@ Ks::HString getSidePanelPivots();
 Ks::HString getSidePanelLinks();
 Ks::HString getSidePanelContextMenuOptions();
 Ks::HString getNewDocumentTypes();
-/// The ids of the current hub; "{}" without one.
+/// The ids of the current hub, and whether it uses the newer form of versions; "{}" without a hub.
 Ks::HString getHubPIMProperties();
 
 Ks::HString getHomeTabLocalizedStrings();

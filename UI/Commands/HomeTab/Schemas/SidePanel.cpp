@@ -116,7 +116,7 @@ Ks::HString getNewDocumentTypes() {
 
 Ks::HString getHubPIMProperties() {
     Ks::JSONNode json;
-    // The page expects an id of the hub for each part of the service, but all parts use the same one.
+    // Each part of the service has its own name for the hub's id, but all use the same one.
     if (const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant()) {
         json["vceId"] = hub->hubId();
         json["pimRepoUrn"] = hub->urn();

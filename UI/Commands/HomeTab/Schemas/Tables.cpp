@@ -7,7 +7,7 @@ namespace Ku::Commands::HomeTabSchemas {
 
 namespace {
 
-/// The kinds of cells that the page supports.
+/// The kinds of cells. The page shows a person like a text.
 enum class Cell { text = 0, icon = 2, date = 3, person = 4 };
 constexpr bool sortable = true;
 

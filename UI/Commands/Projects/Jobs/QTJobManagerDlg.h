@@ -41,7 +41,7 @@ public:
     static QTJobManagerDlg* get();
 
     /// If the window doesn't have the given tab, it stays on its current tab. Does nothing while a script is
-    /// replayed or a `DontShowDialog` exists.
+    /// replayed or an active `DontShowDialog` exists.
     void showNonModal(eTab tab) { showModalOrNonmodal(false, tab); }
     void showModal(eTab tab) { showModalOrNonmodal(true, tab); }
     /// Returns when the window is closed or no longer modal. Returns at once if it isn't modal now.

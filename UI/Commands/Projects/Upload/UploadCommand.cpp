@@ -378,8 +378,8 @@ void UploadCmd::prepareRecording(const UploadFiles& files) {
     if (!Ks::TranscriptMgr::get()->recording())
         return;
     CommandContext& context = commandContext();
-    // The recording has the paths in one text, joined by semicolons. If a file's name contains a semicolon
-    // itself, the recording has them as a list.
+    // The recording has the paths in one text, joined by semicolons. If a path contains a semicolon itself,
+    // the recording has them as a list.
     const bool asList = std::ranges::any_of(
         files, [](const UploadFile& file) { return file.filePath.find(L';') != IString::npos; });
     const Ks::JSONNode paths("[]");

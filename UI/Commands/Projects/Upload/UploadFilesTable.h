@@ -17,7 +17,7 @@ class UploadFilesTable : public QTableWidget {
 public:
     explicit UploadFilesTable(const UploadFileTypes& types);
 
-    /// Adds files, and all files in folders and their subfolders.
+    /// Adds files. For a folder, adds the files in it and in its subfolders, except hidden ones and links.
     void add(const FileDialog::Filenames& paths);
     /// In the order of the rows.
     UploadFiles files() const;

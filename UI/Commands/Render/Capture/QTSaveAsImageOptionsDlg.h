@@ -10,7 +10,7 @@ class QLineEdit;
 namespace Ku {
 
 struct SaveAsImageOptions {
-    /// In pixels. 0 means the size of the view.
+    /// In pixels.
     int width = 0, height = 0;
     bool transparentBackground = false;
     bool antiAliasing = true;

@@ -167,7 +167,7 @@ private:
         return status.isOk();
     }
 
-    /// Writes the image and returns its path.
+    /// Writes the image and returns its path; empty if that has failed or was cancelled.
     Ks::IString capture(const Ks::IString& path, Ks::Status& status) {
         parameters_["imageWidth"] = options_.width;
         parameters_["imageHeight"] = options_.height;

@@ -22,8 +22,9 @@ Ks::CloudService::CloudFile getActiveCloudFile();
 bool isActiveDesignUploading();
 /// Whether the design or one of its components has unsaved changes.
 bool hasChanges(Ks::Document& document);
-/// Waits until the file is uploaded. The window can be used meanwhile. Returns false if `isWanted` returns
-/// false, or after two minutes, in which case the user gets an alert.
+/// Waits until the file is uploaded or its upload can't go on, for example offline. The window can be used
+/// meanwhile. Returns false if `isWanted` returns false, or after two minutes, in which case the user gets an
+/// alert.
 bool waitForDocumentUpload(const std::filesystem::path& file, const std::function<bool()>& isWanted);
 bool isOnline();
 Ks::HString getTenantId();
@@ -57,8 +58,8 @@ void showRenderMessage(RenderMessage kind);
 void showAlert(const Ks::IString& message, const Ks::IString& details);
 /// The parameters are plain text, not rich text.
 void showNotification(const Ks::IString& title, const Ks::IString& text);
-/// If a body has an appearance that comes from another program, and of which only the name is known, tells
-/// the user and returns true.
+/// If a visible body has an appearance that comes from another program, and of which only the name is known,
+/// tells the user and returns true.
 bool warnLegacyMaterials();
 
 void injectTheme(WebBrowser& browser);

@@ -22,7 +22,7 @@ class RenderPage : public QObject,
                    protected Ks::BatchRender::BatchRenderEventSite,
                    protected Ks::CloudFileStoreEventSite {
 public:
-    /// Null while the page isn't shown.
+    /// Null while the page isn't open.
     virtual SingleTabBrowser* browser() const = 0;
     void send(const Ks::HString& event, const Ks::HString& payload = {}) const;
 

@@ -7,7 +7,8 @@
 namespace Ku::Commands {
 
 /// The dialog in which the user chooses the size, format and quality of a rendering, and starts it on this
-/// computer or in the service. The choices are kept until the program ends.
+/// computer or in the service. The choices are kept until the program ends, the size only until the size of
+/// the view changes.
 class implNimboRenderCmdDef : public RenderDialogPage,
                               private CommandEventSite,
                               private Ks::OnlineStatusEventSite {

@@ -12,8 +12,8 @@ namespace Ku::Commands {
 class DashboardModeCloseCmdDef : public SimpleCommand {
 public:
     DashboardModeCloseCmdDef();
-    /// Stores that the user doesn't want the panel, and hides it as soon as the caller updates the area. Only
-    /// add-ins that are developed elsewhere call this function and `DashboardModeOpenCmdDef::show`.
+    /// Hides the panel and stores that the user doesn't want it. Only add-ins that are developed elsewhere
+    /// call this function and `DashboardModeOpenCmdDef::show`.
     static void hide(Area* area);
 
 protected:

@@ -98,7 +98,7 @@ TEST_F(CameraCommands, StandardViewsLookFromTheirSide) {
 }
 
 TEST_F(CameraCommands, TheReticleSaysWhatADragTurns) {
-    // The positions are in pixels from the middle of a canvas with a height of 300.
+    // The positions are in pixels from the middle of a canvas whose shorter side is 300.
     EXPECT_EQ(OrbitReticle::hitTest(0, 0, 300), OrbitMode::free);
     EXPECT_EQ(OrbitReticle::hitTest(0, -110, 300), OrbitMode::axisX);
     EXPECT_EQ(OrbitReticle::hitTest(110, 0, 300), OrbitMode::axisY);

@@ -553,7 +553,7 @@ TEST_F(Editing, AnyEditsUndoneGiveTheSameFile) {
     std::string saved = files.front();
     const std::pair<double, double> places[] = {{7, 3}, {-4, 0}, {4, 0}, {0, 3}};
     const auto steps = [&] { return history->sessionTransaction()->doneChanges().size(); };
-    // These lines fail if the click has hit nothing.
+    // These commands fail if the click has left nothing selected.
     const auto attempt = [](const wchar_t* line) { Ks::TextCommandMgr::get()->executeCommand(line); };
     for (int i = 0; i < 40; ++i) {
         const auto [x, y] = places[random() % std::size(places)];

@@ -14,7 +14,7 @@ protected:
     Control* control(const wchar_t* id) const {
         return dynamic_cast<Control*>(Ku::CmdDefUIUtility::inputControl(command(id)));
     }
-    /// Opens a menu and returns its entry.
+    /// Opens a menu and returns its entry with this key, or null.
     Ku::MenuItem* entry(const wchar_t* menu, const Ks::IString& key) const {
         auto* const switches = control<Ku::MenuControl>(menu);
         switches->handler()->onDropDownStart();

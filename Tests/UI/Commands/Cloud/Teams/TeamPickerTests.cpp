@@ -25,7 +25,7 @@ namespace {
 
 class Teams : public Tests::PanelSession {
 protected:
-    /// The page that the window with this name shows, or null if its address doesn't contain the text.
+    /// The page in the window with this name, or null if there is none whose address contains the text.
     static WebBrowser* browserIn(const QString& name, std::wstring_view address = {}) {
         for (WebBrowser* browser : WebBrowser::all()) {
             if (browser->visible() && browser->getQWidget()->window()->objectName() == name &&

@@ -37,7 +37,7 @@ protected:
         wizard->show();
     }
     QAbstractButton& button(const QString& name) const { return *wizard->findChild<QAbstractButton*>(name); }
-    /// Presses Next, and waits until the button is enabled again.
+    /// Presses the main button, which must have this text, and waits until it is enabled again.
     void next(const QString& text) const {
         EXPECT_EQ(button("proceed_btn").text(), text);
         button("proceed_btn").click();

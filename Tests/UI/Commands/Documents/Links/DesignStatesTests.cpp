@@ -120,7 +120,7 @@ std::optional<NotificationInfo> notice(std::wstring_view idStart) {
 
 struct Case {
     const char* name;
-    /// What happens to the component: an action of the colleague, or text commands.
+    /// What happens to the component: actions of the colleague or text commands, separated by commas.
     const char* steps;
     /// The reason that the component tree and the tab show, and the icon on the tab.
     const char* reason;
@@ -128,7 +128,7 @@ struct Case {
     /// The text in the window while the component's design is active, and the text of its row in lists. Null
     /// if it is in no list.
     const char *warning, *row;
-    /// The action that the component's menu offers.
+    /// The command in the component's menu that helps, or null.
     const wchar_t* remedy;
     /// Whether the assembly can be opened on a computer without cached files.
     bool opensElsewhere = true;
@@ -304,6 +304,26 @@ TEST_F(AssemblyWithComponent, IsLookedUpAgainOnlyForChangesOfTheUsersOwnRole) {
     EXPECT_TRUE(DesignStates::get()->of(*pin).has(DesignState::onlyReadable));
 }
 
+TEST_F(AssemblyWithComponent, IsLookedUpOnceHoweverOftenItsStateIsReadFromASlowService) {
+    struct Changes : DesignStateEventSite {
+        Changes() { DesignStateEventSource::get()->subscribe(this); }
+        void designStatesChanged(DesignStateEvent& event) override { told.push_back(event.lineages); }
+        std::vector<std::set<HString>> told;
+    };
+    closeAll();
+    colleague("role reader");
+    settle();
+    run("Store.Answers slow 300 collaboration");
+    const Changes changes;
+    for (int i = 0; i < 3; ++i)
+        EXPECT_FALSE(DesignStates::get()->of(lineage).has(DesignState::onlyReadable));
+    Tests::waitUntil([&] { return !changes.told.empty(); });
+    settle();
+    run("Store.Answers good");
+    EXPECT_THAT(changes.told, testing::ElementsAre(std::set{lineage}));
+    EXPECT_TRUE(DesignStates::get()->of(lineage).has(DesignState::onlyReadable));
+}
+
 TEST_F(AssemblyWithComponent, OpensWithoutWhatIsInATrashedFolderAndOffersToRestoreIt) {
     const HString id = ToHString(design("Shelf " + pinName, {rack})->lineageId());
     closeAll();
@@ -438,6 +458,36 @@ TEST_F(AssemblyWithComponent, IsShownFromACopyWithAWordAboutTheTrash) {
     NotificationStore::get()->activate(notice(L"missingReferences")->id);
     Tests::waitUntil([] { return !notice(L"missingReferences"); });
     EXPECT_FALSE(service.item(lineage)->trashed);
+}
+
+TEST_F(AssemblyWithComponent, IsOfferedForRestorationAsSoonAsItIsInTheTrash) {
+    const HString assembly = ToHString(rack->lineageId());
+    const HString drawing = ToHString(drawingOf(pin, "Sheet " + pinName)->lineageId());
+    const auto appears = [] {
+        Tests::waitUntil([] { return notice(L"missingReferences").has_value(); });
+        return notice(L"missingReferences").has_value();
+    };
+    for (const HString& user : {assembly, drawing}) {
+        closeAll();
+        ASSERT_TRUE(open(user));
+        EXPECT_FALSE(notice(L"missingReferences"));
+        for (int i = 0; i < 2; ++i) {
+            colleague("trash");
+            ASSERT_TRUE(appears());
+            NotificationStore::get()->deleteNotification(notice(L"missingReferences")->id);
+            ASSERT_TRUE(
+                service.renameItem(ToHString(shown()->lineageId()), "User " + std::to_string(i)).isOk());
+            settle();
+            EXPECT_FALSE(notice(L"missingReferences")) << "the user has closed this notice";
+            ASSERT_TRUE(service.trashItem(lineage, false).isOk());
+            settle();
+        }
+        colleague("trash");
+        ASSERT_TRUE(appears());
+        NotificationStore::get()->activate(notice(L"missingReferences")->id);
+        Tests::waitUntil([] { return !notice(L"missingReferences"); });
+        EXPECT_FALSE(service.item(lineage)->trashed);
+    }
 }
 
 TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
@@ -595,8 +645,27 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfTheOpenDesign) {
         Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
         NotificationStore::get()->deleteNotification(L"designUsedByOthers");
         settle();
+        activate(rack);
+        activate(pin);
+        settle();
         EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
     }
+}
+
+TEST_F(AssemblyWithComponent, TellsOfItsReservationOnceWhateverItsName) {
+    activate(pin);
+    colleague("reserve");
+    Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
+    const auto rename = [&](const HString& name) {
+        ASSERT_TRUE(service.renameItem(lineage, name).isOk());
+        Tests::waitUntil([&] { return tabSays().starts_with(name); });
+        settle();
+    };
+    rename("Bolt");
+    EXPECT_THAT(ToHString(notice(L"designUsedByOthers").value().message), HasSubstr("Bolt"));
+    NotificationStore::get()->deleteNotification(L"designUsedByOthers");
+    rename("Nut");
+    EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
 }
 
 TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
@@ -660,6 +729,19 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
               ToIString(Store::versionId(lineage, 3)));
 }
 
+TEST_F(AssemblyWithComponent, IsUpdatedTogetherWithItsOwnTab) {
+    activate(rack);
+    colleague("save");
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+    ASSERT_TRUE(notice(L"outOfDate"));
+    notice(L"outOfDate")->linkAction();
+    EXPECT_FALSE(notice(L"outOfDate"));
+    const Document* const newest = componentOf(rack)->targetComponent()->asset()->document();
+    EXPECT_EQ(newest->url(), ToIString(Store::versionId(lineage, 2)));
+    EXPECT_TRUE(Ku::SessionMgr::documentSession(newest));
+    EXPECT_EQ(shown(), rack);
+}
+
 TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
     const auto expectName = [this](const HString& name) {
         Tests::waitUntil([&] { return tabSays().starts_with(name); });
@@ -675,8 +757,10 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
     colleague("convert");
     expectName(pinName + " (Configuration 1)");
     activate(rack);
+    online(false);
     EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
-                HasSubstr(pinName + " (Configuration 1): An older state of this design is open"));
+                HasSubstr(pinName + " (Configuration 1): You are working offline"));
+    online(true);
     const auto all = service.items(folder.id);
     ASSERT_EQ(all.size(), 1u);
     ASSERT_TRUE(service.renameItem(all[0].id, "Bolt").isOk());

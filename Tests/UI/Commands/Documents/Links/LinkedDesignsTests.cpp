@@ -166,6 +166,7 @@ TEST_F(LinkedDesignsTest, ADrawingShowsOneVersionUntilItIsUpdated) {
     notice(L"outOfDate")->linkAction();
     Tests::waitUntil([&] { return !notice(L"outOfDate"); });
     EXPECT_NEAR(frontShape(drawing), 2, 0.01);
+    EXPECT_FALSE(notice(L"missingReferences"));
 
     ASSERT_TRUE(drawing->transactionMgr()->undo());
     EXPECT_EQ(LinkedDesigns::outOfDateLinks(*drawing).size(), 1u);

@@ -449,6 +449,14 @@ TEST_F(Opening, AsksForTheSourceOfADrawingThatIsOutOfReach) {
     EXPECT_THAT(asked, HasSubstr(project.name));
 }
 
+TEST_F(Opening, ShowsADrawingAlsoWhenItsSourceIsDeletedForGood) {
+    const HString drawing = ToHString(drawingOf(design("Pin"), "Pin Drawing")->lineageId());
+    moveOutOfReach("Pin");
+    run("Store.DeleteProject Commons");
+    Tests::clearCache();
+    EXPECT_TRUE(open(drawing));
+}
+
 TEST_F(Opening, NeedsASourceThatIsNotInTheTrash) {
     const HString drawing = ToHString(drawingOf(design("Pin"), "Pin Drawing")->lineageId());
     closeAll();

@@ -23,7 +23,8 @@ namespace {
 
 class Recovery : public Tests::DesignsInProject {
 protected:
-    /// Keeps the recovery copies, as after a crash, and signs in again.
+    /// Backs up the design and closes everything, but keeps the recovery copies, as after a crash. Then opens
+    /// the cache again, as the next sign-in does.
     void crash(Document* changed) {
         activate(changed);
         run("Commands.Start AutoSaveFilesCommand");

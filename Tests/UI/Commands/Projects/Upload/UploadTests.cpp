@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
+#include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Projects/Upload/QTUploadFileOptions.h"
@@ -365,6 +366,25 @@ TEST_F(Upload, AFileFailsByItselfAndTheOthersWaitForTheConnection) {
     upload({file("large.txt")});
     run("Store.Disk good");
     EXPECT_THAT(job("large.txt")["workerLog"].asHString(), HasSubstr("full"));
+}
+
+TEST_F(Upload, WhoeverWaitsAtTheEndForUploadsLearnsWhatStopsThem) {
+    for (const bool fails : {false, true}) {
+        Tests::run(L"Store.Answers slow 3000 upload");
+        ASSERT_TRUE(start({file("notes.txt")}).isOk());
+        Ku::UploadShutdownDialog dialog(nullptr);
+        dialog.show();
+        EXPECT_EQ(dialog.windowTitle(), "Uploads in progress");
+        for (const auto& [cable, title] :
+             {std::pair(L"out", "Uploads paused"), {L"in", "Uploads in progress"}}) {
+            Tests::run(IString(L"Service.Cable ") + cable);
+            Tests::waitUntil([&] { return dialog.windowTitle() == title; });
+            EXPECT_EQ(dialog.windowTitle(), title);
+        }
+        ASSERT_TRUE(service.archiveProject(ownProject().id, fails).isOk());
+        Tests::waitUntil([&] { return !dialog.isVisible() || dialog.windowTitle() == "Uploads failed"; });
+        EXPECT_EQ(dialog.isVisible(), fails);
+    }
 }
 
 TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {

@@ -547,7 +547,8 @@ TEST_F(AssetShells, give_a_wide_dialog_its_width_again_after_a_reset) {
 }
 
 TEST_F(AssetShells, keep_the_heights_of_panels_when_a_dialog_has_come_and_gone) {
-    // Uses the program's own style, in which the dividers between panels are narrower.
+    // Uses the program's own style. Its dividers between panels are narrower than in the other tests, and the
+    // heights have to be right with them too.
     Ku::Theme::get()->apply();
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));

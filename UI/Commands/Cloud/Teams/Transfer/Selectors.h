@@ -90,8 +90,8 @@ struct ProjectInfo {
 
 class QTProjectItem : public SelectorRow {
 public:
-    /// The values from 0 to 99 are the percentage of a running transfer. `unreachable` means that there is no
-    /// connection to the service.
+    /// The values from 0 to 99 are the percentage of a running transfer. The state is also 0 before the first
+    /// transfer. `unreachable` means that there is no connection to the service.
     enum TransferState { failed = -2, unreachable = -1, transferred = 100 };
 
     explicit QTProjectItem(ProjectInfo project);

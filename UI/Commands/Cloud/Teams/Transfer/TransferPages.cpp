@@ -315,8 +315,8 @@ void QTTransferProjectsPage::startTransfer() {
     std::vector<QTProjectItem*> waiting = projectSelector_->selectedProjects();
     std::erase_if(waiting,
                   [](const auto* each) { return each->transferState() == QTProjectItem::transferred; });
-    // Marks all projects as running before the first transfer begins. If the first transfer failed at once,
-    // the page would otherwise report that all transfers have ended.
+    // Marks all projects as running before the first transfer begins. Otherwise, if it failed at once after
+    // Try Again, the page would report that all transfers have ended.
     for (QTProjectItem* project : waiting)
         project->setTransferState(0);
     progressTimer_.start(1000);

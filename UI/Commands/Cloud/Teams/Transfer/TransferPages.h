@@ -46,7 +46,7 @@ public:
 protected:
     void onPageActivated() override;
     /// Lists the `required` projects, which the user can't deselect, and then the other projects of the
-    /// current hub. Projects that he doesn't administer are left out.
+    /// current hub. Projects that he doesn't administer or that are in the target hub are left out.
     void loadProjects(const std::vector<Ks::HString>& required);
     /// Returns the name of the target hub, escaped for rich text.
     QString hubName() const;
