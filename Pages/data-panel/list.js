@@ -124,7 +124,7 @@ export function refresh({ quiet = false } = {}) {
         if (folder) place.path.at(-1).name = folder.name;
         list.show(items);
         const find = (wanted) => wanted && items.find(({ id, rootFolderUrn }) => wanted === id || wanted === rootFolderUrn);
-        if (find(lostId)) dismiss("lostPlace");
+        if (find(lostId)?.permission) dismiss("lostPlace");
         const wanted = find(wantedId);
         if (wanted) list.select(wanted.id);
         wantedId = undefined;

@@ -79,7 +79,7 @@ function show(answer) {
         return void queueMicrotask(steps().at(-2)?.run ?? (() => go(startSource())));
     }
     data = answer;
-    if (data.items?.some((item) => folderIdOf(item) === lostFolderId && !item.isArchived)) dismiss("gone");
+    if (data.items?.some((item) => folderIdOf(item) === lostFolderId && item.permission && !item.isArchived)) dismiss("gone");
     const state = listing.show(data);
     if (listing.list.select(wantedSelection)) wantedSelection = undefined;
     drawHeading();

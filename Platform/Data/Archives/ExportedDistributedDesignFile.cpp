@@ -37,7 +37,7 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// Collects everything that a design refers to, in the versions that the window shows.
+/// Collects a design and everything that it refers to, in the versions that it shows.
 class Collector {
 public:
     explicit Collector(const ExportedDistributedDesignFile::Options& options) : options_(options) {}

@@ -17,7 +17,8 @@ public:
         /// Whether components that are configurations are stored with their configured designs. Otherwise
         /// they become standard designs.
         bool configuredComponents = true;
-        /// Whether a configured design becomes a standard design with only its active row.
+        /// Whether the exported design, if it is configured, becomes a standard design with only its active
+        /// row.
         bool activeConfiguration = false;
     };
 
@@ -36,8 +37,8 @@ public:
     /// Writes the stored state of a design, not that of open or cached files. `urn` is a version, or a
     /// lineage for the newest version. Can be called on any thread.
     Status writeStored(const HString& urn) const;
-    /// Unpacks the archive and returns the path of its main design; empty when the archive is refused. The
-    /// files are deleted when the program starts again.
+    /// Unpacks the archive and returns the path of its main design; empty after an error, or if the user
+    /// cancels. The files are deleted when the program starts again.
     IString getRootAssemblyPath(Status& status) const;
 
 private:

@@ -16,7 +16,7 @@ struct MissingLinkData;
 
 namespace Ks::CloudBrowser {
 
-/// A button that a caller adds to the file picker, and the files for which it is enabled.
+/// What a caller can change in the file picker: the text of its button, and the designs that it lists.
 class AggregatorSelectDocumentCustomAction {
 public:
     IString buttonText;

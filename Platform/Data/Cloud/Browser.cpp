@@ -511,13 +511,18 @@ void Browser::addRecentItemToTop(const HString& id) {
 
 bool Browser::getcurrentPath(std::vector<HString>& ids, const GroupFilter& filter) {
     ids.clear();
+    std::size_t length = 0;
     std::shared_ptr<Folder> folder;
     for (const JSONRef& id : JSONNode(PlaceOptions::get()->folderPaths())[currentHubId()].children()) {
-        // The path ends before a folder that was deleted since, or that the user can no longer access.
-        if (getFolderById(id.asHString(), folder).isError() || folder->contentLink().empty())
+        if (getFolderById(id.asHString(), folder).isError())
             break;
         ids.push_back(folder->id());
+        if (folder->permission(Actions::READ_ACTION))
+            length = ids.size();
     }
+    // The path ends with the last folder that the user can still open. Others may have been deleted since, or
+    // closed to him.
+    ids.resize(length);
     if (ids.empty())
         return false;
     getFolderById(ids.front(), folder);

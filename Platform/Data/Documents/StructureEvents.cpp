@@ -13,13 +13,8 @@ XRefStructureChangeObserver::XRefStructureChangeObserver(Comp::Component* compon
     AssetEventSource::get()->subscribe(this);
 }
 
-void XRefStructureChangeObserver::entitiesChanged(EntitiesChangedEvent& event) {
-    const auto isReference = [](const StrongRef<Entity>& entity) {
-        const auto* const instance = query<Comp::ComponentInstance>(entity.get());
-        return instance && instance->isXDocumentRef();
-    };
-    if (component_ && component_->asset() == event.asset() &&
-        (std::ranges::any_of(event.added, isReference) || std::ranges::any_of(event.removed, isReference)))
+void XRefStructureChangeObserver::assetRefAdded(AssetEvent& event) {
+    if (component_ && component_->asset() && component_->asset()->document() == event.asset()->document())
         XRefStructureChangeEventSource::get()->fireChanged(event);
 }
 

@@ -24,7 +24,8 @@ public:
     explicit XRefStructureChangeObserver(Comp::Component* component);
 
 private:
-    void entitiesChanged(EntitiesChangedEvent& event) override;
+    void assetRefAdded(AssetEvent& event) override;
+    void assetRefDeleted(AssetEvent& event) override { assetRefAdded(event); }
     PassiveRef<Comp::Component> component_;
 };
 

@@ -34,7 +34,7 @@ public:
     Transaction* parent() const { return parent_; }
     /// The name in the lists for undo and redo.
     const IString& userName() const { return userName_; }
-    /// The id of the command that made the changes; "TextCommand" for scripts.
+    /// The id of the command that made the changes, "TextCommand" for some text commands, or empty.
     const IString& cmdKey() const { return cmdKey_; }
     EChangeType type() const { return ordinary; }
     bool isCommitted() const { return committed_; }
@@ -68,8 +68,8 @@ private:
     std::vector<Edit> edits_;
 };
 
-/// The history of a document. Outside a transaction, a new or deleted object gets a step of its own; other
-/// changes can't be undone.
+/// The history of a document. Outside a transaction, a new or deleted object of an open document gets a step
+/// of its own; other changes can't be undone.
 class TransactionMgr {
 public:
     explicit TransactionMgr(Document* document);

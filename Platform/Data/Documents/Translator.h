@@ -15,7 +15,8 @@ public:
     Attribute<HString> identifier;
     /// Always true, since a translated file is opened as a new document. No translator reads it so far.
     Attribute<bool> open{true};
-    /// For scripts that only read: whether the document gets no tab, or isn't drawn.
+    /// For scripts that only read. With `noUI`, the document gets no tab. With `noGraphics`, saving it makes
+    /// no new thumbnail.
     Attribute<bool> noUI, noGraphics;
 };
 

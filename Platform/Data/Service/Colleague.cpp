@@ -89,7 +89,8 @@ Status invite(const Hub& hub, const HString& projectName) {
 }
 
 /// Makes the colleague an administrator of the team, who then changes the local user's role in the file's
-/// project or only in its folder.
+/// project or only in its folder. In the team, the local user becomes an editor unless the new role is
+/// administrator.
 Status changeRole(const Item& item, const HString& name, bool onlyInFolder) {
     static const std::map<HString, Role> roles{{"none", Role::none},
                                                {"reader", Role::reader},
@@ -172,7 +173,7 @@ Status noComment() {
     return StatusCode::makeError(L"There is no such comment", "NOT_FOUND");
 }
 
-/// A reply answers the newest comment.
+/// A reply answers the newest comment that is no reply itself.
 Status comment(const Item& item, const HString& text, bool isReply) {
     Comment comment{.itemId = item.id, .version = isReply ? 0 : item.tipVersion, .text = text};
     if (isReply) {

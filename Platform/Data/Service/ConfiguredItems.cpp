@@ -30,8 +30,8 @@ std::map<HString, Item> configurationsOf(const HString& designId) {
     return members;
 }
 
-/// Returns the id for the configuration of a new row. If the row was deleted and is there again, this is the
-/// id of its former configuration, which other designs may still show.
+/// Returns the id for the configuration of a new row. If the row was deleted and is there again with the same
+/// name, this is the id of its former configuration, which other designs may still show.
 static HString memberOfNewRow(const HString& designId, const HString& rowId, const HString& name) {
     std::vector<Item> deleted;
     makeChange([&](Change& change) {

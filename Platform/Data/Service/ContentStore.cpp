@@ -221,7 +221,7 @@ Status linkOrCopy(const fs::path& source, const fs::path& target, bool share) {
 }
 
 ContentStore::ContentStore(fs::path folder) : folder_(std::move(folder)) {
-    // Deletes incomplete files of an earlier run. They are copies, so nothing is lost.
+    // Deletes incomplete files of an earlier run. They are copies or links, so nothing is lost.
     std::error_code ignored;
     fs::remove_all(folder_ / "new", ignored);
     fs::create_directories(folder_ / "new", ignored);

@@ -11,7 +11,7 @@ inline constexpr char detailsPath[] = "/g/projects/";
 HString folderPagePath(const HString& projectId, const HString& folderId);
 
 /// The web page for "<project>[/data/<folder>[/<file>]]", the last two in Base64. Empty when the place
-/// doesn't exist or the user may not see it.
+/// doesn't exist, is in the trash, or the user may not see it.
 HString detailsPage(const HString& place);
 
 }  // namespace Ks::Store

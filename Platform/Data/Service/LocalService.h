@@ -32,7 +32,7 @@ public:
     Status checkFolder() const;
 
     /// With `keep`, `LastKnownData` reads the state of this moment from now on. Otherwise, the kept state is
-    /// deleted.
+    /// deleted. Call it on the user-interface thread.
     void keepLastKnown(bool keep);
 
     /// Makes all calls of `work` on this thread one change. When it returns an error, or the program ends
@@ -118,7 +118,8 @@ public:
     /// Newest first.
     std::vector<Store::Version> versions(const HString& itemId) const;
     std::vector<Store::Version> milestones(const HString& itemId) const;
-    /// The file of a version, which may be read or linked but never changed. Empty when there is none.
+    /// The file of a version, which may be read or linked but never changed. Empty when there is no such
+    /// version.
     std::filesystem::path content(const HString& versionId) const;
     /// Puts a version's file at `target`, as a hard link if possible. Never write into that file.
     Status fetch(const HString& versionId, const std::filesystem::path& target) const;

@@ -189,8 +189,8 @@ struct LocalService::Data {
 private:
     void openDatabase(const std::filesystem::path& file);
     void closeDatabase();
-    /// Called before each change. If the file of the database was deleted, writes it again, since the change
-    /// would otherwise be lost.
+    /// Called before each change and before closing. If the file of the database was deleted, writes it
+    /// again, since everything would otherwise be lost.
     void keepDatabase();
     /// Called before a database is created. If a former one was lost, puts its log and stored files aside.
     void startOver();

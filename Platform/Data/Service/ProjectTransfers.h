@@ -3,7 +3,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Service/Records.h"
 
-/// The job that moves a project into another hub. It checks every stored version and then changes the hub in
+/// The job that moves a project into another hub. It checks the stored versions and then changes the hub in
 /// one step, so the project is always complete in exactly one hub. Can be used on any thread.
 namespace Ks::Store {
 

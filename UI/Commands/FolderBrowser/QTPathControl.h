@@ -49,7 +49,7 @@ private:
     };
     int totalWidth() const;
     int separatorWidth() const;
-    /// Replaces the middle of the path by an ellipsis until the path fits into the control.
+    /// Replaces items by an ellipsis until the path fits into the control, but never the first or last one.
     void elide();
     /// Returns the item at a point, and its left edge in `left`.
     const PathItem* itemAt(const QPoint& point, int& left) const;

@@ -44,8 +44,8 @@ public:
     const Topic* topicAt(const QUrl& address) const;
     /// Returns the text for an address in Markdown.
     QString page(const QUrl& address) const;
-    /// Returns the best answers to a question as a Markdown list, each with a link to its section. The best
-    /// one is the first; those for developers are the last. Empty if there is none.
+    /// Returns the best answers to a question in Markdown, each below a link to its section. The best one is
+    /// the first; those for developers are the last. Empty if there is none.
     QString results(const QString& question, std::size_t limit) const;
 
     /// Escapes a text, so that Markdown shows it unchanged.

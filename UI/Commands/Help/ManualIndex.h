@@ -8,7 +8,7 @@
 namespace Ku::Commands {
 
 /// Finds the paragraphs that answer a question. Users call things by other names than the manual does, and
-/// misspell them, so a word also finds its synonyms and words that are spelled alike.
+/// misspell them, so a word also finds its synonyms, and an unknown word finds those that are spelled alike.
 class ManualIndex {
 public:
     struct Answer {

@@ -6,7 +6,8 @@
 
 namespace Ku {
 
-/// A label that shortens its text to its width, and shows the whole text again when there is room.
+/// A label that shortens its text to its width, and shows the whole text again when there is room. With word
+/// wrap, it always shows the whole text.
 class QLabelAutoElided : public QLabel {
     Q_OBJECT
 public:

@@ -21,7 +21,8 @@ public:
 
     /// The message is rich text, so names have to be escaped with Strings::sanitizeName.
     QTBlockingDialog(QWidget* parent, const Ks::IString& title, const Ks::IString& message, int variant);
-    /// Returns 1 if the user has pressed the button for the solution, else 0.
+    /// Returns 1 if the user has pressed the button for the solution, else 0. If the program runs as part of
+    /// a service, the dialog isn't shown, and only the variant `openDesign` returns 1.
     int ask();
 
 private:

@@ -41,7 +41,7 @@ public:
     void trackAnalytics(const Ks::IString& message) const;
     virtual void rejectWizard() { QDialog::reject(); }
     virtual void acceptWizard() { accept(); }
-    /// Escape and the window's close button do the same as Cancel, if that is enabled.
+    /// Escape and the window's close button do the same as Cancel, if that is visible and enabled.
     void reject() override;
 
     static constexpr QSize pageSize{700, 455};

@@ -22,7 +22,8 @@ void zoom(WorkspaceWindow& window) {
         window.windowState(Qt::WindowMaximized);
 }
 
-/// Declares a command for the active window. It is disabled in full-screen mode.
+/// Declares a command for the active window. It is disabled while the window is minimized or in full-screen
+/// mode.
 CommandDeclaration forWindow(const Ks::HString& id, const char* name, const char* help,
                              const std::function<void(WorkspaceWindow&)>& action) {
     return {.id = id + "Command",

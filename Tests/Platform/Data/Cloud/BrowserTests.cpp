@@ -212,6 +212,12 @@ TEST_F(BrowserTest, RemembersThePlaceWhileItExists) {
     ASSERT_TRUE(service.trashFolder(inner.id).isOk());
     ASSERT_TRUE(browser.getcurrentPath(path));
     EXPECT_EQ(path, std::vector<HString>{root->id()});
+    const HString part = add("Part", root->id());
+    Tests::run(L"Store.Colleague move Part Closed");
+    browser.setCurrentFolderPath({root->id(), service.item(part)->folderId});
+    Tests::run(L"Store.Colleague folderRole Part none");
+    ASSERT_TRUE(browser.getcurrentPath(path));
+    EXPECT_EQ(path, std::vector<HString>{root->id()});
 
     Store::Hub other;
     ASSERT_TRUE(service.createHub("Other", "business", other).isOk());

@@ -481,6 +481,19 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     Ks::FlagsManager::get()->set("ecad-ndm-p1", false);
 }
 
+TEST_F(WorkingTogether, a_tab_shows_who_uses_the_component_that_replaces_another) {
+    run(L"Dashboard.OpenAttachmentCmd " + deskLamp);
+    edit();
+    colleague(L"open");
+    EXPECT_EQ(avatarsOn(current()), 0u);
+    selectFirstInstance();
+    run(L"Commands.Start ReplaceComponentCommand path string::" + Ks::ToIString(hinge) +
+        L" ReplaceAllInstances string::0");
+    EXPECT_EQ(avatarsOn(current()), 1u);
+    run(L"Commands.Start UndoCommand");
+    EXPECT_EQ(avatarsOn(current()), 0u);
+}
+
 TEST_F(WorkingTogether, each_banner_has_its_way_out) {
     run(L"Commands.Start EnableReadOnlyCmd");
     reopen();

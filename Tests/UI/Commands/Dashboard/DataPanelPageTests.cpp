@@ -100,6 +100,13 @@ TEST_F(DataPanelPage, LoadsOnlyWhenShownAndFollowsDesignsAndFolders) {
     page->see(".item", "Shafts");
     page->expect("!find('.notice', 'no longer available')");
 
+    run(L"Store.Colleague move Lever Closed");
+    page->click(".item", "Closed", "dblclick");
+    page->see(".item", "Lever");
+    run(L"Store.Colleague folderRole Lever none");
+    page->see(".item", "Closed");
+    page->see(".notice", "no longer available");
+
     page->click("#search");
     page->type("Levers");
     page->see(".state", "Nothing has this in its name");

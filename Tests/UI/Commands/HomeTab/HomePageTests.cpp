@@ -257,6 +257,18 @@ TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
                  "trueNot available offline");
 }
 
+TEST_F(HomePage, SaysWhyItLeavesAClosedFolder) {
+    add("Axle");
+    run(L"Store.Colleague move Axle Closed");
+    start();
+    enterOwnProject();
+    page->click(".item", "Closed", "dblclick");
+    page->see(".item", "Axle");
+    run(L"Store.Colleague folderRole Axle none");
+    page->see(".item", "Closed");
+    page->see(".notice", "Cannot access Closed");
+}
+
 TEST_F(HomePage, ManyDesignsAreOpenedOnlyAfterAQuestion) {
     for (int number = 1; number <= 21; ++number)
         add("Axle " + std::to_string(number));

@@ -93,7 +93,7 @@ WebControl* VeltraGuideController::createWebControl(Area*, QWidget* parent) {
         // Enough for one tip, even if there is another panel above.
         webControl->getQWidget()->setMinimumHeight(180);
     }
-    // Delayed, since the layout is still being created.
+    // Delayed, since the panel gets the control only after this function has returned.
     QTimer::singleShot(0, this, &VeltraGuideController::checkFeatureFlagStatus);
     return webControl;
 }
@@ -326,7 +326,7 @@ bool VeltraGuideController::toggleAccordingToFeatureFlag(bool adjust) {
     }
     const bool belongsHere = isEnabled() && isDesignWorkspace();
     const bool show = belongsHere && options().showGuidePanel();
-    // Hides the panel if the layout still shows it from the session of another user.
+    // Hides the panel if it is still shown from the Design workspace or from the session of another user.
     if (show || palette()->visible())
         visible(show);
     if (!belongsHere)

@@ -83,7 +83,7 @@ public:
 
     // ---- insights
     /// Receives tips for the user from the service. Returns 0 if the text contains tips, 1 if it contains
-    /// only ids of tips, and -1 if it can't be read.
+    /// only ids of tips, and -1 if it contains nothing for this session.
     static int insightCallbackFuntion(const char* text);
     void updateInsights(const Ks::HString& payload, const Ks::JSONRef& ids, bool areNew);
     void resetInsights();
@@ -123,7 +123,7 @@ private:
     void send(const Ks::HString& event, const Ks::HString& payload) override { saveJsEvent(event, payload); }
     void processJsEvents();
     void showNewInsightsNotification(int count);
-    /// Returns whether the guide is visible for the user, and whether the application has the keyboard focus.
+    /// Returns whether the guide is visible for the user, and whether the main window has the keyboard focus.
     std::pair<bool, bool> isGuideVisibleForUser() const;
 
     void onSignOut(Ks::CloudFileStoreEvent&) override;

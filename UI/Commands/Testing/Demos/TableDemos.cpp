@@ -112,7 +112,7 @@ private:
     const std::vector<Info*> items_{describe("Textbox_00"), describe("Textbox_01")};
 };
 
-/// Shows two tables, of which only one has a current row at a time.
+/// Shows two tables. A click on a row of one table deselects the current row of the other.
 class TestTableCmd : public TablesDemo {
 public:
     TestTableCmd(CommandDefinition* definition, const CommandContext& context)

@@ -9,8 +9,8 @@ namespace Ku::Commands {
 
 using InstanceSelections = std::vector<Ks::StrongRef<Ks::Comp::ComponentInstanceSelection>>;
 
-/// Creates an input for at least one component instance. If an instance shows a separate design, that design
-/// must be saved in a project.
+/// Creates an input for at least one component instance. If an instance is the root of its design or shows a
+/// separate design, that design must be saved in a project.
 SelectionCommandInput* makeInstanceSelectionInput(CommandInputSet* set, std::uint8_t id, Info* info);
 
 InstanceSelections collectComponentInstanceSelections(const SelectionCommandInput& input);

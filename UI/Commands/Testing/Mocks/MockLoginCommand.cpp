@@ -49,7 +49,7 @@ void mockLogin(const CommandContext&, Ks::Status& status) {
         customize(tests->mockDynamicDataPath());
     else
         status.addError(L"SignIn failed");
-    // Each user has a separate log file, which a test may need.
+    // Each sign-in starts a new log file, which a test may need.
     QTTextCommandControl::writeOutput(L"Log: " + Ks::AppLogMgr::get()->getAppLogFile());
 }
 

@@ -303,7 +303,7 @@ private:
     void writeRelationships(const Cloud::File& file, const XMLNode& node) {
         for (const Store::Reference& used : file.relationships())
             writeRelationship(used, "Child", used.toItemId, used.toVersion, node);
-        // Sorted by name. The service sorts them by id, which differs from run to run.
+        // Sorted by name, since the service returns them in no fixed order.
         std::multimap<Ks::IString, Store::Reference> users;
         for (const Store::Reference& user : file.usedBy())
             users.emplace(Object::toPath(user.fromVersionId, Object::version), user);

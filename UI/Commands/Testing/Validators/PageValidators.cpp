@@ -179,7 +179,8 @@ const ValidationDef guideVisibility("VeltraGuideVisibilityValidator", "Veltra",
 
 // ---- the home tab
 
-/// Returns the page's answer. Returns nothing and adds an error if the home tab doesn't have this page now.
+/// Returns the page's answer. Returns nothing and adds an error if the home tab doesn't have this page now or
+/// isn't launched in time.
 std::optional<JSONNode> askHomeTab(const IString& page, const HString& event, const JSONNode& question,
                                    Status& status) {
     const bool isInUse = Commands::HomeTabSelectionUtility::isOnSingleBrowser()

@@ -177,7 +177,7 @@ private:
     bool record(const XMLNode& root, Status& status) override {
         const fs::path cache = Ks::CloudService::CloudFileStore::get()->cacheDirectory();
         try {
-            // The cache is empty, since its folder is created with the first file.
+            // While nobody is signed in, there is no cache. The user may also have deleted its folder.
             if (!fs::exists(cache))
                 return true;
             for (const fs::directory_entry& entry : fs::recursive_directory_iterator(cache)) {
@@ -341,7 +341,7 @@ private:
 };
 
 /// Returns the text command. The parameter contains only the command, or the form
-/// CommandToValidate='"command"'.
+/// CommandToValidate='command'. The double quotes of the script have already been removed.
 IString commandToValidate(const IString& parameter) {
     const std::wstring_view start = L"CommandToValidate='";
     const bool isNamed =

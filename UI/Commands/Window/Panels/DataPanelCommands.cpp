@@ -169,7 +169,7 @@ struct ActivateProjectFilterCmdDef : SimpleCommand {
 };
 KU_ADDIN_MEMBER(ActivateProjectFilterCmdDef);
 
-/// The menu entry that contains the commands for files.
+/// The name and icon for a submenu with the commands for files. No toolbar of this program uses it.
 struct FileSubmenuCmdDef : SimpleCommand {
     FileSubmenuCmdDef()
         : SimpleCommand({.id = "FileSubMenuCommand",

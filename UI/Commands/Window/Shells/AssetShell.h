@@ -30,7 +30,7 @@ public:
     // ---- layout
     const Ks::Resource* defaultLayout() const override;
     /// In the main window, the layout as the user has last arranged it, unless that is outdated or can't be
-    /// read. Otherwise the standard one.
+    /// read. Otherwise, and with the command-line option `canvasOnly`, the standard one.
     Layout* defaultShellLayout() const override;
     void updateArrangement(const Ks::IString& id) override;
     const Ks::IString& arrangementFilter() const override { return arrangementFilter_; }

@@ -47,7 +47,7 @@ void SceneBasedShell::fillCanvases() {
     workspaceWindow()->forceImmediateRepaint();
 }
 
-/// Returns a view without a canvas. If there is none, makes one.
+/// Returns a view without a canvas. If there is none, makes one. Returns null if no view is active.
 GraphicsView* SceneBasedShell::freeView() const {
     GraphicsView* last = nullptr;
     for (GraphicsView* next = view(); next && next != last; next = nextView(next)) {

@@ -179,7 +179,6 @@ void WebTabEventHandler::onActivate() {
     WebShell* const shell = WebShell::activeWebShell();
     if (!shell)
         return;
-    // Read first, since activating the shell may rebuild the tabs and destroy this handler.
     HomeTabBaseController* const controller = shell->baseController();
     shell->shellManager()->activeShell(shell);
     if (controller)

@@ -80,7 +80,7 @@ void DocumentTabEventHandler::onActivate() {
 bool DocumentTabEventHandler::onCloseRequested() {
     if (isClosing())
         return false;
-    // Copies, since closing the tab destroys this handler.
+    // The references keep the document and its session in memory until the command has ended.
     const Ks::StrongRef<Ks::Document> document = document_;
     const int window = window_;
     const Ks::StrongRef<DocumentSession> session(SessionMgr::documentSession(document.get()));
