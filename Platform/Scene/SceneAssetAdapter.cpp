@@ -172,6 +172,28 @@ SceneAssetAdapter::~SceneAssetAdapter() {
             fragment->viewFragmentNode()->sceneAssetAdapter = nullptr;
 }
 
+GroupNode* SceneAssetAdapter::scene() {
+    bringUpToDate();
+    return scene_.get();
+}
+
+BBox SceneAssetAdapter::bounds() {
+    bringUpToDate();
+    return design_->bounds();
+}
+
+void SceneAssetAdapter::outdate() {
+    if (!std::exchange(outdated_, true))
+        QMetaObject::invokeMethod(
+            &later_, [this] { bringUpToDate(); }, Qt::QueuedConnection);
+}
+
+void SceneAssetAdapter::bringUpToDate() {
+    // Reset first, since `build` tells the canvases about its changes, and they ask for the scene again.
+    if (std::exchange(outdated_, false))
+        build();
+}
+
 void SceneAssetAdapter::build() {
     // Sessions that are about to end may keep the asset longer than its document.
     if (!document_)
@@ -193,7 +215,8 @@ void SceneAssetAdapter::build() {
 }
 
 void SceneAssetAdapter::colorByComponent(bool on) {
-    if (!document_ || std::exchange(coloredByComponent_, on) == on)
+    // `build` will colour an outdated scene.
+    if (!document_ || outdated_ || std::exchange(coloredByComponent_, on) == on)
         return;
     // Hidden components are numbered too, so that the others keep their colours.
     std::map<const Entity*, std::size_t> numbers;
@@ -253,7 +276,7 @@ void SceneAssetAdapter::add(GroupNode& into, Comp::Component& component) {
 void SceneAssetAdapter::entitiesChanged(EntitiesChangedEvent& event) {
     if (!shown_.contains(event.asset()))
         return;
-    build();
+    outdate();
     if (event.asset() != asset_)
         return;
     applySettings();
@@ -263,7 +286,7 @@ void SceneAssetAdapter::entitiesChanged(EntitiesChangedEvent& event) {
 
 void SceneAssetAdapter::assetRefAdded(AssetEvent& event) {
     if (shown_.contains(event.asset()))
-        build();
+        outdate();
 }
 
 void SceneAssetAdapter::assetRefDeleted(AssetEvent& event) {
@@ -273,7 +296,7 @@ void SceneAssetAdapter::assetRefDeleted(AssetEvent& event) {
 void SceneAssetAdapter::documentFullyOpened(DocumentEvent&) {
     // The opened design may be one that this design refers to and that was missing.
     if (incomplete_)
-        build();
+        outdate();
 }
 
 void SceneAssetAdapter::show(ViewFragment* fragment) {
@@ -350,7 +373,7 @@ void SceneAssetAdapter::applyOptions() {
     }
 }
 
-void SceneAssetAdapter::goHome(Camera& camera, double aspect) const {
+void SceneAssetAdapter::goHome(Camera& camera, double aspect) {
     const auto* settings = CommonData::CommonDataAssetSettings::of(asset_);
     if (!settings)
         return;
@@ -374,7 +397,9 @@ void SceneAssetAdapter::emphasize(Emphasis emphasis, std::vector<ObjectPath> pat
     if (known == paths)
         return;
     known = std::move(paths);
-    applyEmphases();
+    // `build` will mark the objects of an outdated scene.
+    if (!outdated_)
+        applyEmphases();
 }
 
 void SceneAssetAdapter::applyEmphases() {
@@ -406,6 +431,7 @@ void SceneAssetAdapter::applyEmphases() {
 }
 
 bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height) {
+    bringUpToDate();
     const auto fragment = ViewFragment::make();
     show(fragment.get());
     fragment->scene(design_.get());

@@ -6,6 +6,8 @@
 #include "Platform/Data/Documents/Selection.h"
 #include "Platform/Scene/Picking.h"
 
+#include <QtCore/QObject>
+
 #include <set>
 
 namespace Ks::Comp {
@@ -24,6 +26,10 @@ inline constexpr char jointOrigins[] = "JointOrigins";
 
 /// A design as a scene: nodes for all that is visible, kept up to date through edits, undo and redo.
 /// An asset has at most one adapter, which `of` returns.
+///
+/// After a change, the scene is built anew only when it is used next, at the latest when the window is
+/// painted. So many changes in a row, as when the components of a large assembly are updated, cost no more
+/// than one.
 class SceneAssetAdapter : public AssetExtension,
                           public AssetEventSite,
                           public DocumentEventSite,
@@ -39,17 +45,17 @@ public:
     static SceneAssetAdapter* of(const Asset* asset);
 
     Asset* asset() const { return asset_; }
-    GroupNode* scene() const { return scene_.get(); }
+    GroupNode* scene();
     /// The node for markers and previews, which belong to no object and take no clicks.
     GroupNode* transientNode() const { return transient_.get(); }
     /// The box around the visible objects. Objects whose whole kind is hidden count too.
-    BBox bounds() const { return design_->bounds(); }
+    BBox bounds();
 
     /// Makes a view fragment show the design from its home position, and follow the design's settings and
     /// the user's options.
     void show(ViewFragment* fragment);
     /// Moves a camera so that it sees the whole design from the home direction.
-    void goHome(Camera& camera, double aspect = 1) const;
+    void goHome(Camera& camera, double aspect = 1);
 
     /// Shows the ground at another height than the design's own, until it is called without a value.
     void previewGroundPlaneOffset(std::optional<double> offset);
@@ -68,6 +74,9 @@ public:
     void optionValueChanged(OptionEvent& event) override;
 
 private:
+    /// Notes that the scene no longer shows the design as it is.
+    void outdate();
+    void bringUpToDate();
     void build();
     void add(GroupNode& into, Comp::Component& component);
     void applySettings();
@@ -82,6 +91,9 @@ private:
     StrongRef<GroupNode> transient_ = makeRef<GroupNode>();
     /// The designs with objects in the scene: this one, and those that it refers to.
     std::set<const Asset*> shown_;
+    bool outdated_ = false;
+    /// Receives the event that brings the scene up to date if nothing has used it before.
+    QObject later_;
     bool incomplete_ = false;
     bool coloredByComponent_ = false;
     std::optional<double> previewedOffset_;

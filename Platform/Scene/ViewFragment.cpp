@@ -1,5 +1,7 @@
 #include "Platform/Scene/ViewFragment.h"
+
 #include "Platform/Scene/Grid.h"
+#include "Platform/Scene/SceneAssetAdapter.h"
 
 namespace Ks::Scene {
 
@@ -35,6 +37,13 @@ void ViewFragment::camera(Camera* camera) {
         return;
     node_->camera = camera;
     SceneEventSource::get()->fireSceneChanged();
+}
+
+GroupNode* ViewFragment::scene() const {
+    // Asking the design for its scene brings it up to date.
+    if (node_->sceneAssetAdapter)
+        node_->sceneAssetAdapter->scene();
+    return node_->scene.get();
 }
 
 void ViewFragment::scene(GroupNode* scene) {

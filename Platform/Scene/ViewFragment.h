@@ -52,7 +52,8 @@ public:
     void camera(Camera* camera);
     Viewport* viewport() const { return node_->viewport.get(); }
     IRenderParams* renderParams() const { return node_->renderParams.get(); }
-    GroupNode* scene() const { return node_->scene.get(); }
+    /// The scene as the design is now.
+    GroupNode* scene() const;
     void scene(GroupNode* scene);
     /// The box around the visible objects. Objects whose whole kind is hidden count too.
     BBox bounds() const;

@@ -423,13 +423,17 @@ Document* openForReference(const HString& versionUrn, Status& status) {
     if (!mayClose(stale.get(), status))
         return nullptr;
     const auto followers = stale ? linksTo(stale.get()) : std::vector<std::shared_ptr<LinkInfo>>();
-    // Closing the outdated design may also close designs that show it, if no tab uses them. `holders` keeps
-    // them in memory, since `relink` below still changes them.
-    std::vector<StrongRef<Document>> holders;
+    // Closing the outdated design may also close designs that show it, if no tab uses them, and its own
+    // components. They stay in memory, since `relink` below still changes the former, and the window may be
+    // painted with the latter until then.
+    std::vector<StrongRef<Document>> kept;
     for (const auto& link : followers)
-        holders.emplace_back(link->linkMgr()->document());
-    if (stale)
+        kept.emplace_back(link->linkMgr()->document());
+    if (stale) {
+        const auto components = Utility::getTopologicallySortedChildren(stale.get());
+        kept.insert(kept.end(), components.begin(), components.end());
         stale->close();
+    }
     if (Document* const open = documents->document(path))
         return open;
     const ContextRGNodeForDocumentOpen components(then);

@@ -1,4 +1,5 @@
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Scene/NamedViews.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
@@ -90,6 +91,28 @@ TEST_F(DesignScene, MarksStayThroughEdits) {
     adapter->emphasize(selected, {ObjectPath({right, knob->bodies()[0]})});
     adapter->emphasize(highlighted, {});
     EXPECT_EQ(emphases(), (std::vector{none, none, selected}));
+}
+
+TEST_F(DesignScene, ManyChangesInARowCostAsMuchAsOne) {
+    const auto cost = [this](int changes) {
+        const auto before = adapter->scene()->revision();
+        for (int i = 0; i < changes; ++i)
+            const EntityChange change(root);
+        return adapter->scene()->revision() - before;
+    };
+    EXPECT_GT(cost(1), 0);
+    EXPECT_EQ(cost(50), cost(1));
+}
+
+TEST_F(DesignScene, ACanvasIsToldOfAChangeThoughNothingElseUsesTheScene) {
+    struct Canvas : SceneEventSite {
+        Canvas() { SceneEventSource::get()->subscribe(this); }
+        void sceneChanged(Event&) override { isTold = true; }
+        bool isTold = false;
+    } canvas;
+    plate->isVisible(false);
+    waitFor([&] { return canvas.isTold; }, 5000);
+    EXPECT_TRUE(canvas.isTold);
 }
 
 TEST_F(DesignScene, ComponentsThatHoldEachOtherEndSomewhere) {

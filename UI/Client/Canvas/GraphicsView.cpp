@@ -18,7 +18,7 @@ void NavoraViewFragment::goHome(int period) {
         view_,
         [this](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment& model) {
             const auto projection = camera.projection();
-            if (const auto* design = model.viewFragmentNode()->sceneAssetAdapter)
+            if (auto* design = model.viewFragmentNode()->sceneAssetAdapter)
                 design->goHome(camera);
             camera.toggleProjection(projection);
             camera.fit(model.bounds(), view_.aspect());

@@ -134,7 +134,7 @@ Result perspectiveAngle(const Parameters& parameters) {
 Result sceneBounds(const Parameters& parameters) {
     Ks::IString error;
     const Ks::Asset* asset = assetFromParameter(parameters, 0, error);
-    const auto* adapter = Ks::Scene::SceneAssetAdapter::of(asset);
+    auto* const adapter = Ks::Scene::SceneAssetAdapter::of(asset);
     if (!adapter)
         return {1, asset ? L"This asset has no scene" : error};
     const Ks::BBox box = adapter->bounds();

@@ -73,7 +73,7 @@ void resetViews(const CommandContext& context) {
     CommonDataAssetSettings::of(context.asset())->splitViewDisplaySettings({});
     SplitViewUtil::get()->activateOwnViewPort();
     const GraphicsView& view = *SceneUtilities::getActiveAssetGraphicView();
-    if (const auto* design = Ks::Scene::SceneAssetAdapter::of(context.asset()))
+    if (auto* design = Ks::Scene::SceneAssetAdapter::of(context.asset()))
         design->goHome(*view.camera(), view.aspect());
     SplitViewUtil::get()->showMultiViewPorts();
 }

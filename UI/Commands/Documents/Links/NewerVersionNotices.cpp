@@ -1,3 +1,4 @@
+#include "Platform/Base/Application.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -31,10 +32,17 @@ private:
             Ks::NotificationStore::get()->deleteNotification(idOf(event.document()));
     }
     /// Checks all notices again, since the user may have updated a component or undone its update, which also
-    /// changes the other open assemblies that show the component.
+    /// changes the other open assemblies that show the component. An update of many components causes an
+    /// event for each, and the task runs after the last one.
     void entitiesChanged(Ks::EntitiesChangedEvent&) override {
-        if (!told_.empty())
-            checkOpen([this](const Ks::Document& open) { return told_.contains(idOf(&open)); });
+        if (told_.empty() || std::exchange(waiting_, true))
+            return;
+        Ks::Application::get()->tasks()->add(
+            [this] {
+                waiting_ = false;
+                checkOpen([this](const Ks::Document& open) { return told_.contains(idOf(&open)); });
+            },
+            "Notices about newer versions");
     }
     void designStatesChanged(Ks::DesignStateEvent&) override {
         checkOpen([](const Ks::Document&) { return true; });
@@ -97,6 +105,7 @@ private:
     /// By the id of a design's notice: the newer versions of its components and sources with their names, as
     /// `overtakenSources` has returned them last. Empty for a design that is up to date again.
     std::map<Ks::IString, std::map<Ks::HString, Ks::IString>> told_;
+    bool waiting_ = false;
 };
 NewerVersionNotices notices;
 

@@ -1,3 +1,4 @@
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Data/Cloud/Aggregator.h"
@@ -111,6 +112,7 @@ protected:
 };
 
 std::optional<NotificationInfo> notice(std::wstring_view idStart) {
+    Application::get()->runPending();  // notices follow changes a moment later
     for (const NotificationInfo& each : NotificationStore::get()->getNotifications()) {
         if (each.id.starts_with(idStart))
             return each;

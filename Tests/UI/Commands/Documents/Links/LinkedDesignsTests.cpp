@@ -1,3 +1,4 @@
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
@@ -41,6 +42,7 @@ namespace {
 class LinkedDesignsTest : public Tests::DesignsInProject {
 protected:
     static std::optional<NotificationInfo> notice(std::wstring_view idStart) {
+        Application::get()->runPending();  // notices follow changes a moment later
         for (const NotificationInfo& each : NotificationStore::get()->getNotifications()) {
             if (each.id.starts_with(idStart))
                 return each;
