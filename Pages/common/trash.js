@@ -40,12 +40,14 @@ export async function moveToTrash(items) {
         offered = new Set(ids.items.map(({ id }) => id));
         notify(text, { level: "good", key, action: { title: words.undo, run: undo } });
     };
-    const undo = () =>
-        ticket("restore_items", ids).catch(({ message }) => {
-            // The user can try again, for example when he is online.
-            offerUndo();
+    const undo = () => {
+        const offer = offered;
+        return ticket("restore_items", ids).catch(({ message }) => {
+            // The user can try again, for example when he is online. A later deletion has its own offer.
+            if (offered === offer) offerUndo();
             notify(message, { level: "warning" });
         });
+    };
     follow();
     offerUndo();
 }

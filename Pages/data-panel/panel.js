@@ -64,7 +64,9 @@ function followApplication() {
         relist();
         followRole();
     });
-    on("FileCopyEvent", ({ files, error }) => void (error || notify(format(words.copied, named(files)), { level: "good", key: "FileCopy" })));
+    on("FileCopyEvent", ({ files, error }) => {
+        if (!error && !document.hidden) notify(format(words.copied, named(files)), { level: "good", key: "FileCopy" });
+    });
     on("featureFlagsDownloaded", () => readSession().then(relist));
     on("showSpinner", ({ show, id }) => {
         show ? app.busy.add(id) : app.busy.delete(id);

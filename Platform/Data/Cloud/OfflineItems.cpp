@@ -51,9 +51,9 @@ private:
              .presentation = NotificationInfo::unstickyToast,
              .id = L"CachingDone",
              .heading = text("CachingDone", "Available offline"),
-             .message = items_.size() == 1 ? Strings::sanitizeName(ToIString(items_[0].name))
-                                           : text("CachedFiles", "Files: ") + std::to_wstring(items_.size()),
-             .keepInList = false});
+             .message = items_.size() == 1
+                            ? Strings::sanitizeName(ToIString(items_[0].name))
+                            : text("CachedFiles", "Files: ") + std::to_wstring(items_.size())});
     }
 
     Status cacheAll() {

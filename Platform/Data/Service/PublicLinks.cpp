@@ -222,7 +222,7 @@ private:
     };
 
     /// Returns the pass for a visitor who has it or enters the right password. After a few wrong passwords in
-    /// a row, visitors without the pass have to wait, each time twice as long.
+    /// a row, visitors without the pass have to wait, each time twice as long, up to about an hour.
     HString passFor(const PublicLink& link, const Request& request) {
         // Locked, so that only one password can be tried at a time.
         const std::lock_guard lock(doorsMutex_);
@@ -276,7 +276,7 @@ private:
 
 // ---- what the application asks
 
-/// Refuses a request. For some codes, pages show a text of their own instead of `message`.
+/// Refuses a request. Without `message`, pages show a text of their own for the code.
 void refuse(Response& response, int status, const HString& code, const IString& message = {}) {
     const JSONNode json;
     json["code"] = code;

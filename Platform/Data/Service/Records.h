@@ -32,7 +32,7 @@ struct Hub {
     HString edition = "business";  // or "personal"
     HString product = "veltra";
     HString region = "US";
-    HString status = "Active";  // or "READ_ONLY"
+    HString status = "Active";  // or "READ_ONLY", "Setup", "Inactive", "Failed"
     HString ownerId;
     /// A hub is migrated when its data and projects are ready for the home tab.
     bool migrated = true;
@@ -149,8 +149,8 @@ struct NewVersion {
     HString description;
     HString properties;
     std::filesystem::path file;
-    /// Set if the program has written `file` itself and never changes it in place. The store then shares the
-    /// file instead of copying it.
+    /// Set if the program has written `file` and `thumbnail` itself and never changes them in place. The
+    /// store then begins with hard links to them, and copies them later in the background.
     bool shareFile = false;
     /// A small picture (PNG), if there is one.
     std::filesystem::path thumbnail;
@@ -169,7 +169,8 @@ struct Comment {
     HString parentId;
     HString authorId;
     HString text;
-    /// Camera, markup, picture and the like, as JSON. `RequestData` in `CommentRequest.h` makes it.
+    /// Camera, links to bodies, picture and the like, as JSON. `CommentsService.cpp` makes it from a
+    /// `RequestData`.
     HString properties;
     Time created = 0;
     Time modified = 0;

@@ -20,7 +20,8 @@ struct Retirement {
 std::optional<Retirement> retirementOf(const HString& hubId);
 /// Lets the owner sign in for one more day without being asked to choose a team.
 Status postponeRetirement(const HString& hubId);
-/// Makes a hub read-only when it is to end and all its projects were moved away.
+/// Makes a hub of this user read-only if it is to end and has no more projects that he can transfer. Archived
+/// projects stay in it.
 Status closeIfRetiredAndEmpty(const HString& hubId);
 
 }  // namespace Ks::Store
@@ -34,8 +35,8 @@ struct CeNotificationResult {
 
 namespace Utilities {
 /// Fetches the notices about migrations and shows them. The result says in how many minutes to call it again,
-/// or that the current hub is migrated and no further call is needed. It waits for the service, so call it on
-/// a worker thread.
+/// or that no further call is needed, since the current hub is migrated or there is none. It waits for the
+/// service, so call it on a worker thread.
 CeNotificationResult pollForCeNotification();
 }  // namespace Utilities
 

@@ -171,7 +171,8 @@ HString ServiceServer::authorization(const HString& url) const {
 }
 
 HString ServiceServer::signedAddress(const HString& wanted) {
-    // Addresses of hubs are replaced by local ones, since this server has the pages of all hubs.
+    // This server has the pages for details and accounts of all hubs, so their public addresses are replaced
+    // by local ones.
     const QUrl url(toQString(wanted));
     const bool isOnHub = url.host().endsWith(".varn.local") && url.path().startsWith(detailsPath);
     const HString onSite = TeamSite::isOwn(wanted) ? TeamSite::localPath(wanted) : HString();
@@ -268,7 +269,7 @@ bool ServiceServer::Data::admit(const httplib::Request& request, httplib::Respon
 void ServiceServer::Data::addHubs() {
     const auto answer = [](auto&& work) {
         return [work](const httplib::Request& request, httplib::Response& response) {
-            // HTTP clients also get the answers that text commands have set for the service.
+            // Text commands can let these requests fail too.
             const Status status = LocalService::get()->answer("hubs");
             if (status.matchingError("CB_NONSENSE"))
                 return answerJson(response, "<html>");

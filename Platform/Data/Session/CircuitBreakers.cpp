@@ -70,10 +70,11 @@ void CircuitBreakerMonitor::startPollingService(const UniqueString* stateStoreId
     const auto attempt = [this, stateStoreId] {
         if (!LocalService::get()->answersAtOnce(stateStoreId->name()))
             return;
+        stopPollingService();
         auto* const store = CircuitBreakerStateStoreMgr::get()->getStateStore(stateStoreId);
-        // If this breaker opened while the program was offline already, `OnlineStatusControllerImpl` has
-        // closed it at once, without an event. But that class waits for this event before it goes online, so
-        // the event is fired here.
+        // If the program was offline already when `OnlineStatusControllerImpl` reacted to this breaker, that
+        // class has closed it at once, without an event. But it waits for this event before it goes online,
+        // so the event is fired here.
         store->state() == CircuitBreakerStateStore::open ? store->record(true) : changed(stateStoreId, false);
     };
     polling_ =
@@ -86,6 +87,7 @@ void CircuitBreakerMonitor::stopPollingService() {
 }
 
 void CircuitBreakerMonitor::resetCircuitBreaker() {
+    stopPollingService();
     silent_ = true;
     for (auto* store : CircuitBreakerStateStoreMgr::get()->stores())
         store->reset();
@@ -93,8 +95,6 @@ void CircuitBreakerMonitor::resetCircuitBreaker() {
 }
 
 void CircuitBreakerMonitor::changed(const UniqueString* stateStoreId, bool open) {
-    if (!open)
-        stopPollingService();
     if (silent_)
         return;
     CircuitBreakerEvent event(stateStoreId);

@@ -71,13 +71,13 @@ public:
     /// Tries this service after each interval, until it answers and its breaker closes. The service of the
     /// previous call is no longer tried.
     void startPollingService(const UniqueString* stateStoreId, int milliseconds);
-    void stopPollingService();
-    /// Closes all breakers without firing events.
+    /// Closes all breakers without firing events. No service is tried any longer.
     void resetCircuitBreaker();
 
 private:
     friend class CircuitBreakerStateStore;
     CircuitBreakerMonitor() = default;
+    void stopPollingService();
     void changed(const UniqueString* stateStoreId, bool open);
     std::atomic<int> polling_{0};
     std::atomic<bool> silent_{false};

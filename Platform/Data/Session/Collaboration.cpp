@@ -154,7 +154,7 @@ void ICollaborationService::refresh(bool currentFolder) {
         for (const Store::Use& use : service().uses())
             heard_[use.itemId].users.push_back(person(use.userId, use.since));
         for (const Store::Reservation& held : service().reservations())
-            heard_[held.itemId].reservation.emplace(person(held.userId, held.created)).reserves = true;
+            heard_[held.itemId].reservation = person(held.userId, held.created);
         // Designs in places that the user can't see are left out.
         std::erase_if(
             heard_, [](const auto& use) { return service().role(folderOf(use.first)) == Store::Role::none; });
@@ -255,7 +255,7 @@ Status ICollaborationService::mockReservation(const HString& lineage, const HStr
         return StatusCode::makeError(holder.userName + L" has reserved this design.");
     auto& reservation = (*mocks_)[lineage].reservation;
     if (reserves)
-        reservation.emplace(who).reserves = true;
+        reservation = who;
     else
         reservation.reset();
     publish();

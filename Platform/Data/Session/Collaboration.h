@@ -10,8 +10,6 @@ class Document;
 /// One person's use of a design.
 struct CollaborationState {
     HString userId{};
-    /// Whether this person has reserved the design, so that others can't save it.
-    bool reserves = false;
     IString userName{};
     /// When this person opened or reserved the design, in milliseconds since 1970.
     std::int64_t time = 0;

@@ -32,8 +32,7 @@ struct NotificationInfo {
     IString hubId;
     /// Called when the link is clicked, instead of opening the address.
     std::function<void()> linkAction;
-    /// Whether it stays in the list after it was shown, and whether the user can close it.
-    bool keepInList = true;
+    /// Whether the user can close it.
     bool closable = true;
     std::optional<Time> time;
     std::optional<Time> expires;

@@ -48,7 +48,7 @@ public:
         bool operator[](int flag) const { return flags_[std::size_t(flag)]; }
         void set(int flag, bool value = true) { flags_.set(std::size_t(flag), value); }
         bool success() const { return flags_.none(); }
-        /// The reason of a failure, as text for users; empty after a success.
+        /// The reasons of a failure, for the log and the usage data; empty after a success.
         IString message() const;
 
     private:
@@ -118,8 +118,8 @@ public:
     virtual void onlineStatusChanged(OnlineStatusChangeEvent&) {}
 };
 
-/// Fired by the offline file cache at each switch, and with `eOutageRecovery` when the service asks the
-/// program to wait before it connects.
+/// The offline file cache fires the event at each switch. `OnlineStatusControllerImpl` fires it with
+/// `eOutageRecovery` when the service asks the program to wait before it connects.
 class OnlineStatusEventSource : public EventSource<OnlineStatusEventSite> {
 public:
     static OnlineStatusEventSource* get();

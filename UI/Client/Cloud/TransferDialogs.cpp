@@ -105,20 +105,27 @@ UploadShutdownDialog::UploadShutdownDialog(QWidget* parent)
 }
 
 void UploadShutdownDialog::refresh() {
-    std::vector<Ks::IString> names;
-    for (const auto& item : Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles())
-        names.push_back(item.fileName());
+    using State = Ks::CloudService::QueueItem::State;
+    std::vector<Ks::IString> names, failed;
+    for (const auto& item : Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
+        // A refused save stays in the queue until the user has saved the design elsewhere. He is asked for
+        // that after this dialog.
+        const bool isRefused = item.state == State::asking || item.state == State::failed;
+        (isRefused ? failed : names).push_back(item.fileName());
+    }
     Ks::IString title = clientString("UploadsRunning", "Uploads in progress");
     Ks::IString text = clientString("UploadsRunning_Text",
                                     "These files are still being uploaded. You can wait until they have "
                                     "arrived, or quit now: the uploads then go on at the next start.");
     if (names.empty()) {
+        // Failed imports have left the queue.
         for (const auto& job : jobs_) {
-            if (job->status() == "failed")
-                names.push_back(job->displayName());
+            if (job->status() == "failed" && std::ranges::count(failed, job->displayName()) == 0)
+                failed.push_back(job->displayName());
         }
-        if (names.empty())
+        if (failed.empty())
             return accept();
+        names = failed;
         title = clientString("UploadsFailed", "Uploads failed");
         text =
             clientString("UploadsFailed_Text",
@@ -129,8 +136,9 @@ void UploadShutdownDialog::refresh() {
         text =
             clientString("UploadsOffline_Text",
                          "The connection is lost. The uploads go on when it is back, or at the next start.");
-    } else if (std::ranges::any_of(jobs_,
-                                   [](const auto& job) { return job->description()["stuck"].asBool(); })) {
+    } else if (std::ranges::any_of(jobs_, [](const auto& job) {
+                   return job->status() == "waiting" && job->description()["stuck"].asBool();
+               })) {
         title = clientString("UploadsPaused", "Uploads paused");
         text = clientString("UploadsStuck_Text",
                             "The service doesn't accept the uploads now. They go on when it does, or at the "

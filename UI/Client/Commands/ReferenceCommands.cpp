@@ -421,8 +421,11 @@ std::set<Ks::IString> openLatestInTabs(Ks::Document& design, Ks::Status& status)
         }
         if (opened.isError() && !opened.reported())
             status.addError(Ks::DesignStates::get()->shownName(*component) + L": " + opened.toString());
+        // If the user has closed the tab meanwhile, the component is updated like those without tabs.
+        if (component->isOpen() && !hasTab(component.get()))
+            lineages.erase(component->lineageId());
     }
-    if (DocumentSession* const session = SessionMgr::documentSession(&design); session && !lineages.empty())
+    if (DocumentSession* const session = SessionMgr::documentSession(&design); session && !outdated.empty())
         session->activateDocument();
     return lineages;
 }

@@ -202,6 +202,16 @@ TEST(CircuitBreakers, OneThatWasResetWhileSomebodyWaitsIsStillAnnounced) {
     monitor->unsubscribe(&listener);
 }
 
+TEST(CircuitBreakers, AServiceIsStillTriedAfterAnotherOneHasRecovered) {
+    auto* const monitor = Ks::CircuitBreakerMonitor::get();
+    const auto* const wip = Ks::UniqueString::find("Wip");
+    Tests::run(L"Service.Breaker VeltraDM open");
+    Tests::run(L"Service.Breaker Wip open");
+    monitor->startPollingService(wip, 1);
+    Tests::run(L"Service.Breaker VeltraDM closed");
+    Tests::waitUntil([&] { return !monitor->isCircuitBreakerOpen(wip); });
+}
+
 TEST_F(SignIn, KeepsSecretsInProtectedFilesOnly) {
     Tests::LoggedLines log;
     HString token;

@@ -109,7 +109,6 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::switchOnline(
     if (!result.success())
         return result;
     trackTransition(reason.reason());
-    Ks::CircuitBreakerMonitor::get()->stopPollingService();
     Ks::CircuitBreakerMonitor::get()->resetCircuitBreaker();
     announceOnline(reason);
     Ks::PIM::PIMNotificationMgr::get()->restoreJobStatusNotification();

@@ -68,10 +68,8 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::goOffline(con
     result.set(ResultInfo::refusedByCache, !Ks::OfflineFileCache::get()->goOffline(reason));
     if (!result.success())
         return result;
-    if (reason.reason() != Reason::eCircuitBreaker) {
-        Ks::CircuitBreakerMonitor::get()->stopPollingService();
+    if (reason.reason() != Reason::eCircuitBreaker)
         Ks::CircuitBreakerMonitor::get()->resetCircuitBreaker();
-    }
     if (reason.reason() == Reason::eManual)
         Ks::NetworkOptionGroup::get()->workInManualOfflineMode(true);
     Ks::LiveUpdateBase::get()->abort();
@@ -84,7 +82,6 @@ OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::goOffline(con
 /// this one. An open circuit breaker never replaces a reason.
 OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::whenOfflineAlready(
     const ReasonInfo& reason) {
-    Ks::CircuitBreakerMonitor::get()->stopPollingService();
     Ks::CircuitBreakerMonitor::get()->resetCircuitBreaker();
     auto* options = Ks::NetworkOptionGroup::get();
     if (reason.reason() == Reason::eManual) {

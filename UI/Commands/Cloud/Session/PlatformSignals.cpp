@@ -102,7 +102,8 @@ void OnlineStatusControllerImpl::circuitBreakerOpened(Ks::CircuitBreakerEvent& e
     if (Ks::CircuitBreakerMonitor::get()->hasCustomizedFallBackAction(event.stateStoreId())) {
         if (onlineState() == OnlineState::eOnline && isProjectData(event.stateStoreId()))
             setIcon(Icon::storeImpaired);
-    } else if (onlineState() != OnlineState::eOffline) {
+    } else {
+        // Also while offline: a breaker that nobody reacts to would stay open and keep the program offline.
         queueSwitch(false, Reason::eCircuitBreaker, event.stateStoreId());
     }
 }

@@ -89,8 +89,8 @@ private:
     void designStatesChanged(Ks::DesignStateEvent&) override { follow(); }
     void documentSaved(Ks::DocumentEvent&) override { follow(); }
     void documentClosed(Ks::DocumentEvent& event) override {
-        told_.erase(event.document()->sessionWideID());
         follow();
+        told_.erase(event.document()->sessionWideID());
     }
     void documentRenamed(Ks::DocumentEvent&) override { follow(); }
     void onDocumentChange(Ks::DocumentChangeEvent&) override { follow(); }

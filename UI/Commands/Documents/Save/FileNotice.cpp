@@ -10,8 +10,7 @@ void showFileNotice(const Ks::IString& heading, const Ks::IString& path) {
                                                       .presentation = Ks::NotificationInfo::unstickyToast,
                                                       .id = L"FileWritten",
                                                       .heading = heading,
-                                                      .message = Ks::Strings::sanitizeName(path),
-                                                      .keepInList = false});
+                                                      .message = Ks::Strings::sanitizeName(path)});
 }
 
 }  // namespace Ku::Commands

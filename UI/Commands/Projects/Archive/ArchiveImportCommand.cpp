@@ -172,7 +172,6 @@ private:
             {.presentation = Ks::NotificationInfo::unstickyToast,
              .heading = localizedString("UploadStartedTitle", "Upload started"),
              .message = message,
-             .keepInList = false,
              .time = std::chrono::system_clock::now()});
     }
 

@@ -169,6 +169,15 @@ TEST_F(Session, AServiceThatFailsTooOftenIsLeftAloneUntilItAnswers) {
     Tests::waitUntil([&] { return icon == Icon::online; });
 }
 
+TEST_F(Session, AServiceThatFailsWhileOfflineDoesNotKeepTheProgramOffline) {
+    Tests::run(L"Service.Breaker Wip open");
+    Tests::waitUntil([&] { return icon == Icon::offlineCircuitBreaker; });
+    Tests::run(L"Service.Breaker Auth open");
+    finishTasks();
+    Tests::run(L"KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return icon == Icon::online; });
+}
+
 TEST_F(Session, TheWishToWorkOfflineOutlastsOtherReasons) {
     Tests::run(L"KuCommands.WorkOffline 1");
     Tests::run(L"Service.Cable out");

@@ -742,6 +742,20 @@ TEST_F(AssemblyWithComponent, IsUpdatedTogetherWithItsOwnTab) {
     EXPECT_EQ(shown(), rack);
 }
 
+TEST_F(AssemblyWithComponent, IsUpdatedAlsoWhenItsTabIsClosedMeanwhile) {
+    activate(rack);
+    colleague("save");
+    settle();
+    run("Store.Answers slow 400 download");
+    QTimer::singleShot(150, [] { run("Document.Close"); });
+    run("Commands.Start XRefsBUComputeCmd");
+    run("Store.Answers good");
+    EXPECT_EQ(Ku::SessionMgr::documentSessions().size(), 1u);
+    EXPECT_EQ(shown(), rack);
+    EXPECT_EQ(componentOf(rack)->targetComponent()->asset()->document()->url(),
+              ToIString(Store::versionId(lineage, 2)));
+}
+
 TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
     const auto expectName = [this](const HString& name) {
         Tests::waitUntil([&] { return tabSays().starts_with(name); });

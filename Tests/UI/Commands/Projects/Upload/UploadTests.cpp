@@ -398,6 +398,23 @@ TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatTheServiceRefusesTheUploads) {
     EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job("notes.txt")["id"].asIString()));
 }
 
+TEST_F(Upload, WhoeverWaitsAtTheEndForASaveLearnsThatItsProjectRefusesIt) {
+    Document* const block = design("Block");
+    Tests::run(L"Store.Answers slow 500 upload");
+    addBody(block, L"Pin", 2);
+    Status status;
+    ASSERT_TRUE(block->save(status));
+    Ku::UploadShutdownDialog dialog(nullptr);
+    dialog.open();
+    EXPECT_EQ(dialog.windowTitle(), "Uploads in progress");
+    ASSERT_TRUE(service.archiveProject(ownProject().id, true).isOk());
+    Tests::waitUntil([&] { return dialog.windowTitle() == "Uploads failed"; });
+    EXPECT_EQ(dialog.windowTitle(), "Uploads failed");
+    EXPECT_TRUE(dialog.isVisible());
+    ASSERT_TRUE(service.archiveProject(ownProject().id, false).isOk());
+    block->close();
+}
+
 TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     Document* const block = design("Block");
     const HString id = ToHString(block->lineageId());
