@@ -10,7 +10,10 @@ const shown = new Map();
 // Screen readers only read texts that are added to an existing live region.
 const notices = document.body.appendChild(make("div", { className: "notices", "aria-live": "polite" }));
 
-/** Closes the notice with this key, if there is one. */
+/**
+ * Closes the notice with this key, if there is one. The home tab and the data panel close the notice "offline" when the
+ * application goes online.
+ */
 export function dismiss(key) {
     shown.get(key)?.remove();
     shown.delete(key);

@@ -45,7 +45,7 @@ export async function moveToTrash(items) {
         return ticket("restore_items", ids).catch(({ message }) => {
             // The user can try again, for example when he is online. A later deletion has its own offer.
             if (offered === offer) offerUndo();
-            notify(message, { level: "warning" });
+            notify(message, { level: "warning", key: "offline" });
         });
     };
     follow();

@@ -2,7 +2,7 @@
 
 import { call, on, ticket } from "../common/bridge.js";
 import { batched, following } from "../common/dom.js";
-import { notify } from "../common/notice.js";
+import { dismiss, notify } from "../common/notice.js";
 import { format, named, words } from "../common/texts.js";
 import { forgetThumbnail } from "../common/thumbnails.js";
 import { itemMenu, performKey } from "./actions.js";
@@ -58,6 +58,7 @@ function followApplication() {
 
     on("onlineStatusChange", ({ status }) => {
         app.online = status === "connected";
+        if (app.online) dismiss("offline");
         drawHeader();
         drawStatus();
         forgetUsers();

@@ -1,6 +1,7 @@
 // Data from the application: texts, schemas, the team and the connection.
 
 import { call, on } from "../common/bridge.js";
+import { dismiss } from "../common/notice.js";
 import { words, writeTimesAs } from "../common/texts.js";
 
 /** `panel` is "side" or "content" if the two panels of the home tab have their own browsers, otherwise undefined. */
@@ -154,6 +155,7 @@ export function newDocument(choice, source = "fromHomeTabNew") {
 on("WorkingOnline", (online) => {
     if (online === app.online) return;
     app.online = online;
+    if (online) dismiss("offline");
     announce("online");
 });
 on("ScopeChanged", async ({ reload, scopeObject }) => {

@@ -3,8 +3,10 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Session/Notifications.h"
 
 namespace Ks::CloudService {
@@ -35,6 +37,19 @@ void tellAboutOrder(const QueueItem& item, const wchar_t* kind, const IString& t
     notice.presentation = NotificationInfo::stickyToast;
     Application::get()->tasks()->add([notice] { NotificationStore::get()->createNotification(notice); });
 }
+
+/// Removes the notice that the user's changes are the latest when a colleague has saved newer ones.
+class OvertakenNotices : DRSEventSite {
+public:
+    OvertakenNotices() { DRSEventSource::get()->subscribe(this); }
+
+private:
+    void newerVersionSaved(DRSEvent& event) override {
+        NotificationStore::get()->deleteNotification(passed + event.document()->lineageId());
+    }
+};
+
+const Initializer listen("OvertakenNotices", [] { static OvertakenNotices notices; });
 
 }  // namespace
 

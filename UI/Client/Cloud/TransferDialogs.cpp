@@ -136,6 +136,13 @@ void UploadShutdownDialog::refresh() {
         text =
             clientString("UploadsOffline_Text",
                          "The connection is lost. The uploads go on when it is back, or at the next start.");
+    } else if (std::ranges::any_of(jobs_, [](const auto& job) {
+                   return job->status() == "waiting" && job->description()["stuck"].asBool();
+               })) {
+        title = clientString("UploadsPaused", "Uploads paused");
+        text = clientString("UploadsStuck_Text",
+                            "The service doesn't accept the uploads now. They go on when it does, or at the "
+                            "next start.");
     }
     texts(title, text, clientString("UploadsRunning_Quit", "Quit Now"), clientString("Cancel", "Cancel"));
     entries(names);

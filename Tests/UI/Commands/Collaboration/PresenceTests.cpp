@@ -226,6 +226,18 @@ TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me));
 }
 
+TEST_F(WorkingTogether, the_users_changes_are_called_the_latest_only_until_a_colleague_saves) {
+    colleague(L"save");
+    edit();
+    run(L"Test.Answer \"Save As Latest\"");
+    run(L"Dashboard.SaveCmd Second");
+    const char* const latest = "Your changes are the latest";
+    waitUntil([&] { return notices().find(latest) != std::string::npos; });
+    EXPECT_THAT(notices(), HasSubstr(latest));
+    colleague(L"save");
+    EXPECT_THAT(notices(), AllOf(HasSubstr("newer changes"), Not(HasSubstr(latest))));
+}
+
 TEST_F(WorkingTogether, the_notice_of_a_newer_version_opens_it) {
     colleague(L"save");
     Ku::ScriptedAnswers::get()->automated(false);

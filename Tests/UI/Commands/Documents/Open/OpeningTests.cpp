@@ -457,6 +457,19 @@ TEST_F(Opening, ShowsADrawingAlsoWhenItsSourceIsDeletedForGood) {
     EXPECT_TRUE(open(drawing));
 }
 
+TEST_F(Opening, ShowsADerivedDesignAlsoWhenItsSourceIsDeletedForGood) {
+    design("Pin");
+    activate(newDesign(L"Cover"));
+    run("Document.Derive Pin");
+    const HString cover = save(shown(), "Cover");
+    moveOutOfReach("Pin");
+    run("Store.DeleteProject Commons");
+    Tests::clearCache();
+    ASSERT_TRUE(open(cover));
+    ASSERT_EQ(root(shown())->instances().size(), 1u);
+    EXPECT_FALSE(root(shown())->instances().at(0)->bounds().isEmpty());
+}
+
 TEST_F(Opening, NeedsASourceThatIsNotInTheTrash) {
     const HString drawing = ToHString(drawingOf(design("Pin"), "Pin Drawing")->lineageId());
     closeAll();

@@ -387,6 +387,17 @@ TEST_F(Upload, WhoeverWaitsAtTheEndForUploadsLearnsWhatStopsThem) {
     }
 }
 
+TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatTheServiceRefusesTheUploads) {
+    Tests::run(L"Store.Answers 503 0 upload");
+    ASSERT_TRUE(start({file("notes.txt")}).isOk());
+    Ku::UploadShutdownDialog dialog(nullptr);
+    dialog.show();
+    Tests::waitUntil([&] { return dialog.windowTitle() == "Uploads paused"; });
+    EXPECT_EQ(dialog.windowTitle(), "Uploads paused");
+    Tests::run(L"Store.Answers good");
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job("notes.txt")["id"].asIString()));
+}
+
 TEST_F(Upload, WhoeverWaitsAtTheEndForASaveLearnsThatItsProjectRefusesIt) {
     Document* const block = design("Block");
     Tests::run(L"Store.Answers slow 500 upload");
