@@ -37,7 +37,7 @@ struct RawHitInfo {
 struct SceneSelection {
     /// Empty for the background.
     NodePath scenePath;
-    /// The face of a solid that was hit.
+    /// If a solid was hit, the index of the face in its mesh.
     std::uint32_t face = 0;
     RawHitInfo hitInfo;
 
