@@ -6,15 +6,16 @@ namespace Ku::Commands {
 
 enum class HomeTabType { NoHomeTab = -1, UDAHomeTab = 1 };
 
-/// The reason why the home tab isn't available.
+/// The reason why the home tab isn't available. It only supports hubs with the edition "business" and the
+/// product "veltra".
 enum class UDAHomeTabLaunchError {
     NoError,
     FlagDisabled,
-    MigrationPending,
+    MigrationPending,  // never returned
     BimHub,
     OtherProductHub,
     PersonalHub,
-    NonBrandedHub,
+    NonBrandedHub,  // neither "business" nor "personal"
     UnknownError
 };
 

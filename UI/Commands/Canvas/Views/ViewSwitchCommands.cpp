@@ -8,7 +8,8 @@ namespace Ku::Commands {
 
 namespace {
 
-/// With `to`, the command is only enabled if it would change something. Without it, the command toggles.
+/// A command for the option that gives each component a colour of its own. With `to`, it sets the option, and
+/// is hidden while that would change nothing. Without `to`, it toggles the option.
 CommandDeclaration colorCycling(const char* id, const char* name, Ks::ImageSetResource* icon,
                                 std::optional<bool> to = {}, const char* help = nullptr) {
     auto& cycling = Ks::Scene::GraphicsOptionGroup::get()->MaterialColorCycling;

@@ -22,9 +22,10 @@ std::filesystem::path lastLayoutFile() {
     return Ks::PathInfo::optionsDirectory() / "KULastDisplayedLayout.xml";
 }
 
-/// Whether features of the pack "qml" were switched on or off since the layout was stored. If so, the stored
-/// layout isn't used. The feature `toolbarFeature` needs a default layout that contains its name. If it is on
-/// without such a layout, all features of the pack are reset.
+/// Whether preview features of the pack "qml" in `Settings.json` were switched on or off since the last call,
+/// which may have been in an earlier run. If so, the stored layout isn't used. `toolbarFeature` needs a
+/// default layout that contains its name. The installed one doesn't, so switching it on resets the whole
+/// pack.
 bool featuresChanged(const std::filesystem::path& defaultLayout) {
     constexpr char toolbarFeature[] = "fp.qml.qml-toolbar";
     const auto* pack = Ks::FeaturePacks::FeaturePack::findFeaturePack("qml");
