@@ -129,11 +129,18 @@ private:
         if (!commandWith(keys, L"DeleteCommand") || paths.empty() ||
             std::ranges::find(paths, &document, owner) != paths.end())
             return false;
-        MessageManager::get()->addMessage(
-            Message::make(localizedString("DeleteInOwnDesign",
-                                          "This belongs to <b>%1%</b>. To delete it, open that design first.",
-                                          shownName(owner(paths.front()))),
-                          Ks::EIPMgr::waitingNotice, 2));
+        const Ks::Document* const design = owner(paths.front());
+        const Ks::IString name = shownName(design);
+        // The design that is being edited in place can't be opened from here until that has ended.
+        MessageManager::get()->addMessage(Message::make(
+            design == editedInPlace()
+                ? localizedString("DeleteAfterEditInPlace",
+                                  "This belongs to <b>%1%</b>. To delete it, finish Edit in Place and open "
+                                  "that design.",
+                                  name)
+                : localizedString("DeleteInOwnDesign",
+                                  "This belongs to <b>%1%</b>. To delete it, open that design first.", name),
+            Ks::EIPMgr::waitingNotice, 2));
         return true;
     }
 

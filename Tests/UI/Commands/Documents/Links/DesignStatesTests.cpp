@@ -605,10 +605,10 @@ TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
     EXPECT_THAT(pressDelete(), HasSubstr("Finish Edit in Place first"));
     const ObjectPath body = ObjectPath(componentOf(rack)).child(root(pin)->bodies().at(0));
     Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(body)});
-    EXPECT_THAT(pressDelete(), HasSubstr(pinName));
+    EXPECT_THAT(pressDelete(), HasSubstr(pinName + "</b>. To delete it, finish Edit in Place"));
     run("Commands.Start EndEditInPlaceCmd");
     EXPECT_FALSE(notice(EIPMgr::waitingNotice));
-    EXPECT_THAT(pressDelete(), HasSubstr(pinName));
+    EXPECT_THAT(pressDelete(), HasSubstr(pinName + "</b>. To delete it, open"));
 }
 
 TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {
