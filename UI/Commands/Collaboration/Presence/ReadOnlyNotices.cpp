@@ -48,7 +48,8 @@ Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& st
             Utils::reservationHolder(document), shownName(document));
     const bool isInTrash = state.main() == Ks::DesignState::inTrash;
     if (isInTrash && state.mayRestore)
-        return localizedString("DesignInTrash", "<b>%1%</b> is in the trash. Saving it brings it back, too.",
+        return localizedString("DesignInTrash",
+                               "<b>%1%</b> is in the trash. Saving changes brings it back, too.",
                                shownName(document));
     if (isInTrash || state.isHelpedBy(Ks::DesignState::Remedy::restore))
         return L"<b>" + shownName(document) + L"</b>: " + state.reason();

@@ -40,9 +40,9 @@ private:
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.message = localizedString(
             "DeletedComponentsSaved",
-            "<b>%1%</b> shows designs that were deleted, and that only this computer still "
-            "has: %2%</b>.<br>To keep them, choose <b>Save As and Replace</b> in their menus, "
-            "in the browser of the design that contains them.",
+            "<b>%1%</b> shows designs that were deleted, and that only this computer still has: "
+            "%2%</b>.<br>To keep them, choose <b>Save As and Replace</b> in their menus, in the browser of "
+            "the design that contains them.",
             Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*saved)), names);
         Ks::NotificationStore::get()->createNotification(notice);
     }

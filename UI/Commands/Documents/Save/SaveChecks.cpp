@@ -118,10 +118,16 @@ bool tellWhyUnsavable(const Ks::Document* document) {
     constexpr const wchar_t* key = L"docutils_unsavable";
     const Ks::IString closed = whyPlaceIsClosed(Ks::DesignStates::get()->of(*document));
     if (CyclonSaveAsCmdDef::isCopiedInstead(const_cast<Ks::Document*>(document)))
-        notify(key, localizedString("SampleCopiedInstead",
-                                    "<b>%1%</b> is a sample and can't be saved. To have it in a project of "
-                                    "yours, use Copy in the data panel.",
-                                    shownName(document)));
+        notify(key,
+               isOffline()
+                   ? localizedString("SampleCopiedOnline",
+                                     "<b>%1%</b> is a sample and can't be saved. To have it in a project "
+                                     "of yours, go online and use Copy in the data panel.",
+                                     shownName(document))
+                   : localizedString("SampleCopiedInstead",
+                                     "<b>%1%</b> is a sample and can't be saved. To have it in a project "
+                                     "of yours, use Copy in the data panel.",
+                                     shownName(document)));
     else if (document->isReadOnly(Ks::ROType::sample))
         notify(key,
                localizedString("SampleNotSavable",

@@ -37,8 +37,8 @@ void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
     if (!design->isTipVersion()) {
         status.addError(localizedString(
             "ConfigurationNeedsLatest",
-            "The project only has the configurations of the latest state of this design. Open "
-            "that one, or save yours as the latest first."));
+            "The project only has the configurations of the latest state of this design. Open that one, or "
+            "save yours as the latest first."));
         return;
     }
     if (member == members.end()) {
