@@ -110,7 +110,7 @@ private:
         if (document && Ks::EIPMgr::get()->isEditInPlaceSessionActive(document))
             tellWhatWaits(QString::fromStdString(event.keys));
         else if (document && event.keys == CyclonSaveCmdDef::info()->shortcut())
-            Utils::tellWhyUnsavable(document);
+            Utils::tellWhySaveIsDisabled(document);
     }
 
     static const CommandDefinition* commandWith(const QKeySequence& keys, const wchar_t* id) {

@@ -579,6 +579,10 @@ TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
     EXPECT_TRUE(pin->isDirty());
     ASSERT_TRUE(notice(L"docutils_leftout"));
     EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr(pinName));
+    Ku::ShortcutEvent save("Ctrl+S");
+    Ku::ShortcutEventSource::get()->fireUnavailable(save);
+    ASSERT_TRUE(notice(L"docutils_unsavable"));
+    EXPECT_THAT(ToHString(notice(L"docutils_unsavable")->message), HasSubstr(pinName));
     HString question;
     const Meanwhile read([&](const Ku::MessageBox& box) { question = ToHString(box.text()); });
     EXPECT_EQ(close(L"Save"), IDocMgmtHandler::keepOpen) << "nothing can be saved, so Save isn't offered";
