@@ -119,6 +119,23 @@ private:
                                                                                                     : nullptr;
     }
 
+    /// Tells the user where objects of this inserted design can be deleted. Menus don't offer to open it
+    /// while it is being edited in place, nor when it is missing from its project.
+    static Ks::IString whereToDelete(const Ks::Document* design) {
+        const Ks::IString name = shownName(design);
+        if (design == editedInPlace())
+            return localizedString("DeleteAfterEditInPlace",
+                                   "This belongs to <b>%1%</b>. To delete it, finish Edit in Place and open "
+                                   "that design.",
+                                   name);
+        if (const auto state = Ks::DesignStates::get()->of(*design); state.isMissing())
+            return localizedString("DeleteInMissingDesign",
+                                   "This belongs to <b>%1%</b>, which can't be opened. %2%", name,
+                                   Ks::Strings::sanitizeName(state.reason()));
+        return localizedString("DeleteInOwnDesign",
+                               "This belongs to <b>%1%</b>. To delete it, open that design first.", name);
+    }
+
     /// If only parts of inserted designs are selected, tells the user to open their design first. Delete
     /// doesn't change inserted designs, and isn't available during Edit in Place.
     static bool tellWhereToDelete(const Ks::Document& document, const QKeySequence& keys) {
@@ -130,18 +147,8 @@ private:
         if (!commandWith(keys, L"DeleteCommand") || paths.empty() ||
             std::ranges::find(paths, &document, owner) != paths.end())
             return false;
-        const Ks::Document* const design = owner(paths.front());
-        const Ks::IString name = shownName(design);
-        // The design that is being edited in place can't be opened from here until that has ended.
-        MessageManager::get()->addMessage(Message::make(
-            design == editedInPlace()
-                ? localizedString("DeleteAfterEditInPlace",
-                                  "This belongs to <b>%1%</b>. To delete it, finish Edit in Place and open "
-                                  "that design.",
-                                  name)
-                : localizedString("DeleteInOwnDesign",
-                                  "This belongs to <b>%1%</b>. To delete it, open that design first.", name),
-            Ks::EIPMgr::waitingNotice, 2));
+        MessageManager::get()->addMessage(
+            Message::make(whereToDelete(owner(paths.front())), Ks::EIPMgr::waitingNotice, 2));
         return true;
     }
 

@@ -613,6 +613,9 @@ TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
     run("Commands.Start EndEditInPlaceCmd");
     EXPECT_FALSE(notice(EIPMgr::waitingNotice));
     EXPECT_THAT(pressDelete(), HasSubstr(pinName + "</b>. To delete it, open"));
+    colleague("trash");
+    settle();
+    EXPECT_THAT(pressDelete(), HasSubstr("Restore it"));
 }
 
 TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {
