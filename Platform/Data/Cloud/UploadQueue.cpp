@@ -386,7 +386,7 @@ std::vector<std::shared_ptr<UploadJob>> UploadQueue::jobs() const {
     std::lock_guard lock(mutex_);
     std::vector<std::shared_ptr<UploadJob>> result;
     for (const auto& entry : entries_) {
-        if (entry->state() != State::failed)
+        if (entry->state() != State::asking && entry->state() != State::failed)
             result.push_back(entry->job);
     }
     return result;

@@ -401,9 +401,11 @@ TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatTheServiceRefusesTheUploads) {
 TEST_F(Upload, WhoeverWaitsAtTheEndForASaveLearnsThatItsProjectRefusesIt) {
     Document* const block = design("Block");
     Tests::run(L"Store.Answers slow 500 upload");
-    addBody(block, L"Pin", 2);
     Status status;
-    ASSERT_TRUE(block->save(status));
+    for (const int size : {2, 3}) {
+        addBody(block, L"Pin", size);
+        ASSERT_TRUE(block->save(status));
+    }
     Ku::UploadShutdownDialog dialog(nullptr);
     dialog.open();
     EXPECT_EQ(dialog.windowTitle(), "Uploads in progress");
@@ -412,6 +414,24 @@ TEST_F(Upload, WhoeverWaitsAtTheEndForASaveLearnsThatItsProjectRefusesIt) {
     EXPECT_EQ(dialog.windowTitle(), "Uploads failed");
     EXPECT_TRUE(dialog.isVisible());
     ASSERT_TRUE(service.archiveProject(ownProject().id, false).isOk());
+    block->close();
+}
+
+TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatAColleagueHoldsASaveBack) {
+    Document* const block = design("Block");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    Tests::run(L"Store.Colleague reserve Block");
+    addBody(block, L"Pin", 2);
+    Status status;
+    ASSERT_TRUE(block->save(status));
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    Ku::UploadShutdownDialog dialog(nullptr);
+    dialog.open();
+    Tests::waitUntil([&] { return dialog.windowTitle() == "Uploads paused"; });
+    EXPECT_EQ(dialog.windowTitle(), "Uploads paused");
+    Tests::run(L"Store.Colleague release Block");
+    Tests::waitUntil([&] { return !dialog.isVisible(); });
+    EXPECT_FALSE(dialog.isVisible());
     block->close();
 }
 
