@@ -7,6 +7,7 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
+#include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Projects/Upload/QTUploadFileOptions.h"
@@ -425,6 +426,18 @@ TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatAColleagueHoldsASaveBack) {
     Status status;
     ASSERT_TRUE(block->save(status));
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    const auto* const store = CloudService::CloudFileStore::get();
+    Tests::waitUntil([&] { return store->getRunningUploadJobs().empty(); });
+    EXPECT_EQ(store->numQueuedFiles(), 1);
+
+    const auto other = std::make_shared<JobManager::Job>(JobManager::Job::fileImport, "other", JSONNode());
+    other->onCancel = [] { return true; };
+    JobManager::Manager::get()->add(other);
+    Tests::run(L"Test.Dialog goOnButton click");
+    EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication())
+        << "the exit must also ask about the other work, which it would cancel";
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(other->persistentId()));
+
     Ku::UploadShutdownDialog dialog(nullptr);
     dialog.open();
     Tests::waitUntil([&] { return dialog.windowTitle() == "Uploads paused"; });
