@@ -145,8 +145,8 @@ bool mayClose(Document* stale, Status& status) {
     return false;
 }
 
-/// Notices that the user closes a design, for example during a download. If others show the design, it is
-/// still open then, but without a tab.
+/// Knows whether the user has closed a design since this object was made, for example during a download. If
+/// other designs show the closed one, it is still open, but without a tab.
 class Closing {
 public:
     explicit Closing(Document& design) : design_(&design), hadTab_(!design.openedForReference()) {}

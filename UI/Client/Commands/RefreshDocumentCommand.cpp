@@ -42,8 +42,8 @@ std::filesystem::path download(const Ks::IString& lineage, CloudFileStore::eDown
     }
 }
 
-/// Called while the newest version isn't available yet. The open command tells the user so and, if the design
-/// has links, asks whether to update them anyway.
+/// Called while the newest version isn't available yet, unless the caller only wants to know the error. The
+/// open command tells the user so and, if the design has links, asks whether to update them anyway.
 void reloadWhatIsAvailable(const Ks::Document& document, CommandDefinition& open, Ks::Status& status) {
     const bool hasLinks = document.linkMgr()->hasLinks();
     CommandContext opening(CommandContext::programCode);

@@ -752,6 +752,18 @@ TEST_F(AssemblyWithComponent, IsUpdatedTogetherWithItsOwnTabWhileTheUserSeesTheA
     EXPECT_EQ(documents->currentDocument(), rack) << "text commands must still mean the assembly";
 }
 
+TEST_F(AssemblyWithComponent, KeepsItsTabWithoutAQuestionWhileItsNewestVersionIsNotYetAvailable) {
+    activate(rack);
+    colleague("save");
+    settle();
+    run("Store.Processing \"" + pinName + '"');
+    EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
+                AllOf(HasSubstr(pinName), HasSubstr("not yet available")));
+    run("Store.Processing /done \"" + pinName + '"');
+    EXPECT_TRUE(Ku::SessionMgr::documentSession(pin));
+    EXPECT_EQ(shown(), rack);
+}
+
 TEST_F(AssemblyWithComponent, IsUpdatedAlsoWhenItsTabIsClosedMeanwhile) {
     activate(rack);
     colleague("save");
