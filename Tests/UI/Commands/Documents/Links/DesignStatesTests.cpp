@@ -738,8 +738,14 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
               ToIString(Store::versionId(lineage, 3)));
 }
 
-TEST_F(AssemblyWithComponent, IsUpdatedTogetherWithItsOwnTab) {
+TEST_F(AssemblyWithComponent, IsUpdatedTogetherWithItsOwnTabWhileTheUserSeesTheAssembly) {
+    struct Shown : Ku::SessionEventSite {
+        Shown() { Ku::SessionEventSource::get()->subscribe(this); }
+        void sessionActivateForAsset(Ku::SessionEvent&) override { ++changes; }
+        int changes = 0;
+    };
     activate(rack);
+    const Shown user;
     colleague("save");
     Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
     ASSERT_TRUE(notice(L"outOfDate"));
@@ -748,6 +754,20 @@ TEST_F(AssemblyWithComponent, IsUpdatedTogetherWithItsOwnTab) {
     const Document* const newest = componentOf(rack)->targetComponent()->asset()->document();
     EXPECT_EQ(newest->url(), ToIString(Store::versionId(lineage, 2)));
     EXPECT_TRUE(Ku::SessionMgr::documentSession(newest));
+    EXPECT_EQ(user.changes, 0);
+    EXPECT_EQ(shown(), rack);
+    EXPECT_EQ(documents->currentDocument(), rack) << "text commands must still mean the assembly";
+}
+
+TEST_F(AssemblyWithComponent, KeepsItsTabWithoutAQuestionWhileItsNewestVersionIsNotYetAvailable) {
+    activate(rack);
+    colleague("save");
+    settle();
+    run("Store.Processing \"" + pinName + '"');
+    EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
+                AllOf(HasSubstr(pinName), HasSubstr("not yet available")));
+    run("Store.Processing /done \"" + pinName + '"');
+    EXPECT_TRUE(Ku::SessionMgr::documentSession(pin));
     EXPECT_EQ(shown(), rack);
 }
 
@@ -756,7 +776,7 @@ TEST_F(AssemblyWithComponent, IsUpdatedAlsoWhenItsTabIsClosedMeanwhile) {
     colleague("save");
     settle();
     run("Store.Answers slow 400 download");
-    QTimer::singleShot(150, [] { run("Document.Close"); });
+    QTimer::singleShot(150, [this] { run("Document.Close " + std::to_string(pin->sessionWideID())); });
     run("Commands.Start XRefsBUComputeCmd");
     run("Store.Answers good");
     EXPECT_EQ(Ku::SessionMgr::documentSessions().size(), 1u);
