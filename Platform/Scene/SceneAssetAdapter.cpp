@@ -307,7 +307,7 @@ void SceneAssetAdapter::show(ViewFragment* fragment) {
     fragment->renderParams()->visualStyle(GraphicsOptionGroup::get()->visualStyle());
     applySettings();
     applyOptions();
-    goHome(*fragment->camera());
+    goHome(*fragment);
 }
 
 void SceneAssetAdapter::applySettings() {
@@ -373,15 +373,16 @@ void SceneAssetAdapter::applyOptions() {
     }
 }
 
-void SceneAssetAdapter::goHome(Camera& camera, double aspect) {
+void SceneAssetAdapter::goHome(ViewFragment& fragment, double aspect) const {
     const auto* settings = CommonData::CommonDataAssetSettings::of(asset_);
     if (!settings)
         return;
+    Camera& camera = *fragment.camera();
     camera.parameters(NameView::homeParameters(*settings));
     if (settings->get<std::int64_t>("currentProjection", GraphicsOptionGroup::get()->cameraProjection()) ==
         int(EProjection::perspective))
         camera.toggleProjection(EProjection::perspective);
-    camera.fit(bounds(), aspect);
+    camera.fit(fragment.bounds(), aspect);
 }
 
 ObjectPath SceneAssetAdapter::objectPath(const NodePath& path) {
@@ -442,7 +443,7 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     params->ambientOcclusionEnabled(false);
     params->hiddenCategories({Category::workPlanes, Category::jointOrigins});
     fragment->viewFragmentNode()->renderParams = params;
-    goHome(*fragment->camera(), double(width) / std::max(1, height));
+    goHome(*fragment, double(width) / std::max(1, height));
     const auto view = makeViewNode();
     view->addFragment(fragment.get());
     ViewColors colors;

@@ -54,8 +54,8 @@ public:
     /// Makes a view fragment show the design from its home position, and follow the design's settings and
     /// the user's options.
     void show(ViewFragment* fragment);
-    /// Moves a camera so that it sees the whole design from the home direction.
-    void goHome(Camera& camera, double aspect = 1);
+    /// Moves the camera of a view fragment so that it sees the whole design from the home direction.
+    void goHome(ViewFragment& fragment, double aspect = 1) const;
 
     /// Shows the ground at another height than the design's own, until it is called without a value.
     void previewGroundPlaneOffset(std::optional<double> offset);

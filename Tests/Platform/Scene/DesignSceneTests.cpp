@@ -115,6 +115,17 @@ TEST_F(DesignScene, ACanvasIsToldOfAChangeThoughNothingElseUsesTheScene) {
     EXPECT_TRUE(canvas.isTold);
 }
 
+TEST_F(DesignScene, ViewsAreFittedOnlyToTheKindsThatTheyShow) {
+    plane->size(200);
+    const auto distance = [this] {
+        adapter->goHome(*fragment);
+        return fragment->camera()->position().distanceTo(fragment->camera()->target());
+    };
+    const double before = distance();
+    CommonData::CommonDataAssetSettings::of(asset)->globalVisibilityOverride({L"WorkPlanes"});
+    EXPECT_LT(distance(), before / 5);
+}
+
 TEST_F(DesignScene, ComponentsThatHoldEachOtherEndSomewhere) {
     query<Comp::ComponentAssetAdapter>(asset->adapter())->insert(root, knob, {});
     EXPECT_EQ(at(7, 3), std::vector<Entity*>{plate});
