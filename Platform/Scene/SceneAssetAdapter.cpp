@@ -185,7 +185,7 @@ BBox SceneAssetAdapter::bounds() {
 void SceneAssetAdapter::outdate() {
     if (!std::exchange(outdated_, true))
         QMetaObject::invokeMethod(
-            &later_, [this] { bringUpToDate(); }, Qt::QueuedConnection);
+            &later_, [] { SceneEventSource::get()->fireSceneChanged(); }, Qt::QueuedConnection);
 }
 
 void SceneAssetAdapter::bringUpToDate() {

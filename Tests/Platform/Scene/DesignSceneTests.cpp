@@ -110,9 +110,14 @@ TEST_F(DesignScene, ACanvasIsToldOfAChangeThoughNothingElseUsesTheScene) {
         void sceneChanged(Event&) override { isTold = true; }
         bool isTold = false;
     } canvas;
+    const GroupNode* const scene = adapter->transientNode()->parent();
+    const auto before = scene->revision();
     plate->isVisible(false);
     waitFor([&] { return canvas.isTold; }, 5000);
     EXPECT_TRUE(canvas.isTold);
+    EXPECT_EQ(scene->revision(), before)
+        << "no view shows the design, so building its scene is of no use yet";
+    EXPECT_NE(adapter->scene()->revision(), before);
 }
 
 TEST_F(DesignScene, ViewsAreFittedOnlyToTheKindsThatTheyShow) {
