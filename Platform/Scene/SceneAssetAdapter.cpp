@@ -168,8 +168,8 @@ SceneAssetAdapter::SceneAssetAdapter(Asset* asset) : asset_(asset), document_(as
 
 SceneAssetAdapter::~SceneAssetAdapter() {
     for (const auto& fragment : fragments_)
-        if (fragment && fragment->viewFragmentNode()->sceneAssetAdapter == this)
-            fragment->viewFragmentNode()->sceneAssetAdapter = nullptr;
+        if (fragment && fragment->sceneAssetAdapter == this)
+            fragment->sceneAssetAdapter = nullptr;
 }
 
 GroupNode* SceneAssetAdapter::scene() {
@@ -303,7 +303,7 @@ void SceneAssetAdapter::show(ViewFragment* fragment) {
     fragment->scene(scene_.get());
     fragment->viewFragmentNode()->sceneAssetAdapter = this;
     std::erase_if(fragments_, [](const auto& known) { return !known; });
-    fragments_.emplace_back(fragment);
+    fragments_.emplace_back(fragment->viewFragmentNode());
     fragment->renderParams()->visualStyle(GraphicsOptionGroup::get()->visualStyle());
     applySettings();
     applyOptions();
@@ -320,7 +320,7 @@ void SceneAssetAdapter::applySettings() {
     for (const auto& fragment : fragments_) {
         if (!fragment)
             continue;
-        auto& params = *fragment->renderParams();
+        auto& params = *fragment->renderParams;
         params.sceneUp(settings->sceneUp());
         params.groundPlaneOffset(float(previewedOffset_.value_or(settings->groundPlaneOffset())));
         params.hiddenCategories(hidden);
@@ -349,7 +349,7 @@ void SceneAssetAdapter::applyOptions() {
     for (const auto& fragment : fragments_) {
         if (!fragment)
             continue;
-        auto& params = *fragment->renderParams();
+        auto& params = *fragment->renderParams;
         // A drawing is a sheet of paper and has no ground.
         const bool isDrawing = asset_->assetTypeIdentifier() == drawingAssetType;
         params.groundPlaneEnabled(graphics.displayGroundPlane() && !isDrawing);

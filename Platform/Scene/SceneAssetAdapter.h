@@ -101,7 +101,8 @@ private:
     std::vector<const Comp::Component*> open_;
     std::map<Emphasis, std::vector<ObjectPath>> emphasized_;
     std::vector<StrongRef<ARenderNode>> marked_;
-    std::vector<PassiveRef<ViewFragment>> fragments_;
+    /// The nodes of the view fragments that show the design. Hits keep a node longer than its fragment.
+    std::vector<PassiveRef<ViewFragmentNode>> fragments_;
 };
 
 }  // namespace Ks::Scene

@@ -120,6 +120,17 @@ TEST_F(DesignScene, ACanvasIsToldOfAChangeThoughNothingElseUsesTheScene) {
     EXPECT_NE(adapter->scene()->revision(), before);
 }
 
+TEST_F(DesignScene, AHitCanBeKeptLongerThanTheDesignAndItsView) {
+    StrongRef<ViewFragmentNode> node;
+    {
+        const Tests::Design closed;
+        const auto shown = ViewFragment::make();
+        SceneAssetAdapter::of(closed.asset)->show(shown.get());
+        node = shown->viewFragmentNode();
+    }
+    EXPECT_FALSE(node->sceneAssetAdapter);
+}
+
 TEST_F(DesignScene, ViewsAreFittedOnlyToTheKindsThatTheyShow) {
     plane->size(200);
     const auto distance = [this] {
