@@ -24,6 +24,7 @@
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 #include "UI/Commands/Collaboration/Presence/DocumentModeToolbar.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Window/Tabs/DocumentTabEventHandler.h"
 
 #include <QtGui/QShortcut>
 
@@ -494,6 +495,11 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
 }
 
 TEST_F(WorkingTogether, a_tab_shows_who_uses_the_component_that_replaces_another) {
+    struct Tab : Ku::Commands::DocumentTabEventHandler {
+        using DocumentTabEventHandler::DocumentTabEventHandler;
+        using DocumentTabEventHandler::documentToolTip;
+    };
+    Ks::Document* const component = current();
     run(L"Dashboard.OpenAttachmentCmd " + deskLamp);
     edit();
     colleague(L"open");
@@ -502,6 +508,9 @@ TEST_F(WorkingTogether, a_tab_shows_who_uses_the_component_that_replaces_another
     run(L"Commands.Start ReplaceComponentCommand path string::" + Ks::ToIString(hinge) +
         L" ReplaceAllInstances string::0");
     EXPECT_EQ(avatarsOn(current()), 1u);
+    EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()),
+                HasSubstr("\nA component is in use by: Robin Berg"));
+    EXPECT_THAT(Ks::ToHString(Tab(component, 0).documentToolTip()), HasSubstr("\nIn use by: Robin Berg"));
     run(L"Commands.Start UndoCommand");
     EXPECT_EQ(avatarsOn(current()), 0u);
 }
