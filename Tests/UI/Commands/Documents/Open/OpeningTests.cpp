@@ -412,15 +412,24 @@ TEST_F(Opening, LikeSharingGoesOnAfterJoiningTheProjectOfAComponent) {
     EXPECT_TRUE(wasShown);
 }
 
-TEST_F(Opening, TellsOfDeletedProjects) {
-    Document* const component = design("Pin");
-    const HString pin = ToHString(component->lineageId());
-    const HString holder = ToHString(design("Holder", {component})->lineageId());
+TEST_F(Opening, ShowsAnAssemblyWithoutTheComponentsThatAreDeletedForGood) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString holder = ToHString(design("Holder", {design("Bolt"), open(pin)})->lineageId());
     moveOutOfReach("Pin");
     run("Store.DeleteProject Commons");
     EXPECT_EQ(MissingXRefUtil::whyMissing(pin)->getReason(), LinkMgmtType::deletedProject);
-    click({L"cancelBtn"});
-    EXPECT_FALSE(open(holder));
+    ASSERT_TRUE(open(holder));
+    EXPECT_THAT(notices(), HasSubstr("<b>Pin</b>: Its project was deleted"));
+    EXPECT_THAT(NotificationStore::get()->getNotifications(),
+                testing::Each(testing::Field(&NotificationInfo::linkText, Not(HasSubstr(L"Find")))));
+
+    // What is still somewhere keeps the design closed, and the dialog says how to get it.
+    moveOutOfReach("Bolt");
+    click({L"joinProjBtn"});
+    open(holder);
+    Tests::waitUntil([] { return shown() != nullptr; });
+    ASSERT_TRUE(shown());
+    EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
 }
 
 TEST_F(Opening, RestoresTheSourceOfADrawingFromTheTrash) {
