@@ -461,6 +461,7 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     Ku::SessionMgr::documentSession(open)->activateDocument();
     EXPECT_EQ(QByteArray::fromStdString(notices()).count("Multiple project members"), 1);
     run(L"KuCommands.NewDocumentCmd");
+    EXPECT_THAT(notices(), Not(HasSubstr("Multiple project members"))) << "it isn't about the new design";
     EXPECT_EQ(avatarsOn(open), 1u);
 
     colleague(L"reserve");
@@ -483,6 +484,11 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     run(L"Collaboration.mockService false");
     online(true);
     EXPECT_EQ(avatarsOn(open), 0u);
+    Ku::SessionMgr::documentSession(open)->activateDocument();
+    colleague(L"open");
+    EXPECT_THAT(notices(), HasSubstr("Multiple project members"));
+    colleague(L"close");
+    EXPECT_THAT(notices(), Not(HasSubstr("Multiple project members")));
 
     run(L"Dashboard.OpenAttachmentCmd " + lampDrawing);
     for (const std::size_t expected : {0u, 1u}) {
