@@ -1,4 +1,5 @@
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Transcript.h"
@@ -15,6 +16,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/Triangles.h"
+#include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
@@ -447,7 +449,9 @@ TEST_F(Opening, RestoresTheSourceOfADrawingFromTheTrash) {
 }
 
 TEST_F(Opening, AsksForTheSourceOfADrawingThatIsOutOfReach) {
-    const HString drawing = ToHString(drawingOf(design("Pin"), "Pin Drawing")->lineageId());
+    Document* const source = design("Pin");
+    const HString pin = ToHString(source->lineageId());
+    const HString drawing = ToHString(drawingOf(source, "Pin Drawing")->lineageId());
     const Store::Project project = moveOutOfReach("Pin");
     HString asked;
     OS::opener([&](const HString& address) { return asked = address, true; });
@@ -456,6 +460,9 @@ TEST_F(Opening, AsksForTheSourceOfADrawingThatIsOutOfReach) {
     OS::opener({});
     EXPECT_THAT(asked, HasSubstr(Uri::urlencode(service.user(project.ownerId)->email)));
     EXPECT_THAT(asked, HasSubstr(project.name));
+    // The web page that the banner above the source opens tells it too.
+    EXPECT_THAT(Store::missingDetailsPage(project.id + "/data//" + Base64::encodeURLSafeBase64(pin)),
+                HasSubstr("ask " + service.user(project.ownerId)->name()));
 }
 
 TEST_F(Opening, ShowsADrawingAlsoWhenItsSourceIsDeletedForGood) {
