@@ -9,7 +9,7 @@ namespace Ku::Commands {
 namespace {
 
 /// After an assembly was saved, warns the user if components of it were deleted for good. Only this computer
-/// still has copies of them, so other users see the assembly without them or can't open it.
+/// still has copies of them, so other users see the assembly without them.
 class DeletedComponentNotices : public Ks::DocumentEventSite {
 public:
     DeletedComponentNotices() { Ks::DocumentEventSource::get()->subscribe(this); }

@@ -213,7 +213,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"Archived", "Store.DeleteProject /archive", "Its project is archived. Restore it", L"Missing",
              "The project is archived", R"("permission":"READER")", L"RestoreComponentCommand", false},
         Case{"ProjectDeleted", "Store.DeleteProject", "Its project was deleted", L"Missing",
-             "The project was deleted", nullptr, nullptr, false}),
+             "The project was deleted", nullptr, nullptr}),
     [](const auto& info) { return info.param.name; });
 
 TEST_F(AssemblyWithComponent, HasItsLastKnownStateOffline) {
