@@ -1,7 +1,9 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
@@ -18,6 +20,9 @@ private:
     static Ks::IString idOf(const Ks::Document* document) {
         return L"deletedComponents" + std::to_wstring(document->sessionWideID());
     }
+    static Ks::IString nameOf(const Ks::Document& design) {
+        return L"<b>" + Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(design)) + L"</b>";
+    }
     void documentClosing(Ks::DocumentEvent& event) override {
         Ks::NotificationStore::get()->deleteNotification(idOf(event.document()));
     }
@@ -25,12 +30,20 @@ private:
         Ks::Document* const saved = event.document();
         if (!saved->isCloud() || saved->openedForReference())
             return;
-        Ks::IString names;
-        for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(saved)) {
-            const auto condition = Ks::DesignStates::get()->of(*component).main();
-            if (condition == Ks::DesignState::deleted || condition == Ks::DesignState::deletedProject)
-                names += (names.empty() ? L"<b>" : L"</b>, <b>") +
-                         Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*component));
+        std::vector<Ks::IString> names;
+        bool isAnyInside = false;
+        auto holders = Ks::Utility::getTopologicallySortedChildren(saved);
+        holders.push_back(saved);
+        for (const Ks::Document* holder : holders) {
+            for (const auto& [id, link] : holder->linkMgr()->allLinkInfos()) {
+                const Ks::Document* const component = link->keepsGeometry() ? nullptr : link->toDocument();
+                if (!component || !Ks::DesignStates::get()->of(*component).isDeleted())
+                    continue;
+                isAnyInside |= holder != saved;
+                names.push_back(holder == saved ? nameOf(*component)
+                                                : localizedString("DeletedComponentInside", "%1% in %2%",
+                                                                  nameOf(*component), nameOf(*holder)));
+            }
         }
         if (names.empty())
             return documentClosing(event);
@@ -40,10 +53,14 @@ private:
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.message =
             localizedString("DeletedComponentsSaved",
-                            "<b>%1%</b> shows designs that were deleted, and that only this computer still "
-                            "has: %2%</b>.<br>To "
-                            "keep them, choose <b>Save As and Replace</b> in their menus in the browser.",
-                            Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*saved)), names);
+                            "%1% shows designs that were deleted, and that only this computer still has: "
+                            "%2%.<br>To keep them, choose <b>Save As and Replace</b> in their menus in the "
+                            "browser.",
+                            nameOf(*saved), MissingXRefDIUtil::listOf(names, L", "));
+        // The menu of a component offers the command only in the design that refers to the component.
+        if (isAnyInside)
+            notice.message += L" " + localizedString("DeletedComponentsInsideRemedy",
+                                                     "For a part of another design, open that design first.");
         Ks::NotificationStore::get()->createNotification(notice);
     }
 };

@@ -896,13 +896,25 @@ TEST_F(AssemblyWithComponent, UpdatesAllOpenAssembliesThatShowAComponent) {
 }
 
 TEST_F(AssemblyWithComponent, IsKeptByItsUserWhenItsProjectWasDeleted) {
+    Document* const shelf = design("Shelf " + pinName, {rack});
     run("Store.DeleteProject \"" + project.name + '"');
     settle();
     addBody(rack, L"Foot", 1);
     save(rack);
     Tests::waitUntil([] { return notice(L"deletedComponents").has_value(); });
     ASSERT_TRUE(notice(L"deletedComponents"));
-    EXPECT_THAT(ToHString(notice(L"deletedComponents")->message), HasSubstr(pinName));
+    EXPECT_THAT(ToHString(notice(L"deletedComponents")->message),
+                testing::AllOf(HasSubstr(pinName), Not(HasSubstr("open that design first"))));
+
+    addBody(shelf, L"Foot", 1);
+    save(shelf);
+    const IString id = L"deletedComponents" + std::to_wstring(shelf->sessionWideID());
+    Tests::waitUntil([&] { return notice(id.c_str()).has_value(); });
+    ASSERT_TRUE(notice(id.c_str()));
+    EXPECT_THAT(
+        ToHString(notice(id.c_str())->message),
+        testing::AllOf(HasSubstr("<b>" + pinName + "</b> in <b>"), HasSubstr("open that design first")))
+        << "the menu in the shelf can't replace a component of the rack";
 }
 
 TEST_F(AssemblyWithComponent, IsRequestedFromThoseWhoCanGrantAccess) {
