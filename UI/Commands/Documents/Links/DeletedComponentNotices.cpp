@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
@@ -23,32 +24,44 @@ private:
     static Ks::IString nameOf(const Ks::Document& design) {
         return L"<b>" + Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(design)) + L"</b>";
     }
-    void documentClosing(Ks::DocumentEvent& event) override {
-        Ks::NotificationStore::get()->deleteNotification(idOf(event.document()));
+    static void withdraw(const Ks::Document* document) {
+        Ks::NotificationStore::get()->deleteNotification(idOf(document));
     }
+    void documentClosing(Ks::DocumentEvent& event) override { withdraw(event.document()); }
     void documentSaved(Ks::DocumentEvent& event) override {
         Ks::Document* const saved = event.document();
         if (!saved->isCloud() || saved->openedForReference())
             return;
+        warnOf(saved);
+        // The user may have replaced the components of a design that other open ones contain.
+        const auto shown = Ks::NotificationStore::get()->getNotifications();
+        for (const auto& session : SessionMgr::documentSessions()) {
+            Ks::Document* const open = session->document();
+            if (open && open != saved && std::ranges::count(shown, idOf(open), &Ks::NotificationInfo::id) > 0)
+                warnOf(open);
+        }
+    }
+
+    static void warnOf(Ks::Document* assembly) {
         std::vector<Ks::IString> names;
         bool isAnyInside = false;
-        auto holders = Ks::Utility::getTopologicallySortedChildren(saved);
-        holders.push_back(saved);
+        auto holders = Ks::Utility::getTopologicallySortedChildren(assembly);
+        holders.push_back(assembly);
         for (const Ks::Document* holder : holders) {
             for (const auto& [id, link] : holder->linkMgr()->allLinkInfos()) {
                 const Ks::Document* const component = link->keepsGeometry() ? nullptr : link->toDocument();
                 if (!component || !Ks::DesignStates::get()->of(*component).isDeleted())
                     continue;
-                isAnyInside |= holder != saved;
-                names.push_back(holder == saved ? nameOf(*component)
-                                                : localizedString("DeletedComponentInside", "%1% in %2%",
-                                                                  nameOf(*component), nameOf(*holder)));
+                isAnyInside |= holder != assembly;
+                names.push_back(holder == assembly ? nameOf(*component)
+                                                   : localizedString("DeletedComponentInside", "%1% in %2%",
+                                                                     nameOf(*component), nameOf(*holder)));
             }
         }
         if (names.empty())
-            return documentClosing(event);
+            return withdraw(assembly);
         Ks::NotificationInfo notice;
-        notice.id = idOf(saved);
+        notice.id = idOf(assembly);
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.message =
@@ -56,7 +69,7 @@ private:
                             "%1% shows designs that were deleted, and that only this computer still has: "
                             "%2%.<br>To keep them, choose <b>Save As and Replace</b> in their menus in the "
                             "browser.",
-                            nameOf(*saved), MissingXRefDIUtil::listOf(names, L", "));
+                            nameOf(*assembly), MissingXRefDIUtil::listOf(names, L", "));
         // The menu of a component offers the command only in the design that refers to the component.
         if (isAnyInside)
             notice.message += L" " + localizedString("DeletedComponentsInsideRemedy",

@@ -915,6 +915,12 @@ TEST_F(AssemblyWithComponent, IsKeptByItsUserWhenItsProjectWasDeleted) {
         ToHString(notice(id.c_str())->message),
         testing::AllOf(HasSubstr("<b>" + pinName + "</b> in <b>"), HasSubstr("open that design first")))
         << "the menu in the shelf can't replace a component of the rack";
+
+    activate(rack);
+    selectComponent();
+    run("Commands.Start DeleteCommand");
+    save(rack);
+    EXPECT_FALSE(notice(L"deletedComponents")) << "neither about the rack nor about the shelf";
 }
 
 TEST_F(AssemblyWithComponent, IsRequestedFromThoseWhoCanGrantAccess) {
