@@ -1,9 +1,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
-#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
-#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -20,9 +18,6 @@ public:
 private:
     static Ks::IString idOf(const Ks::Document* document) {
         return L"deletedComponents" + std::to_wstring(document->sessionWideID());
-    }
-    static Ks::IString nameOf(const Ks::Document& design) {
-        return L"<b>" + Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(design)) + L"</b>";
     }
     static void withdraw(const Ks::Document* document) {
         Ks::NotificationStore::get()->deleteNotification(idOf(document));
@@ -43,20 +38,11 @@ private:
     }
 
     static void warnOf(Ks::Document* assembly) {
-        std::vector<Ks::IString> names;
-        bool isAnyInside = false;
-        auto holders = Ks::Utility::getTopologicallySortedChildren(assembly);
-        holders.push_back(assembly);
-        for (const Ks::Document* holder : holders) {
-            for (const auto& [id, link] : holder->linkMgr()->allLinkInfos()) {
-                const Ks::Document* const component = link->keepsGeometry() ? nullptr : link->toDocument();
-                if (!component || !Ks::DesignStates::get()->of(*component).isDeleted())
-                    continue;
-                isAnyInside |= holder != assembly;
-                names.push_back(holder == assembly ? nameOf(*component)
-                                                   : localizedString("DeletedComponentInside", "%1% in %2%",
-                                                                     nameOf(*component), nameOf(*holder)));
-            }
+        Ks::IString names;
+        for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(assembly)) {
+            if (Ks::DesignStates::get()->of(*component).isDeleted())
+                names += (names.empty() ? L"<b>" : L"</b>, <b>") +
+                         Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*component));
         }
         if (names.empty())
             return withdraw(assembly);
@@ -64,16 +50,12 @@ private:
         notice.id = idOf(assembly);
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
-        notice.message =
-            localizedString("DeletedComponentsSaved",
-                            "%1% shows designs that were deleted, and that only this computer still has: "
-                            "%2%.<br>To keep them, choose <b>Save As and Replace</b> in their menus in the "
-                            "browser.",
-                            nameOf(*assembly), MissingXRefDIUtil::listOf(names, L", "));
-        // The menu of a component offers the command only in the design that refers to the component.
-        if (isAnyInside)
-            notice.message += L" " + localizedString("DeletedComponentsInsideRemedy",
-                                                     "For a part of another design, open that design first.");
+        notice.message = localizedString(
+            "DeletedComponentsSaved",
+            "<b>%1%</b> shows designs that were deleted, and that only this computer still has: "
+            "%2%</b>.<br>To keep them, choose <b>Save As and Replace</b> in their menus, in the browser of "
+            "the design that contains them.",
+            Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*assembly)), names);
         Ks::NotificationStore::get()->createNotification(notice);
     }
 };
