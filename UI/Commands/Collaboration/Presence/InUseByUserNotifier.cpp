@@ -8,7 +8,7 @@
 
 namespace Ku::Commands {
 
-/// Warns the user when others have the same design open.
+/// Warns the user while others have the same design open.
 class InUseByUserNotifier : public Ks::DocumentEventSite, public Ks::InUseByEventSite {
 public:
     InUseByUserNotifier() {
@@ -18,17 +18,25 @@ public:
 
 private:
     void documentPostActivate(Ks::DocumentEvent& event) override {
-        const Ks::HString lineage = Ks::ToHString(event.document()->lineageUrl());
-        if (Ks::CollaborationDataStore::get()->getInUseByData(lineage).size() > 1 && !isReserved(lineage))
+        isShared(event.document()) ? notify() : withdraw();
+    }
+    void documentPromotedForReadWrite(Ks::DocumentEvent& event) override {
+        if (isShared(event.document()))
             notify();
     }
-    void documentPromotedForReadWrite(Ks::DocumentEvent& event) override { documentPostActivate(event); }
     void inUseByUpdate(Ks::InUseByEvent& event) override {
         const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
         const Ks::Document* const document = session ? session->document() : nullptr;
         const Ks::Asset* const inPlace = Ks::EIPMgr::get()->editingAsset(document);
         if (becameShared(event, document) || (inPlace && becameShared(event, inPlace->document())))
             notify();
+        else if (!isShared(document) && !(inPlace && isShared(inPlace->document())))
+            withdraw();
+    }
+
+    static bool isShared(const Ks::Document* document) {
+        const Ks::HString lineage = document ? Ks::ToHString(document->lineageUrl()) : "";
+        return Ks::CollaborationDataStore::get()->getInUseByData(lineage).size() > 1 && !isReserved(lineage);
     }
 
     /// Whether a second user has opened the design. Further users aren't reported.
@@ -55,16 +63,21 @@ private:
                 : localizedString("DesignAlreadyInUseBy",
                                   "This design is open by more than one team member. Continuing "
                                   "may result in a design conflict.");
+        withdraw();
+        Ks::OldNotificationCenter::get()->sendNotification(
+            localizedString("DesignCollaboration", "Design Collaboration"), {}, message, {}, noticeId,
+            Ks::OldNotificationType::makeByType(4));
+    }
+
+    static void withdraw() {
         auto* const center = Ks::OldNotificationCenter::get();
-        const Ks::IString id = L"InUseByUserNotifier";
-        // Removes the previous notice, so that there is only one.
         std::vector<Ks::Notification*> former;
-        center->notificationsByClientID(id, former);
+        center->notificationsByClientID(noticeId, former);
         for (const Ks::Notification* notice : former)
             center->remove(notice);
-        center->sendNotification(localizedString("DesignCollaboration", "Design Collaboration"), {}, message,
-                                 {}, id, Ks::OldNotificationType::makeByType(4));
     }
+
+    static constexpr const wchar_t* noticeId = L"InUseByUserNotifier";
 };
 
 static InUseByUserNotifier inUseByUserNotifier;
