@@ -465,10 +465,6 @@ void CloudFileStore::stopNonUploadingThreads() {
     ++data_->interruptions;
 }
 
-void CloudFileStore::cancelDownload() {
-    ++data_->cancellations;
-}
-
 void CloudFileStore::fireErrorMessage(const IString& message, bool flag, const IString& title) {
     CloudFileStoreErrorEvent event(message, flag, title);
     CloudFileStoreEventSource::get()->fireErrorMessage(event);

@@ -21,7 +21,7 @@ namespace {
 
 constexpr auto monitor = &CloudBrowser::LocalCacheMonitorEventSource::get;
 
-constexpr const char *recordName = "item.json", *announcedName = ".next.json";
+constexpr const char *recordName = "item.json", *announcedName = ".next.json", *incompleteName = ".new";
 
 /// A text member of the record, and its name in the file.
 struct TextField {
@@ -126,6 +126,8 @@ void FileCache::open(const Path& folder) {
         const auto writing = writing_.lockAll();
         Entries found;
         std::error_code error;
+        if (!folder.empty())
+            fs::remove_all(folder / incompleteName, error);
         for (fs::directory_iterator entry(folder, error), end; entry != end; entry.increment(error)) {
             CloudFile file = readRecord(*entry);
             if (!file.lineageUrn.empty())
@@ -259,6 +261,13 @@ Status FileCache::remove(const Path& file) {
     if (isLast)
         monitor()->fireCacheFileRemoved(LocalCacheMonitorEvent(record->lineageUrn));
     return error ? FileUtil::failure(file, error.value()) : Status();
+}
+
+FileCache::Path FileCache::placeForIncomplete(const Path& file) {
+    const Path folder = file.parent_path().parent_path() / incompleteName;
+    std::error_code ignored;
+    fs::create_directory(folder, ignored);
+    return folder / Store::newId();
 }
 
 FileCache::Path FileCache::place(std::string_view lineageUrn, int version, const IString& name,

@@ -59,6 +59,9 @@ public:
     /// Removes the file together with its folder.
     Status remove(const Path& file);
 
+    /// Returns a new path for a file that isn't complete yet, in the same cache as `file`. What a killed
+    /// program has left there is deleted by the next `open`.
+    static Path placeForIncomplete(const Path& file);
     /// Returns the path for a file. `version` is 0 for the working copy.
     Path place(std::string_view lineageUrn, int version, const IString& name,
                std::string_view extension) const;

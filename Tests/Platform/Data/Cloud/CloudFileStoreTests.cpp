@@ -795,9 +795,15 @@ TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     service.answers("slow", 60000, "download");
     auto kept = std::async([&] { return store->makeAvailableOffline(lineage).isOk(); });
     auto content = CloudFileStore::contentReady;
+    // The user sees each download that takes long, and cancels the second one.
+    Ks::LongWork::showWith([](const IString& title, Ks::Progress& progress) {
+        EXPECT_EQ(title, L"Downloading");
+        progress.cancel();
+        return std::make_unique<QObject>();
+    });
     const auto second = [&] {
-        Ks::Application::get()->tasks()->add([&] { store->cancelDownload(); }, "Cancel");
         EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
+        Ks::LongWork::showWith(nullptr);
         service.answers("good");
     };
     Ks::Application::get()->tasks()->add(second, "A second one, while the window waits for the first");
