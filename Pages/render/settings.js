@@ -14,7 +14,7 @@ const settings = context.renderSettings;
 const findObstacle = ({ connectionStatus, reservationRestrictions }) =>
     (connectionStatus !== "Online" && "Cloud rendering is not available when working offline.") ||
     (!token && "Sign in to render in the cloud.") ||
-    (!design.urn && "Save the design to a project to render it in the cloud.") ||
+    (!design.urn && "Save the design to a project, with Save Here in the data panel, to render it in the cloud.") ||
     reservationRestrictions.cloudRenderingReservationMessage;
 let cloudObstacle = findObstacle(context);
 

@@ -23,7 +23,8 @@ export function setBusy(ids, isBusy) {
 }
 
 const idsOf = (items) => ({ items: items.map(({ id }) => ({ id })) });
-const warn = (text) => notify(text, { level: "warning" });
+/** What hinders the user offline may be over when the application is online, so the notice closes then. */
+const warn = (text) => notify(text, { level: "warning", key: app.online ? text : "offline" });
 
 /** Opens a version of a file, by default the newest one. */
 export async function openFile(file, versionUrn) {
@@ -32,7 +33,7 @@ export async function openFile(file, versionUrn) {
     if (opening.has(id)) return;
     if (busy.has(file.id)) return warn(format(app.texts.failedToOpenMessage, file.name));
     if (!app.online && !file.fileCached && !file.waitsForUpload)
-        return notify(`“${file.name}” is not on this computer. Go online to open it.`, { level: "warning", key: "offline" });
+        return warn(`“${file.name}” is not on this computer. Go online to open it.`);
     if (app.online && !file.waitsForUpload) {
         const { isValidFileVersion } = await call("isValidFileVersion", { fileUri: versionUrn ?? file.versionUrn });
         if (!isValidFileVersion) {

@@ -286,7 +286,6 @@ export function contentPanel() {
         destination ? selectPivot("Projects") : showPivot(pivot);
     });
     listen("online", () => {
-        dismiss("offline");
         if (!app.online && !pivotSchema(pivot).offlineSupported) return selectPivot("Recents");
         if (!source) return showPivot(pivot);
         drawHeading();

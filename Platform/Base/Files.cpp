@@ -63,6 +63,8 @@ Status failure(const fs::path& file, int code) {
 
 namespace {
 
+thread_local int unprotected = 0;
+
 int flush(const fs::path& path, int flags) {
     const int handle = ::open(path.c_str(), flags | O_CLOEXEC);
     if (handle < 0)
@@ -183,19 +185,21 @@ Status writeFile(const fs::path& wanted, const std::function<Status(const fs::pa
     const fs::path beside =
         file.parent_path() / ("." + std::to_string(::getpid()) + "-" + std::to_string(++counter) + ".new");
 
-    const UnfinishedFile unfinished(beside);
+    std::optional<UnfinishedFile> unfinished;
+    if (!unprotected)
+        unfinished.emplace(beside);
     Status status = produce(beside);
     if (status.isOk() && Progress::current().isCancelled())
         status = LongWork::cancelled();
     if (status.isOk()) {
         takePermissions(file, beside);
-        int code = flush(beside, O_RDONLY);
+        int code = unprotected ? 0 : flush(beside, O_RDONLY);
         if (code == 0 && ::rename(beside.c_str(), file.c_str()) != 0)
             code = errno;
-        if (code == 0)
-            flush(file.parent_path(), O_RDONLY | O_DIRECTORY);
-        else
+        if (code != 0)
             status += failure(file, code);
+        else if (!unprotected)
+            flush(file.parent_path(), O_RDONLY | O_DIRECTORY);
     }
     if (status.isError())
         fs::remove(beside, error);
@@ -208,6 +212,14 @@ Status writeFile(const fs::path& file, std::string_view content) {
         output.write(content, 0);
         return output.finish() ? failure(file, output.error()) : Status();
     });
+}
+
+Unprotected::Unprotected() {
+    ++unprotected;
+}
+
+Unprotected::~Unprotected() {
+    --unprotected;
 }
 
 }  // namespace FileUtil

@@ -20,6 +20,17 @@ Status writeFile(const std::filesystem::path& file, std::string_view content);
 Status writeFile(const std::filesystem::path& file,
                  const std::function<Status(const std::filesystem::path&)>& produce);
 
+/// While this object exists, `writeFile` doesn't prepare for a crash on this thread: it neither flushes its
+/// files nor notes which ones are unfinished. For temporary files, which the next start deletes. The service
+/// flushes those that it takes over.
+class Unprotected {
+public:
+    Unprotected();
+    ~Unprotected();
+    Unprotected(const Unprotected&) = delete;
+    Unprotected& operator=(const Unprotected&) = delete;
+};
+
 /// Copies the content and the permissions. The owner can write the copy even if the source is
 /// write-protected. If the file system can share blocks between files, nothing is copied until one of the
 /// files changes. Otherwise `written` is called with the number of bytes so far.

@@ -277,11 +277,15 @@ TextCommandResult TextCommandMgr::run(std::wstring_view line, bool viaUI) {
     --running_;
     if (const IString reason = std::exchange(failure_, std::move(outer)); !reason.empty()) {
         // The command has reported a success or a cancellation, so its message doesn't explain the failure.
-        if (result.status.isOk() && result.status.exitCode() == result.code)
+        if (result.status.isOk() && result.status.exitCode() == result.code) {
             result.message.clear();
+            result.status.clear();
+        }
         result.code = 1;
-        if (!toQString(result.message).simplified().contains(toQString(reason)))
+        if (!toQString(result.message).simplified().contains(toQString(reason))) {
             result.message = Strings::trimmed(result.message + L" " + reason);
+            result.status.addError(reason);
+        }
     }
     return result;
 }

@@ -323,6 +323,16 @@ bool ZipPackage::readContents(Status& status) {
     return true;
 }
 
+bool ZipPackage::isSound() const {
+    const zip_int64_t count = zip_get_num_entries(archive_, 0);
+    for (zip_int64_t i = 0; i < count; ++i) {
+        if (!readThrough(archive_, i,
+                         [](const char*, std::size_t) { return !Progress::current().isCancelled(); }))
+            return false;
+    }
+    return true;
+}
+
 bool ZipPackage::save(Status& status, const Written& written) {
     return saveAs(path_, status, written);
 }

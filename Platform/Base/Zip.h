@@ -115,6 +115,9 @@ public:
     ZipFolder* getRoot() const { return root_.get(); }
     const std::filesystem::path& path() const { return path_; }
     bool changed() const { return changed_; }
+    /// Reads an opened package to its end. Returns false if a part is damaged or the thread's progress was
+    /// cancelled.
+    bool isSound() const;
     /// Called again and again while the file is written, so that the caller can already use its content. The
     /// bytes between the two positions won't change any more. The last call is for the whole file, from
     /// position 0. Only after that call is the file flushed to the disk and renamed to its final name.

@@ -85,8 +85,16 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
                     params_->ambientOcclusionEnabled()};
     if (!solidsShown_)
         outlook = {};
-    if (!before || !before->hasSameSolids(*scene_) || outlook != outlook_)
-        shadows_.clear();
+    const bool isSameView = before && outlook == outlook_;
+    UnfilledVector<float> depthsBefore;
+    if (!isSameView || !before->hasSameSolids(*scene_)) {
+        // While a part is dragged, no new shadows get ready, and the former ones would stay at its old place.
+        // So these are kept for one change only.
+        if (isSameView && shadows_.areReady())
+            depthsBefore = std::move(straight_.depths);
+        else
+            shadows_.clear();
+    }
     outlook_ = outlook;
 
     samples_ = nextTile_ = 0;
@@ -98,6 +106,8 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
     }
     resizeLarge(normals_, indexOf(0, height_));
     trace(straight_, {}, 0, tiles());
+    if (!depthsBefore.empty())
+        shadows_.renew(surface(), depthsBefore);
 }
 
 QRect Layer::reachOfSolids() const {
@@ -132,8 +142,7 @@ void Layer::refine() {
     }
     const bool wanted = !reach_.isEmpty() && (outlook_.inCorners || outlook_.light.hasSun);
     if (!wanted || shadows_.rounds() > rounds_ ||
-        shadows_.refine({*scene_, *rays_, {width_, height_}, straight_.depths, normals_}, outlook_.light,
-                        outlook_.inCorners))
+        shadows_.refine(surface(), outlook_.light, outlook_.inCorners))
         ++rounds_;
 }
 

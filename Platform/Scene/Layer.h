@@ -51,6 +51,9 @@ private:
         friend bool operator==(const Outlook&, const Outlook&) = default;
     };
 
+    SolidShadows::Surface surface() const {
+        return {*scene_, *rays_, {width_, height_}, straight_.depths, normals_};
+    }
     QRect reachOfSolids() const;
     int tiles() const;
     /// Sends the rays of some tiles; the last tile completes the frame.

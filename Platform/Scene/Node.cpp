@@ -9,6 +9,10 @@ void ARenderNode::visible(bool value) {
         changed();
 }
 
+bool ARenderNode::isShown(const std::vector<Ks::HString>& hiddenKinds) const {
+    return visible_ && std::find(hiddenKinds.begin(), hiddenKinds.end(), category_) == hiddenKinds.end();
+}
+
 void ARenderNode::changed() {
     if (auto* group = dynamic_cast<GroupNode*>(this))
         ++group->revision_;
@@ -61,11 +65,11 @@ void GroupNode::transform(const DrGeMatrix3d& matrix) {
     changed();
 }
 
-Ks::BBox GroupNode::bounds() const {
+Ks::BBox GroupNode::boundsWithout(const std::vector<Ks::HString>& hiddenKinds) const {
     Ks::BBox box;
     for (const auto& child : children_)
-        if (child->visible())
-            box.add(child->bounds());
+        if (child->isShown(hiddenKinds))
+            box.add(child->boundsWithout(hiddenKinds));
     return box.transformedBy(transform_);
 }
 
@@ -76,7 +80,7 @@ namespace Ks::Scene {
 MeshNode::MeshNode(const std::shared_ptr<const Mesh>& mesh, Color color)
     : mesh_(TracedMesh::of(mesh)), color_(color) {}
 
-BBox MeshNode::bounds() const {
+BBox MeshNode::boundsWithout(const std::vector<HString>&) const {
     return mesh_->bounds();
 }
 
@@ -147,7 +151,7 @@ void ShapeNode::pixelScale(float pixels) {
         changed();
 }
 
-BBox ShapeNode::bounds() const {
+BBox ShapeNode::boundsWithout(const std::vector<HString>&) const {
     BBox box;
     if (pixelScale_ > 0 && !points_.empty())
         box.add(points_.front());

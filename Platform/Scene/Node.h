@@ -34,8 +34,13 @@ public:
     bool selectable() const { return selectable_; }
     void selectable(bool value) { selectable_ = value; }
 
+    /// Whether the node is visible and its kind is not among the hidden ones.
+    bool isShown(const std::vector<Ks::HString>& hiddenKinds) const;
+
     /// The box around the node and everything visible below it, in the frame of its parent.
-    virtual Ks::BBox bounds() const = 0;
+    Ks::BBox bounds() const { return boundsWithout({}); }
+    /// The same box, in which objects of the hidden kinds don't count.
+    virtual Ks::BBox boundsWithout(const std::vector<Ks::HString>& hiddenKinds) const = 0;
 
 protected:
     /// Derived classes have to call this after each visible change, so that the views are drawn again.
@@ -63,7 +68,7 @@ public:
     void clear();
     const DrGeMatrix3d& transform() const { return transform_; }
     void transform(const DrGeMatrix3d& matrix);
-    Ks::BBox bounds() const override;
+    Ks::BBox boundsWithout(const std::vector<Ks::HString>& hiddenKinds) const override;
 
     /// Grows with every change at or below this node.
     std::uint64_t revision() const { return revision_; }
@@ -100,7 +105,7 @@ public:
     void emphasize(Emphasis emphasis, std::uint32_t face = allFaces);
     Emphasis emphasis(std::uint32_t face) const;
     const std::map<std::uint32_t, Emphasis>& emphases() const { return emphases_; }
-    BBox bounds() const override;
+    BBox boundsWithout(const std::vector<HString>&) const override;
 
 private:
     std::shared_ptr<const TracedMesh> mesh_;
@@ -140,7 +145,7 @@ public:
     /// this many pixels long.
     float pixelScale() const { return pixelScale_; }
     void pixelScale(float pixels);
-    BBox bounds() const override;
+    BBox boundsWithout(const std::vector<HString>&) const override;
 
 private:
     Points points_;

@@ -168,8 +168,8 @@ SceneAssetAdapter::SceneAssetAdapter(Asset* asset) : asset_(asset), document_(as
 
 SceneAssetAdapter::~SceneAssetAdapter() {
     for (const auto& fragment : fragments_)
-        if (fragment && fragment->viewFragmentNode()->sceneAssetAdapter == this)
-            fragment->viewFragmentNode()->sceneAssetAdapter = nullptr;
+        if (fragment && fragment->sceneAssetAdapter == this)
+            fragment->sceneAssetAdapter = nullptr;
 }
 
 GroupNode* SceneAssetAdapter::scene() {
@@ -185,7 +185,7 @@ BBox SceneAssetAdapter::bounds() {
 void SceneAssetAdapter::outdate() {
     if (!std::exchange(outdated_, true))
         QMetaObject::invokeMethod(
-            &later_, [this] { bringUpToDate(); }, Qt::QueuedConnection);
+            &later_, [] { SceneEventSource::get()->fireSceneChanged(); }, Qt::QueuedConnection);
 }
 
 void SceneAssetAdapter::bringUpToDate() {
@@ -303,11 +303,11 @@ void SceneAssetAdapter::show(ViewFragment* fragment) {
     fragment->scene(scene_.get());
     fragment->viewFragmentNode()->sceneAssetAdapter = this;
     std::erase_if(fragments_, [](const auto& known) { return !known; });
-    fragments_.emplace_back(fragment);
+    fragments_.emplace_back(fragment->viewFragmentNode());
     fragment->renderParams()->visualStyle(GraphicsOptionGroup::get()->visualStyle());
     applySettings();
     applyOptions();
-    goHome(*fragment->camera());
+    goHome(*fragment);
 }
 
 void SceneAssetAdapter::applySettings() {
@@ -320,7 +320,7 @@ void SceneAssetAdapter::applySettings() {
     for (const auto& fragment : fragments_) {
         if (!fragment)
             continue;
-        auto& params = *fragment->renderParams();
+        auto& params = *fragment->renderParams;
         params.sceneUp(settings->sceneUp());
         params.groundPlaneOffset(float(previewedOffset_.value_or(settings->groundPlaneOffset())));
         params.hiddenCategories(hidden);
@@ -349,7 +349,7 @@ void SceneAssetAdapter::applyOptions() {
     for (const auto& fragment : fragments_) {
         if (!fragment)
             continue;
-        auto& params = *fragment->renderParams();
+        auto& params = *fragment->renderParams;
         // A drawing is a sheet of paper and has no ground.
         const bool isDrawing = asset_->assetTypeIdentifier() == drawingAssetType;
         params.groundPlaneEnabled(graphics.displayGroundPlane() && !isDrawing);
@@ -373,15 +373,16 @@ void SceneAssetAdapter::applyOptions() {
     }
 }
 
-void SceneAssetAdapter::goHome(Camera& camera, double aspect) {
+void SceneAssetAdapter::goHome(ViewFragment& fragment, double aspect) const {
     const auto* settings = CommonData::CommonDataAssetSettings::of(asset_);
     if (!settings)
         return;
+    Camera& camera = *fragment.camera();
     camera.parameters(NameView::homeParameters(*settings));
     if (settings->get<std::int64_t>("currentProjection", GraphicsOptionGroup::get()->cameraProjection()) ==
         int(EProjection::perspective))
         camera.toggleProjection(EProjection::perspective);
-    camera.fit(bounds(), aspect);
+    camera.fit(fragment.bounds(), aspect);
 }
 
 ObjectPath SceneAssetAdapter::objectPath(const NodePath& path) {
@@ -442,7 +443,7 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     params->ambientOcclusionEnabled(false);
     params->hiddenCategories({Category::workPlanes, Category::jointOrigins});
     fragment->viewFragmentNode()->renderParams = params;
-    goHome(*fragment->camera(), double(width) / std::max(1, height));
+    goHome(*fragment, double(width) / std::max(1, height));
     const auto view = makeViewNode();
     view->addFragment(fragment.get());
     ViewColors colors;

@@ -27,9 +27,9 @@ inline constexpr char jointOrigins[] = "JointOrigins";
 /// A design as a scene: nodes for all that is visible, kept up to date through edits, undo and redo.
 /// An asset has at most one adapter, which `of` returns.
 ///
-/// After a change, the scene is built anew only when it is used next, at the latest when the window is
-/// painted. So many changes in a row, as when the components of a large assembly are updated, cost no more
-/// than one.
+/// After a change, the scene is built anew only when it is used next, as by the canvas that shows it. So many
+/// changes in a row, as when the components of a large assembly are updated, cost no more than one, and
+/// designs in other tabs cost nothing until they are shown.
 class SceneAssetAdapter : public AssetExtension,
                           public AssetEventSite,
                           public DocumentEventSite,
@@ -54,8 +54,8 @@ public:
     /// Makes a view fragment show the design from its home position, and follow the design's settings and
     /// the user's options.
     void show(ViewFragment* fragment);
-    /// Moves a camera so that it sees the whole design from the home direction.
-    void goHome(Camera& camera, double aspect = 1);
+    /// Moves the camera of a view fragment so that it sees the whole design from the home direction.
+    void goHome(ViewFragment& fragment, double aspect = 1) const;
 
     /// Shows the ground at another height than the design's own, until it is called without a value.
     void previewGroundPlaneOffset(std::optional<double> offset);
@@ -74,7 +74,7 @@ public:
     void optionValueChanged(OptionEvent& event) override;
 
 private:
-    /// Notes that the scene no longer shows the design as it is.
+    /// Notes that the scene no longer shows the design as it is, and tells the canvases a moment later.
     void outdate();
     void bringUpToDate();
     void build();
@@ -92,7 +92,7 @@ private:
     /// The designs with objects in the scene: this one, and those that it refers to.
     std::set<const Asset*> shown_;
     bool outdated_ = false;
-    /// Receives the event that brings the scene up to date if nothing has used it before.
+    /// Ends the waiting news for the canvases together with this object.
     QObject later_;
     bool incomplete_ = false;
     bool coloredByComponent_ = false;
@@ -101,7 +101,8 @@ private:
     std::vector<const Comp::Component*> open_;
     std::map<Emphasis, std::vector<ObjectPath>> emphasized_;
     std::vector<StrongRef<ARenderNode>> marked_;
-    std::vector<PassiveRef<ViewFragment>> fragments_;
+    /// The nodes of the view fragments that show the design. Hits keep a node longer than its fragment.
+    std::vector<PassiveRef<ViewFragmentNode>> fragments_;
 };
 
 }  // namespace Ks::Scene

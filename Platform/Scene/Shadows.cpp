@@ -204,6 +204,23 @@ void SolidShadows::clear() {
     rounds_ = nextTile_ = 0;
 }
 
+bool SolidShadows::areReady() const {
+    return rounds_ >= calmAfter;
+}
+
+void SolidShadows::renew(const Surface& surface, std::span<const float> depthsBefore) {
+    sums_.clear();
+    rounds_ = nextTile_ = 0;
+    tbb::parallel_for(0, surface.size.height, [&](int y) {
+        const auto begin = std::size_t(y) * std::size_t(surface.size.width);
+        for (auto at = begin; at < begin + std::size_t(surface.size.width); ++at) {
+            const float depth = surface.depths[at];
+            if (!(std::abs(depth - depthsBefore[at]) < surface.rays.pixelSize(depth)))
+                shade_[at] = 0;
+        }
+    });
+}
+
 bool SolidShadows::refine(const Surface& surface, const Daylight& light, bool inCorners) {
     constexpr int tilesPerCall = 256;
     sums_.resize(surface.depths.size());

@@ -72,11 +72,15 @@ public:
     };
 
     void clear();
+    /// Whether there are enough rays for a picture without noise.
+    bool areReady() const;
+    /// Starts anew after the solids have changed. Until the new shadows are ready, the former ones stay where
+    /// the surface is the same as before. Otherwise a whole design would flicker when a part is deleted.
+    void renew(const Surface& surface, std::span<const float> depthsBefore);
     /// Sends the rays of some more pixels, so that no call takes long. Returns true when a round is complete.
     bool refine(const Surface& surface, const Daylight& light, bool inCorners);
     int rounds() const { return rounds_; }
-    /// The missing light of each pixel, in 256ths. Empty until there are enough rays for a picture
-    /// without noise.
+    /// The missing light of each pixel, in 256ths. Empty until the first shadows are ready.
     const std::vector<std::uint8_t>& shade() const { return shade_; }
 
 private:

@@ -87,7 +87,7 @@ TracedScene::~TracedScene() {
 }
 
 void TracedScene::add(ARenderNode& node, const DrGeMatrix3d& toWorld) {
-    if (!node.visible() || std::find(hidden_.begin(), hidden_.end(), node.category()) != hidden_.end())
+    if (!node.isShown(hidden_))
         return;
     if (auto* group = dynamic_cast<GroupNode*>(&node)) {
         const auto inner = toWorld * group->transform();

@@ -5,6 +5,12 @@
 
 namespace Ks::Scene {
 
+GroupNode* ViewFragmentNode::scene() const {
+    if (sceneAssetAdapter)
+        sceneAssetAdapter->scene();
+    return scene_.get();
+}
+
 IRenderParams* IRenderParams::of(GroupNode* fragmentNode) {
     return IViewFragmentNode(fragmentNode).renderParams();
 }
@@ -39,20 +45,13 @@ void ViewFragment::camera(Camera* camera) {
     SceneEventSource::get()->fireSceneChanged();
 }
 
-GroupNode* ViewFragment::scene() const {
-    // Asking the design for its scene brings it up to date.
-    if (node_->sceneAssetAdapter)
-        node_->sceneAssetAdapter->scene();
-    return node_->scene.get();
-}
-
 void ViewFragment::scene(GroupNode* scene) {
-    node_->scene = scene;
+    node_->scene(scene);
     SceneEventSource::get()->fireSceneChanged();
 }
 
 BBox ViewFragment::bounds() const {
-    return scene() ? scene()->bounds() : BBox();
+    return scene() ? scene()->boundsWithout(renderParams()->hiddenCategories()) : BBox();
 }
 
 std::uint64_t ViewFragment::revision() const {

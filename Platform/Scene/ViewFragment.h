@@ -15,12 +15,17 @@ public:
     StrongRef<Camera> camera = Camera::make();
     StrongRef<Viewport> viewport = Viewport::make();
     StrongRef<IRenderParams> renderParams = makeRef<IRenderParams>();
-    /// The scene that is shown. It belongs to the design, and many views may show it.
-    StrongRef<GroupNode> scene;
+    /// The scene that is shown. It belongs to the design, and many views may show it. Asking for it brings
+    /// it up to date.
+    GroupNode* scene() const;
+    void scene(GroupNode* scene) { scene_ = scene; }
     SceneAssetAdapter* sceneAssetAdapter = nullptr;
     /// Whether clicks find anything in this fragment, either an object or the background. The orbit reticle
     /// lets them through to the model.
     bool supportSelectBackground = true;
+
+private:
+    StrongRef<GroupNode> scene_;
 };
 
 /// Access to a node that may be the node of a view fragment. If it is not, all functions return null.
@@ -31,7 +36,7 @@ public:
 
     Camera* camera() const { return node_ ? node_->camera.get() : nullptr; }
     Viewport* viewport() const { return node_ ? node_->viewport.get() : nullptr; }
-    GroupNode* target() const { return node_ ? node_->scene.get() : nullptr; }
+    GroupNode* target() const { return node_ ? node_->scene() : nullptr; }
     IRenderParams* renderParams() const { return node_ ? node_->renderParams.get() : nullptr; }
     SceneAssetAdapter* sceneAssetAdapter() const { return node_ ? node_->sceneAssetAdapter : nullptr; }
 
@@ -53,9 +58,9 @@ public:
     Viewport* viewport() const { return node_->viewport.get(); }
     IRenderParams* renderParams() const { return node_->renderParams.get(); }
     /// The scene as the design is now.
-    GroupNode* scene() const;
+    GroupNode* scene() const { return node_->scene(); }
     void scene(GroupNode* scene);
-    /// The box around the visible objects. Objects whose whole kind is hidden count too.
+    /// The box around all that the fragment shows.
     BBox bounds() const;
 
     std::uint64_t revision() const;

@@ -33,15 +33,15 @@ Status damaged(const HString& name) {
     return refusal("ArchiveFileDamaged", "A file in the archive is damaged: ", name);
 }
 
-/// Returns a warning that names the designs which are missing in the archive. The others are imported.
-Status lacks(const std::set<IString>& designs) {
+/// Returns a warning that names the missing designs, if there are any. The others are imported.
+Status lacks(const std::set<IString>& designs, const char* key, const char* english) {
+    if (designs.empty())
+        return {};
     IString names;
     for (const IString& name : designs)
         names += (names.empty() ? L"" : L", ") + name;
-    return StatusCode::makeWarning(
-        StringTable::getLocalizedString("KsData", "ArchiveLacksDesigns",
-                                        "The archive lacks designs that others in it refer to: ") +
-        toQString(names).replace('<', u'‹').toStdWString());
+    return StatusCode::makeWarning(StringTable::getLocalizedString("KsData", key, english) +
+                                   toQString(names).replace('<', u'‹').toStdWString());
 }
 
 /// Never writes more than the size that the archive names for the part, since the caller has compared only
@@ -175,7 +175,7 @@ Status ArchiveImport::createV3zMap() {
     if (root().localPath.empty())
         return refusal("ArchiveWithoutDesign", "The archive holds no design: ", root().downloadAs);
     countReferences();
-    return missing_.empty() ? Status() : lacks(missing_);
+    return lacks(missing_, "ArchiveLacksDesigns", "The archive lacks designs that others in it refer to: ");
 }
 
 /// Moves a design into a folder of its own. If several nodes name the same file, only the first gets it.
@@ -250,7 +250,15 @@ Status ArchiveImport::take(const Path& design) {
     map_.rootId = node.id;
     map_.nodes[node.id] = node;
     uploadOrder_ = {node.id};
-    return status;
+    for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(design))) {
+        if (link->linkType() == LinkInfo::reference &&
+            !LocalService::get()->item(ToHString(link->lineageId())))
+            missing_.insert(link->attributeValue(LinkUtility::DocDisplayNameAttribute));
+    }
+    return status +=
+           lacks(missing_, "DesignLacksReferences",
+                 "The file refers to designs that are in no project, and was uploaded without "
+                 "them. To bring them along, open it, use Export Archive, and upload the archive: ");
 }
 
 /// All versions of one design become versions of one item.

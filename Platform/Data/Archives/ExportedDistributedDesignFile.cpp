@@ -14,6 +14,7 @@
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -72,6 +73,8 @@ public:
         bool hasConfiguredDesign = false;
         for (auto& [id, node] : map_.nodes) {
             makeReadyForOthers(node);
+            if (status_.isError())
+                return status_;
             root.addFile(node.downloadAs, node.localPath, false);  // it is compressed already
             hasConfiguredDesign |= node.subTypes == CloudFileUtility::ConfiguredDesignSubType;
         }
@@ -89,12 +92,23 @@ public:
 private:
     /// If the file names folders of this computer or has no picture, the archive gets a corrected copy.
     /// Samples and translated files have no picture until they are saved again, so the service's thumbnail is
-    /// added.
+    /// added. Files of workspaces that aren't installed stay unchanged, since nothing here can read them.
     void makeReadyForOthers(V3zNode& node) {
+        if (!DocumentMgr::get()->documentType(node.contentType))
+            return;
         const TemporaryFile& copy = files_.emplace_back(node.contentType);
+        Status own;
         if (DesignFile::copyForOthers(ToIString(node.localPath), service().thumbnail(node.about),
-                                      ToIString(copy.path()), status_))
+                                      ToIString(copy.path()), own))
             node.localPath = copy.path();
+        if (own.matchingError("DAMAGED"))
+            own =
+                StatusCode::makeError(text("ArchiveDesignDamaged",
+                                           "The archive was not written, because the file of this design is "
+                                           "damaged: ") +
+                                          ToIString(node.friendlyName),
+                                      "DAMAGED");
+        status_ += own;
     }
 
     int idOf(const HString& versionUrn) const {

@@ -7,34 +7,43 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Service/LocalService.h"
 
+#include <deque>
 #include <set>
 
 namespace Ks::CloudBrowser {
 
 namespace {
 
+struct ReferencedItem : Store::Item {
+    /// False for what a drawing or a derived design was made from. They outlive their source.
+    bool isComponent = true;
+};
+
 /// Returns the items that a design refers to, directly and indirectly. An item that the user may not see gets
 /// the name that is stored in the reference to it.
-std::vector<Store::Item> referencedItems(const HString& fileId) {
+std::vector<ReferencedItem> referencedItems(const HString& fileId) {
     const auto& service = *LocalService::get();
-    std::vector<Store::Item> found;
-    std::set<HString> seen{fileId};
-    std::vector<std::pair<HString, HString>> waiting{{fileId, {}}};
+    std::vector<ReferencedItem> found;
+    std::set<HString> seen;
+    // Components are at the front, since one of them can also be the source of something.
+    std::deque<std::tuple<HString, HString, bool>> waiting{{fileId, {}, true}};
     while (!waiting.empty()) {
-        const auto [id, name] = waiting.back();
-        waiting.pop_back();
-        auto item = service.item(id);
+        const auto [id, name, isComponent] = waiting.front();
+        waiting.pop_front();
+        auto item = seen.insert(id).second ? service.item(id) : std::nullopt;
         if (!item)
             continue;
         for (const Store::Reference& reference : service.references(item->tipVersionId())) {
-            if (seen.insert(reference.toItemId).second)
-                waiting.emplace_back(reference.toItemId, reference.name);
+            if (isComponent && reference.kind == "XREF")
+                waiting.emplace_front(reference.toItemId, reference.name, true);
+            else
+                waiting.emplace_back(reference.toItemId, reference.name, false);
         }
         if (id == fileId)
             continue;
         if (const IString visible = DesignStates::get()->ask(id).name; visible.empty())
             item->name = name;
-        found.push_back(*std::move(item));
+        found.push_back({*std::move(item), isComponent});
     }
     return found;
 }
@@ -72,29 +81,19 @@ void hasRelationships(const HString& itemsJson, const RelationshipsAnswer& answe
     });
 }
 
-Status BlockedReferences::find(const HString& fileId, BlockedReferences& blocked) {
-    Status status;
-    LongWork::run(
-        StringTable::getLocalizedString("KsData", "CheckingReferences", "Checking the referenced designs"),
-        [&](Progress&) {
-            status = LocalService::get()->answer("references");
-            if (status.isOk())
-                blocked = among(referencedItems(fileId));
-        });
-    return status;
-}
-
-BlockedReferences BlockedReferences::among(const std::vector<Store::Item>& items) {
+static BlockedReferences blockedAmong(const std::vector<ReferencedItem>& items) {
     BlockedReferences blocked;
     std::set<HString> projects;
     bool allOpen = true;
-    for (const Store::Item& item : items) {
-        const auto project = LocalService::get()->project(item.projectId).value_or(Store::Project());
-        const bool isNew = projects.insert(item.projectId).second;
+    for (const ReferencedItem& item : items) {
         const DesignState state = DesignStates::get()->ask(item.id);
         if (state.isMissing())
             blocked.missing +=
                 L"<br><b>" + Strings::sanitizeName(ToIString(item.name)) + L"</b>: " + state.reason();
+        if (state.isDeleted() && !item.isComponent)
+            continue;
+        const auto project = LocalService::get()->project(item.projectId).value_or(Store::Project());
+        const bool isNew = projects.insert(item.projectId).second;
         if (state.main() == DesignState::deletedProject) {
             blocked.deletedProjects += isNew;
         } else if (state.main() == DesignState::archivedProject) {
@@ -110,6 +109,18 @@ BlockedReferences BlockedReferences::among(const std::vector<Store::Item>& items
     }
     blocked.joinable = !blocked.inaccessibleProjects.empty() && allOpen;
     return blocked;
+}
+
+Status BlockedReferences::find(const HString& fileId, BlockedReferences& blocked) {
+    Status status;
+    LongWork::run(
+        StringTable::getLocalizedString("KsData", "CheckingReferences", "Checking the referenced designs"),
+        [&](Progress&) {
+            status = LocalService::get()->answer("references");
+            if (status.isOk())
+                blocked = blockedAmong(referencedItems(fileId));
+        });
+    return status;
 }
 
 Status BlockedReferences::join(const HString& fileId) {

@@ -49,9 +49,6 @@ struct BlockedReferences {
     static AccessRequest accessRequestTo(const HString& itemId);
     /// Makes the user a member of the inaccessible projects, which have to be joinable.
     static Status join(const HString& fileId);
-
-private:
-    static BlockedReferences among(const std::vector<Store::Item>& items);
 };
 
 }  // namespace Ks::CloudBrowser

@@ -277,7 +277,7 @@ Status CloudFileStore::removeFromCache(std::string_view lineageUrn) {
                 kept = keepUnsent(
                     file, text("UnsentRemoved",
                                "had changes that never reached the project. They are kept on this computer: "
-                               "use Open Recovered Documents to get them back."));
+                               "Recover Documents in the File menu has them."));
             });
         status += kept.isError() ? kept : data_->cache.remove(file.localPath);
     }

@@ -122,6 +122,8 @@ public:
     /// Sets `item` to the first entry that `queuedFiles` finds. Returns false when there is none.
     bool getQueueItemById(const Path& fileOrLineage, QueueItem& item) const;
     int numQueuedFiles() const;
+    /// The uploads that are running or will start by themselves, without those that other people hold back
+    /// and those that were refused.
     std::vector<std::shared_ptr<UploadJob>> getRunningUploadJobs() const;
     /// Starts no more uploads, interrupts imports, and waits up to `patience` until no upload is running. The
     /// remaining and the interrupted ones start at the next sign-in or after startUploadThreads.

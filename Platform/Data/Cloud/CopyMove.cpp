@@ -146,16 +146,21 @@ public:
             if (Progress::current().isCancelled())
                 return LongWork::cancelled();
             // Reading and writing a design report their own progress, which is a small part of the whole.
-            const double share = 1 / double(copies_.size()), done = double(versions.size()) * share;
+            const double share = 0.5 / double(copies_.size()), done = double(versions.size()) * share;
             const Progress::Step step(done, done + share);
             Progress::current().report(0);
-            const TemporaryFile file(copy.version.extension);
+            std::list<TemporaryFile> file;
             if (status_.isOk())
-                status_ = rewrite(copy, file.path());
+                status_ = rewrite(copy, file.emplace_back(copy.version.extension).path());
             if (status_.isOk())
-                status_ = versions.emplace_back(copy.version).prepare();
-            if (status_.isOk())
-                status_ = versions.back().takeFiles(folders_[destination].id);
+                status_ = versions.emplace_back(copy.version, std::move(file)).prepare();
+            // If the user may not save there, the first copy is refused, and no others are written.
+            if (status_.isOk() && versions.size() == 1)
+                status_ = versions.front().takeFiles(folders_[destination].id);
+        }
+        if (status_.isOk()) {
+            const Progress::Step step(0.5, 1);
+            status_ = DesignVersion::takeFiles(versions, folders_[destination].id);
         }
         return status_.isOk() ? service().atomically([&] { return store(versions); }) : status_;
     }
@@ -253,6 +258,7 @@ private:
             version.subType = CloudFileUtility::ConfiguredDesignSubType;
         version.properties = PartNumbers::versionProperties(*document);
         version.file = file;
+        const FileUtil::Unprotected temporary;
         if (status.isOk())
             DesignFile::write(*document, ToIString(version.file), status);
         return status;

@@ -17,6 +17,8 @@
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Service/LocalService.h"
 
+#include <boost/format.hpp>
+
 namespace fs = std::filesystem;
 
 namespace Ks::EarlierVersions {
@@ -141,6 +143,43 @@ bool mayClose(Document* stale, Status& status) {
         return true;
     status.addError(olderStateOpen());
     return false;
+}
+
+/// Knows whether the user has closed a design since this object was made, for example during a download. If
+/// other designs show the closed one, it is still open, but without a tab.
+class Closing {
+public:
+    explicit Closing(Document& design) : design_(&design), hadTab_(!design.openedForReference()) {}
+    bool hasHappened() const { return !design_->isOpen() || (hadTab_ && design_->openedForReference()); }
+
+private:
+    const StrongRef<Document> design_;
+    const bool hadTab_;
+};
+
+/// Opens a version as a component of a design. If the user closes the design meanwhile, this returns null,
+/// and a component that nobody else needs is closed too.
+Document* openFor(const Closing& closing, const HString& versionUrn, Status& status) {
+    Document* const component = openForReference(versionUrn, status);
+    if (!closing.hasHappened())
+        return component;
+    if (component && component->openedForReference() && linksTo(component).empty())
+        component->close();
+    return nullptr;
+}
+
+/// Tells the user how to go on if a component, or one inside it, has unsaved changes. Saving the design that
+/// shows the component may be impossible, or not include these changes.
+Status changesOf(Document& component) {
+    const auto inside = Utility::getTopologicallySortedChildren(&component);
+    const auto changed = std::ranges::find_if(
+        inside, [](const Document* each) { return each->isDirty() && each->openedForReference(); });
+    if (component.isDirty() || changed == inside.end())
+        return StatusCode::makeError(
+            text("ComponentHasChanges", "It has unsaved changes. Open it, then save or close it."));
+    const IString message = text("InnerComponentHasChanges",
+                                 "Its component %1% has unsaved changes. Open that, then save or close it.");
+    return StatusCode::makeError((boost::wformat(message) % designName(**changed)).str());
 }
 
 Status latestHasChanges() {
@@ -460,9 +499,10 @@ Document* openForReference(const HString& versionUrn, Status& status) {
 }
 
 bool fetchNewerComponents(Document& design) {
+    const Closing closing(design);
     std::vector<HString> newer;
     for (Document* const component : Utility::getTopologicallySortedChildren(&design)) {
-        const auto item = isOutdated(*component) && !isInWork(*component)
+        const auto item = isOutdated(*component) && !Utility::wouldLoseChanges(component)
                               ? LocalService::get()->item(ToHString(component->lineageId()))
                               : std::nullopt;
         if (item && !MissingXRefUtil::isInTrash(*item))
@@ -471,7 +511,8 @@ bool fetchNewerComponents(Document& design) {
     // The user can cancel between the groups.
     constexpr std::ptrdiff_t atOnce = 32;
     const LongWork::InSteps steps(text("FetchingComponents", "Downloading components"));
-    for (auto next = newer.begin(); next != newer.end() && !steps.isCancelled(); steps.goOn()) {
+    for (auto next = newer.begin(); next != newer.end() && !steps.isCancelled() && !closing.hasHappened();
+         steps.goOn()) {
         const auto end = next + std::min(atOnce, newer.end() - next);
         // An error means that the user has cancelled. Other problems are reported when a component is opened.
         if (CloudFileStore::get()->downloadVersions({next, end}).isError())
@@ -482,7 +523,7 @@ bool fetchNewerComponents(Document& design) {
 }
 
 bool renewComponents(Document& design, Status& status, std::set<IString> except) {
-    const StrongRef<Document> kept = &design;
+    const Closing closing(design);
     bool anyNews = false;
     const auto next = [&]() -> Document* {
         const auto components = Utility::getTopologicallySortedChildren(&design);
@@ -493,7 +534,7 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
     };
     // The newer version of a component may have other components, so the list is determined again after each
     // step.
-    for (const Document* component = next(); component && design.isOpen(); component = next()) {
+    for (const Document* component = next(); component && !closing.hasHappened(); component = next()) {
         const IString name = DesignStates::get()->shownName(*component), lineage = component->lineageId();
         except.insert(lineage);
         const auto item = LocalService::get()->item(ToHString(lineage));
@@ -501,7 +542,7 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
         if (!item || MissingXRefUtil::isInTrash(*item))
             continue;
         anyNews = true;
-        openForReference(item->tipVersionId(), outcome);
+        openFor(closing, item->tipVersionId(), outcome);
         if (LongWork::wasCancelled(outcome)) {
             status += outcome;
             break;
@@ -519,16 +560,14 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
 
 std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const HString& versionUrn,
                                  Status& status) {
-    const StrongRef<Document> kept = &holder;
-    const bool hadTab = !holder.openedForReference();
+    const Closing closing(holder);
     auto chosen = std::make_shared<LinkInfo>(link);
     const auto replacesChanges = [&](const Document* by) {
         const auto now = holder.linkMgr()->linkInfo(link.name());
         Document* const replaced = now ? now->toDocument() : nullptr;
         if (!replaced || replaced == by || !Utility::wouldLoseChanges(replaced))
             return false;
-        status.addError(
-            text("ComponentHasChanges", "The component has unsaved changes. Save the design first."));
+        status += changesOf(*replaced);
         return true;
     };
     if (replacesChanges(nullptr))
@@ -537,9 +576,8 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
         status.addError(MissingXRefUtil::missingReasonAndActionUIString(*missing));
         return nullptr;
     }
-    Document* const component = openForReference(versionUrn, status);
-    // If the user has closed the holder meanwhile, it can still be open because other designs show it.
-    if (!component || !holder.isOpen() || (hadTab && holder.openedForReference()))
+    Document* const component = openFor(closing, versionUrn, status);
+    if (!component)
         return nullptr;
     // The user may have changed the present component during the download.
     if (replacesChanges(component))
@@ -560,7 +598,10 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
 }
 
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
-    const StrongRef<Document> kept = &holder;
+    const Closing closing(holder);
+    const Document* const shown = link.toDocument();
+    const IString name =
+        shown ? designName(*shown) : link.attributeValue(LinkUtility::DocDisplayNameAttribute);
     Status status;
     // The user may have deleted the component during the download.
     if (const auto chosen = linkTo(holder, link, versionUrn, status);
@@ -572,6 +613,10 @@ Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
         holder.linkMgr()->addLink(chosen);
         step.commit();
     }
+    if (closing.hasHappened())
+        return {};
+    if (status.isError() && !LongWork::wasCancelled(status))
+        return StatusCode::makeError(name + L": " + status.toString());
     return status;
 }
 

@@ -72,7 +72,7 @@ std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn, S
 Document* openForReference(const HString& versionUrn, Status& status);
 /// Downloads the newest versions of those components that other users have changed since they were opened.
 /// Call this before you open these versions one after the other, so that they are downloaded together.
-/// Returns false if the user cancels.
+/// Returns false if the user cancels. If he closes the design, the remaining versions aren't downloaded.
 bool fetchNewerComponents(Document& design);
 /// Replaces open components by their newest versions, if other users have saved them since. All open designs
 /// with these components show the new versions. Components whose lineages are in `except` stay, and so do

@@ -93,8 +93,8 @@ fs::path rescue(const fs::path& entry) {
 void tellOfDamagedRecord(const fs::path& kept) {
     const IString message =
         text("UploadRecordDamaged",
-             "A saved file could not be uploaded, because the record of where it belongs is damaged. Open it "
-             "and save it into its project again: ") +
+             "A saved file could not be uploaded, because the record of where it belongs is damaged. Choose "
+             "Upload in the File menu to put it into its project again: ") +
         Strings::sanitizeName(ToIString(kept));
     Application::get()->tasks()->add([message] { CloudFileStore::fireErrorMessage(message); },
                                      "Rescued upload");

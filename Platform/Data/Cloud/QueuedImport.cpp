@@ -113,6 +113,7 @@ Status QueuedImport::prepareFile(Store::NewVersion version) {
     version.file = designs_.emplace_back(version.extension).path();
     version.shareFile = true;
     translated_.push_back(design);
+    const FileUtil::Unprotected temporary;
     return DesignFile::write(*design, ToIString(version.file), status) ? status += add(version) : status;
 }
 
@@ -156,7 +157,7 @@ Status QueuedImport::store(Store::Version& created) {
         }
         return status;
     };
-    Status status = forAll([&](auto& version) { return version.takeFiles(folder); });
+    Status status = Store::DesignVersion::takeFiles(versions_, folder);
     if (status.isOk())
         status = service.atomically(
             [&] { return forAll([&](auto& version) { return version.store(folder, created); }); });

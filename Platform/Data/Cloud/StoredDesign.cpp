@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/StoredDesign.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -85,7 +86,9 @@ Document* StoredDesign::loadComponent(const HString& urn, Store::Time moment, St
         Store::Time below = moment;
         const HString shown = EarlierVersions::shownVersion(*link, below);
         link->resolveToDocument(loadComponent(shown, below, own));
-        if (own.isError())
+        if (LongWork::wasCancelled(own))
+            status += own;
+        else if (own.isError())
             status.addError(own.toString(), "INCOMPLETE");
     }
     return document;

@@ -6,7 +6,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
-#include "Platform/Data/Documents/ReadOnlyState.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
 
 namespace Ks::CloudService {
@@ -39,13 +39,15 @@ void tellAboutOrder(const QueueItem& item, const wchar_t* kind, const IString& t
 }
 
 /// Removes the notice that the user's changes are the latest when a colleague has saved newer ones.
-class OvertakenNotices : DRSEventSite {
+class OvertakenNotices : LocalServiceEventSite {
 public:
-    OvertakenNotices() { DRSEventSource::get()->subscribe(this); }
+    OvertakenNotices() { LocalServiceEventSource::get()->subscribe(this); }
 
 private:
-    void newerVersionSaved(DRSEvent& event) override {
-        NotificationStore::get()->deleteNotification(passed + event.document()->lineageId());
+    void serviceChanged(LocalServiceEvent& event) override {
+        if (event.kind == LocalServiceEvent::version && event.action == LocalServiceEvent::added &&
+            event.userId != LocalService::get()->currentUserId())
+            NotificationStore::get()->deleteNotification(passed + ToIString(event.placeId));
     }
 };
 

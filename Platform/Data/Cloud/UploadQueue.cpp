@@ -386,7 +386,9 @@ std::vector<std::shared_ptr<UploadJob>> UploadQueue::jobs() const {
     std::lock_guard lock(mutex_);
     std::vector<std::shared_ptr<UploadJob>> result;
     for (const auto& entry : entries_) {
-        if (entry->state() != State::failed)
+        // The later saves of a design wait for its first one.
+        const State state = all<ByLineage>(entry->lineage()).front()->state();
+        if (state != State::heldBack && state != State::asking && state != State::failed)
             result.push_back(entry->job);
     }
     return result;
@@ -485,9 +487,14 @@ void UploadQueue::resume() {
 }
 
 void UploadQueue::onlineStatusChanged(OnlineStatusChangeEvent& event) {
-    for (const auto& job : jobs()) {
-        if (job->onlineSave() && event.to() == OnlineState::eOffline)
-            job->update([](const JSONRef& job) { job["onlineSave"] = false; });
+    std::vector<Found> waiting;
+    if (event.to() == OnlineState::eOffline) {
+        std::lock_guard lock(mutex_);
+        waiting.assign(entries_.begin(), entries_.end());
+    }
+    for (const Found& entry : waiting) {
+        if (entry->job->onlineSave())
+            entry->job->update([](const JSONRef& job) { job["onlineSave"] = false; });
     }
     hurry();
 }

@@ -636,8 +636,9 @@ HString DesignFile::readPreview(const IString& path) {
 bool DesignFile::copyForOthers(const IString& path, const fs::path& picture, const IString& copy,
                                Status& status) {
     const HString preview = picture.empty() ? HString() : previewPart(path);
-    Status unreadable;
-    return guarded<bool>(path, unreadable, [&](ZipPackage& package) {
+    return guarded<bool>(path, status, [&](ZipPackage& package) {
+        if (!package.isSound())
+            throw Damage{"a part is damaged"};
         ZipFolder& root = *package.getRoot();
         if (!preview.empty() && !root.getPart(preview))
             root.addFile(preview, picture);

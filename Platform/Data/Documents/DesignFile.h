@@ -57,7 +57,7 @@ public:
     /// The preview picture as PNG; empty when there is none.
     static HString readPreview(const IString& path);
     /// Makes a copy for other computers: without paths of this computer, and with this preview picture if the
-    /// design has none. Returns false when the file needs no changes or can't be read. With an error, the
+    /// design has none. Returns false when the file needs no changes. With an error, it is damaged or the
     /// copy could not be written.
     static bool copyForOthers(const IString& path, const std::filesystem::path& picture, const IString& copy,
                               Status& status);

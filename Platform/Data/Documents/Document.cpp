@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
+#include "Platform/Data/Service/LocalService.h"
 
 #include <boost/uuid/random_generator.hpp>
 
@@ -329,6 +330,38 @@ static bool keepsItsComponents(Document* document, Status& status) {
     return false;
 }
 
+/// Whether the last saved version of the design has this link too.
+static bool isStored(const LinkInfo& link, const Document& holder) {
+    return std::ranges::any_of(LinkMgr::readLinksFromDisk(holder.path()),
+                               [&](const auto& stored) { return stored->name() == link.name(); });
+}
+
+/// Refuses to store designs in projects when they have got components that are in no project, but only files
+/// of this computer, since nobody else could open these. A design that was stored with such components can
+/// still be saved.
+static bool hasComponentsInProjects(const std::vector<Document*>& saved, Status& status) {
+    std::set<IString> outside;
+    for (const Document* holder : saved) {
+        if (!holder->isCloud())
+            continue;
+        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
+            const Document* const shown = link->toDocument();
+            if (shown && !link->keepsGeometry() && Utility::isPlainFile(*shown) &&
+                !LocalService::get()->item(ToHString(link->lineageId())) && !isStored(*link, *holder))
+                outside.insert(shown->displayName());
+        }
+    }
+    IString names;
+    for (const IString& name : outside)
+        names += (names.empty() ? L"" : L", ") + name;
+    if (!names.empty())
+        status.addError(text("ComponentsOutsideProjects",
+                             "Nobody else could open these components, which are in no project. Use Export "
+                             "Archive, then upload the archive, which brings them along: ") +
+                        names);
+    return names.empty();
+}
+
 bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInfo>& request, bool asLatest) {
     if (path_.empty()) {
         status.addError(text("NoFileYet", "The design has no file yet."));
@@ -339,7 +372,7 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
         status.addError(text("DesignReadOnly", "The design is read-only: ") + displayName());
         return false;
     }
-    if (!keepsItsComponents(this, status))
+    if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, status))
         return false;
     for (const Document* document : savable)
         noteShownVersions(*document);

@@ -1,6 +1,8 @@
 #include "Platform/Data/Service/ConfiguredItems.h"
 
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -96,6 +98,7 @@ Status DesignVersion::prepare() {
         design->setDocumentNameSilently(row->name());
         PartNumbers::set(*design, isFirst ? partNumber : partNumber + L"-" + std::to_wstring(position));
         table->reduceTo(row);
+        const FileUtil::Unprotected temporary;
         if (!DesignFile::write(*design, ToIString(member.file), status))
             return status;
         const JSONNode properties(PartNumbers::versionProperties(*design));
@@ -116,6 +119,35 @@ Status DesignVersion::takeFiles(const HString& folderId) {
         if (status.isOk())
             status = service().takeFiles(member);
     }
+    if (status.isOk())
+        files_.clear();
+    return status;
+}
+
+Status DesignVersion::takeFiles(std::list<DesignVersion>& versions, const HString& folderId) {
+    std::vector<DesignVersion*> all;
+    for (DesignVersion& version : versions)
+        all.push_back(&version);
+    const HString user = service().currentUserId();
+    Progress& progress = Progress::current();
+    std::mutex mutex;
+    std::size_t taken = 0;
+    Status status;
+    severalAtOnce(all.size(), [&](std::size_t number) {
+        {
+            const std::lock_guard lock(mutex);
+            if (progress.isCancelled() && status.isOk())
+                status = LongWork::cancelled();
+            if (status.isError())
+                return;
+        }
+        const LocalServiceActor actor(user);
+        const Status own = all[number]->takeFiles(folderId);
+        const std::lock_guard lock(mutex);
+        if (status.isOk())
+            status = own;
+        progress.report(double(++taken) / double(all.size()));
+    });
     return status;
 }
 

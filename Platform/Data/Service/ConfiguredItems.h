@@ -18,12 +18,18 @@ public:
     explicit DesignVersion(NewVersion version, HString converts = {},
                            std::map<HString, HString> lineages = {})
         : version_(std::move(version)), converts_(std::move(converts)), lineages_(std::move(lineages)) {}
+    /// `files` are the temporary files of the version. They are deleted as soon as the store has them.
+    DesignVersion(NewVersion version, std::list<TemporaryFile> files)
+        : version_(std::move(version)), files_(std::move(files)) {}
 
     /// Writes the files of the members. This takes time, so call it before any transaction.
     Status prepare();
     /// Copies the files into the store. When several versions are stored in one transaction, call it for all
     /// of them before that.
     Status takeFiles(const HString& folderId);
+    /// Does this for several versions at once, since most of the time goes into waiting for the disk. Returns
+    /// the first error. After that, or when the user cancels, no further files are taken.
+    static Status takeFiles(std::list<DesignVersion>& versions, const HString& folderId);
     /// Stores everything or nothing.
     Status store(const HString& folderId, Version& created);
 

@@ -1,5 +1,6 @@
 #include "Platform/Data/Session/CircuitBreakers.h"
 
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -47,7 +48,9 @@ bool CircuitBreakerMonitor::isCircuitBreakerOpen(const UniqueString* stateStoreI
 }
 
 bool CircuitBreakerMonitor::hasCustomizedFallBackAction(const UniqueString* stateStoreId) const {
-    return stateStoreId == UniqueString::find("VeltraDM", true);
+    return stateStoreId == UniqueString::find("VeltraDM", true) ||
+           (stateStoreId == UniqueString::find("PIM", true) &&
+            !FlagsManager::get()->isOn("veltra-pim-circuit-breaker-offline-enable"));
 }
 
 namespace {
@@ -88,15 +91,11 @@ void CircuitBreakerMonitor::stopPollingService() {
 
 void CircuitBreakerMonitor::resetCircuitBreaker() {
     stopPollingService();
-    silent_ = true;
     for (auto* store : CircuitBreakerStateStoreMgr::get()->stores())
         store->reset();
-    silent_ = false;
 }
 
 void CircuitBreakerMonitor::changed(const UniqueString* stateStoreId, bool open) {
-    if (silent_)
-        return;
     CircuitBreakerEvent event(stateStoreId);
     fire(open ? &CircuitBreakerEventSite::circuitBreakerOpened
               : &CircuitBreakerEventSite::circuitBreakerClosed,

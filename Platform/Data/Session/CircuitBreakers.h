@@ -22,7 +22,8 @@ public:
     int state() const { return failures_ >= failuresToOpen ? open : closed; }
     /// Records the result of a call.
     void record(bool succeeded);
-    void reset() { record(true); }
+    /// Closes it without firing an event.
+    void reset() { failures_ = 0; }
 
 private:
     const UniqueString* const id_;
@@ -65,7 +66,7 @@ public:
     /// Whether the breaker of this service is open. Without an id: whether any is open, except those of
     /// services that the program can do without.
     bool isCircuitBreakerOpen(const UniqueString* stateStoreId = nullptr) const;
-    /// Whether the program can work online without this service, because its features handle that themselves.
+    /// Whether the program stays online when this service fails.
     bool hasCustomizedFallBackAction(const UniqueString* stateStoreId) const;
 
     /// Tries this service after each interval, until it answers and its breaker closes. The service of the
@@ -80,7 +81,6 @@ private:
     void stopPollingService();
     void changed(const UniqueString* stateStoreId, bool open);
     std::atomic<int> polling_{0};
-    std::atomic<bool> silent_{false};
 };
 
 }  // namespace Ks

@@ -110,9 +110,36 @@ TEST_F(DesignScene, ACanvasIsToldOfAChangeThoughNothingElseUsesTheScene) {
         void sceneChanged(Event&) override { isTold = true; }
         bool isTold = false;
     } canvas;
+    const GroupNode* const scene = adapter->transientNode()->parent();
+    const auto before = scene->revision();
     plate->isVisible(false);
     waitFor([&] { return canvas.isTold; }, 5000);
     EXPECT_TRUE(canvas.isTold);
+    EXPECT_EQ(scene->revision(), before)
+        << "no view shows the design, so building its scene is of no use yet";
+    EXPECT_NE(adapter->scene()->revision(), before);
+}
+
+TEST_F(DesignScene, AHitCanBeKeptLongerThanTheDesignAndItsView) {
+    StrongRef<ViewFragmentNode> node;
+    {
+        const Tests::Design closed;
+        const auto shown = ViewFragment::make();
+        SceneAssetAdapter::of(closed.asset)->show(shown.get());
+        node = shown->viewFragmentNode();
+    }
+    EXPECT_FALSE(node->sceneAssetAdapter);
+}
+
+TEST_F(DesignScene, ViewsAreFittedOnlyToTheKindsThatTheyShow) {
+    plane->size(200);
+    const auto distance = [this] {
+        adapter->goHome(*fragment);
+        return fragment->camera()->position().distanceTo(fragment->camera()->target());
+    };
+    const double before = distance();
+    CommonData::CommonDataAssetSettings::of(asset)->globalVisibilityOverride({L"WorkPlanes"});
+    EXPECT_LT(distance(), before / 5);
 }
 
 TEST_F(DesignScene, ComponentsThatHoldEachOtherEndSomewhere) {

@@ -72,6 +72,26 @@ TEST_F(Look, EveryPictureIsCalmAndHasItsShadows) {
         << "the shadows must not change when an object is highlighted";
 }
 
+TEST_F(Look, DeletingAPartLeavesTheShadowsOfTheOthers) {
+    MeshNode* const plate = add(Shapes::box({-8, 0, -9}, {8, 0.5, 9}));
+    add(Shapes::box({-1, 0, -9}, {0, 8, 9}));
+    MeshNode* const knob = add(Shapes::box({-6, 0, 0}, {-4, 3, 2}));
+    lookFrom({0, 50, 0}, -DrGeVector3d::kZAxis);
+    const QRect besideWall(104, 30, 70, 50);
+    QImage before = renderer.draw(*view, size);
+    while (renderer.refine(before)) {
+    }
+    root->removeChild(knob);
+    QImage picture = renderer.draw(*view, size);
+    EXPECT_EQ(picture.copy(besideWall), before.copy(besideWall));
+
+    while (renderer.refine(picture)) {
+    }
+    root->removeChild(plate);
+    EXPECT_EQ(renderer.draw(*view, size).copy(besideWall), Renderer().draw(*view, size).copy(besideWall))
+        << "the shadows on a deleted part must disappear with it";
+}
+
 TEST_F(Look, TheSelectionIsTheSameOnEveryColourAndHasAnOutline) {
     MeshNode* const red = add(Shapes::box({-8, -3, 0}, {-2, 3, 1}), {0.76f, 0.24f, 0.2f});
     MeshNode* const brass = add(Shapes::box({2, -3, 0}, {8, 3, 1}), {0.8f, 0.62f, 0.3f});

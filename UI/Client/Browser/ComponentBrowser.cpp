@@ -61,9 +61,13 @@ public:
                 model_.toggleVisible(index);
         });
         connect(this, &QTreeView::activated, this, [this](const QModelIndex& index) {
-            if (Ks::query<Ks::NameView::NamedView>(model_.path(index).leaf()))
-                CommandDefinitionMgr::get()->executeCommand(
-                    L"RestoreCameraCommand", CommandContext::activeContext(CommandContext::click));
+            const auto* const view = Ks::query<Ks::NameView::NamedView>(model_.path(index).leaf());
+            if (!view)
+                return;
+            // The name is given, since a new view has the focus without being selected.
+            CommandContext context = CommandContext::activeContext(CommandContext::click);
+            context.addArgument("NamedViewName", view->name());
+            CommandDefinitionMgr::get()->executeCommand(L"RestoreCameraCommand", context);
         });
         fitting_.setSingleShot(true);
         connect(&fitting_, &QTimer::timeout, this, &ComponentBrowser::fitIndentation);

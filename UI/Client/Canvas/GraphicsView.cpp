@@ -18,8 +18,8 @@ void NavoraViewFragment::goHome(int period) {
         view_,
         [this](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment& model) {
             const auto projection = camera.projection();
-            if (auto* design = model.viewFragmentNode()->sceneAssetAdapter)
-                design->goHome(camera);
+            if (const auto* design = model.viewFragmentNode()->sceneAssetAdapter)
+                design->goHome(model);
             camera.toggleProjection(projection);
             camera.fit(model.bounds(), view_.aspect());
         },

@@ -106,12 +106,16 @@ UploadShutdownDialog::UploadShutdownDialog(QWidget* parent)
 
 void UploadShutdownDialog::refresh() {
     using State = Ks::CloudService::QueueItem::State;
-    std::vector<Ks::IString> names, failed;
+    std::vector<Ks::IString> names, heldBack, failed;
+    std::set<Ks::HString> designs;
     for (const auto& item : Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
+        // The later saves of a design wait for its first one.
+        if (!designs.insert(item.lineageUrn).second)
+            continue;
         // A refused save stays in the queue until the user has saved the design elsewhere. He is asked for
         // that after this dialog.
         const bool isRefused = item.state == State::asking || item.state == State::failed;
-        (isRefused ? failed : names).push_back(item.fileName());
+        (isRefused ? failed : item.state == State::heldBack ? heldBack : names).push_back(item.fileName());
     }
     Ks::IString title = clientString("UploadsRunning", "Uploads in progress");
     Ks::IString text = clientString("UploadsRunning_Text",
@@ -123,14 +127,22 @@ void UploadShutdownDialog::refresh() {
             if (job->status() == "failed" && std::ranges::count(failed, job->displayName()) == 0)
                 failed.push_back(job->displayName());
         }
-        if (failed.empty())
+        if (failed.empty() && heldBack.empty())
             return accept();
+    }
+    if (names.empty() && !failed.empty()) {
         names = failed;
         title = clientString("UploadsFailed", "Uploads failed");
         text =
             clientString("UploadsFailed_Text",
                          "These files did not reach their project. To find out why, choose Cancel and open "
                          "Job Status.");
+    } else if (names.empty()) {
+        names = heldBack;
+        title = clientString("UploadsPaused", "Uploads paused");
+        text = clientString("UploadsHeldBack_Text",
+                            "Project members have reserved or locked these designs. What you have saved is "
+                            "kept on this computer, and is uploaded when the designs are editable again.");
     } else if (!Ks::OnlineStatusController::get()->isOnline()) {
         title = clientString("UploadsPaused", "Uploads paused");
         text =

@@ -257,8 +257,9 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
                                     "choose Convert to Assembly on the toolbar first."));
     // A sample can't be saved, so the user has to insert the design into a copy of it.
     if (asset->document()->isReadOnly(Ks::ROType::sample))
-        return status.addError(text(
-            "InsertIntoSample", "The open design is read-only. Save a copy of it, then insert into that."));
+        return status.addError(text("InsertIntoSample",
+                                    "The open design is a sample. Copy it in the data panel, then insert "
+                                    "into the copy."));
     Ks::IString design = context.argumentAsString("DashboardImportFile");
     if (design.empty())
         design = context.argumentAsString(CommandContext::pathArgumentName());
@@ -393,11 +394,12 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
         Ks::AssetEvent event(holder->activeAsset(), Ks::Event::after);
         Ks::AssetEventSource::get()->fireAssetRefAdded(event);
     }
-    MissingXRefDIUtil::showWarningForMissingXRefs(document.get());
+    if (hasTab(document.get()))
+        MissingXRefDIUtil::showWarningForMissingXRefs(document.get());
 }
 
-/// Opens the newest versions of components that the user has open in tabs without unsaved changes. Returns
-/// their lineages, also of those that couldn't be updated.
+/// Opens the newest versions of components that the user has open in tabs without unsaved changes. Meanwhile
+/// he stays in the tab where he is. Returns their lineages, also of those that couldn't be updated.
 std::set<Ks::IString> openLatestInTabs(Ks::Document& design, Ks::Status& status) {
     std::vector<Ks::StrongRef<Ks::Document>> outdated;
     for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(&design)) {
@@ -408,10 +410,11 @@ std::set<Ks::IString> openLatestInTabs(Ks::Document& design, Ks::Status& status)
     std::set<Ks::IString> lineages;
     for (const auto& component : outdated) {
         DocumentSession* const session = SessionMgr::documentSession(component.get());
-        if (!session || !session->activateDocument())
+        if (!session || !hasTab(&design))
             continue;
         lineages.insert(component->lineageId());
-        CommandContext opening = CommandContext::activeContext(CommandContext::programCode);
+        CommandContext opening(CommandContext::programCode);
+        opening.addArgument(CommandContext::documentSessionArgumentName(), session);
         opening.runAPIMode(true);  // returns errors instead of showing them
         const Ks::Status opened =
             CommandDefinitionMgr::get()->executeCommand(L"CyclonRefreshDocumentCommand", opening);
@@ -425,8 +428,6 @@ std::set<Ks::IString> openLatestInTabs(Ks::Document& design, Ks::Status& status)
         if (component->isOpen() && !hasTab(component.get()))
             lineages.erase(component->lineageId());
     }
-    if (DocumentSession* const session = SessionMgr::documentSession(&design); session && !outdated.empty())
-        session->activateDocument();
     return lineages;
 }
 
@@ -434,23 +435,25 @@ std::set<Ks::IString> openLatestInTabs(Ks::Document& design, Ks::Status& status)
 /// Returns whether any component had a newer version. If the user cancels, it returns true, and the remaining
 /// components stay as they are.
 bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
-    const std::set<Ks::IString> inTabs = openLatestInTabs(document, status);
-    if (Ks::LongWork::wasCancelled(status) || !hasTab(&document))
-        return true;
     std::vector<std::shared_ptr<Ks::LinkInfo>> outdated, newest;
-    std::set<Ks::IString> done = inTabs;
+    std::set<Ks::IString> done;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
         done.insert(link->lineageId());
-        if (!inTabs.contains(link->lineageId()) && !link->keepsGeometry() &&
-            !Ks::EarlierVersions::isPinned(*link) && Ks::LinkUtility::isSourceDocDirectlyOOD(link))
+        if (!link->keepsGeometry() && !Ks::EarlierVersions::isPinned(*link) &&
+            Ks::LinkUtility::isSourceDocDirectlyOOD(link))
             outdated.push_back(link);
     }
-    const bool anyNews = !inTabs.empty() || !outdated.empty();
-    const Ks::LongWork::InSteps steps(text("UpdateReferences", "Update References"));
     if (!Ks::EarlierVersions::fetchNewerComponents(document)) {
         status += Ks::LongWork::cancelled();
         return true;
     }
+    const std::set<Ks::IString> inTabs = openLatestInTabs(document, status);
+    if (Ks::LongWork::wasCancelled(status))
+        return true;
+    done.insert(inTabs.begin(), inTabs.end());
+    std::erase_if(outdated, [&](const auto& link) { return inTabs.contains(link->lineageId()); });
+    const bool anyNews = !inTabs.empty() || !outdated.empty();
+    const Ks::LongWork::InSteps steps(text("UpdateReferences", "Update References"));
     for (const auto& link : outdated) {
         if (!hasTab(&document))
             break;
@@ -520,10 +523,13 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     const auto end = qScopeGuard([&] { updating.erase(kept.get()); });
     bool anyNews = !Ks::LinkedDesigns::outOfDateLinks(*asset->document()).empty();
     // A design that is just being opened has the newest available components already.
+    Ks::Status outcome;
     if (!context.hasArgument("OpenAsLatestBUCompute"))
-        anyNews |= showNewestComponents(*kept, status);
+        anyNews |= showNewestComponents(*kept, outcome);
+    // If the user has closed the design meanwhile, he needs no messages about it.
     if (!hasTab(kept.get()))
         return;
+    status += outcome;
     for (const auto& [name, link] : asset->document()->linkMgr()->allLinkInfos()) {
         const Ks::Document* const target = link->toDocument();
         if (!target || link->keepsGeometry() || target->lineageId() != link->lineageId() ||

@@ -22,6 +22,13 @@ namespace {
 using ClientCommands::text;
 using Ks::CloudService::CloudFileStore;
 
+/// The design that the context names, or else the active one.
+DocumentSession* sessionOf(const CommandContext& context) {
+    auto* const named =
+        Ks::query<DocumentSession>(context.argument(CommandContext::documentSessionArgumentName()));
+    return named ? named : SessionMgr::get()->activeDocumentSession();
+}
+
 Ks::IString lineageOf(const DocumentSession* session) {
     return session ? session->document()->lineageUrl() : Ks::IString();
 }
@@ -35,8 +42,8 @@ std::filesystem::path download(const Ks::IString& lineage, CloudFileStore::eDown
     }
 }
 
-/// Called while the newest version isn't available yet. The open command tells the user so and, if the design
-/// has links, asks whether to update them anyway.
+/// Called while the newest version isn't available yet, unless the caller only wants to know the error. The
+/// open command tells the user so and, if the design has links, asks whether to update them anyway.
 void reloadWhatIsAvailable(const Ks::Document& document, CommandDefinition& open, Ks::Status& status) {
     const bool hasLinks = document.linkMgr()->hasLinks();
     CommandContext opening(CommandContext::programCode);
@@ -45,7 +52,8 @@ void reloadWhatIsAvailable(const Ks::Document& document, CommandDefinition& open
     const Ks::Status opened = open.executeCommand(opening);
     if (hasLinks && !opened.matchingError("CancelOperation") && !Ks::LongWork::wasCancelled(opened))
         CommandDefinitionMgr::get()->executeCommand(
-            L"XRefsBUComputeCmd", CommandContext::activeContext(CommandContext::programCode));
+            L"XRefsBUComputeCmd",
+            CommandContext(CommandContext::programCode, SessionMgr::assetSession(document.activeAsset())));
     status += opened;
     status.reported(opened.reported());
 }
@@ -56,11 +64,11 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     auto* const open = definitions->findCommandDefinitionById(L"CyclonOpenAttachmentCommand");
     auto* const close = dynamic_cast<CloseDocumentCmdDef*>(
         definitions->findCommandDefinitionById(CloseDocumentCmdDef::info()->key()));
-    const DocumentSession* const active = SessionMgr::get()->activeDocumentSession();
-    const Ks::IString lineage = lineageOf(active);
+    const DocumentSession* const wanted = sessionOf(context);
+    const Ks::IString lineage = lineageOf(wanted);
     if (lineage.empty() || !open || !close)
         return status.addError(text("RefreshNothing", "Open a design from a project first."));
-    const Ks::StrongRef<Ks::Document> document = active->document();
+    const Ks::StrongRef<Ks::Document> document = wanted->document();
     // Offline, the download would only return the cached copy, which is outdated too.
     if (CloudFileStore::get()->isOffline() && Ks::EarlierVersions::isOutdated(*document))
         return status.addError(text("RefreshOffline", "You are working offline. Go online, then try again."));
@@ -81,7 +89,7 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
         return;
     }
     if (newest.empty()) {
-        if (outcome == CloudFileStore::latestNotYetAvailable)
+        if (outcome == CloudFileStore::latestNotYetAvailable && !context.runAPIMode())
             return reloadWhatIsAvailable(*document, *open, status);
         if (Ks::LongWork::wasCancelled(CloudFileStore::whyNotDownloaded())) {
             status += Ks::LongWork::cancelled();
@@ -96,6 +104,7 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     const Ks::OperationContextSetter reopening(Ks::OperationContext::eReopeningDocument,
                                                L"Open Latest Version");
     const int place = ApplicationBar::get()->indexOf(session), tabs = ApplicationBar::get()->tabs();
+    const bool isShown = session == SessionMgr::get()->activeDocumentSession();
     CommandContext closing(CommandContext::programCode);
     closing.addArgument(CommandContext::documentSessionArgumentName(), session);
     close->executeCommand(closing);
@@ -113,6 +122,9 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
 
     CommandContext opening(CommandContext::programCode);
     opening.runAPIMode(context.runAPIMode());
+    // The user may be looking at another design, and stays there.
+    if (!isShown)
+        opening.addArgument("openButNotActivateDocument", 1);
     opening.addArgument(CommandContext::pathArgumentName(), lineage);
     status += open->executeCommand(opening);
     status += open->extractAndClearCachedCommandStatus();
@@ -131,8 +143,7 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
 const Ks::Initializer makeCommand([] {
     ClientCommands::make({
         {"CyclonRefreshDocumentCommand", "Open Latest Version", L"Refresh",
-         [](const CommandContext&) { return !lineageOf(SessionMgr::get()->activeDocumentSession()).empty(); },
-         openLatest},
+         [](const CommandContext& context) { return !lineageOf(sessionOf(context)).empty(); }, openLatest},
     });
 });
 

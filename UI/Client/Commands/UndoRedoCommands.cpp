@@ -1,5 +1,6 @@
 #include "UI/Client/Commands/UndoRedoCommands.h"
 
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
@@ -97,16 +98,18 @@ protected:
                                          "now, so each would contain the other."));
             }
             // Changes of a component that the design no longer shows would never be saved.
-            if (!outOfSight(changed, *history->document()).empty()) {
+            if (const auto replaced = outOfSight(changed, *history->document()); !replaced.empty()) {
                 takeBack();
-                return status.addError(
+                const Ks::IString message =
                     outOfSight(changed, *history->document()).empty()
                         ? ClientCommands::text("UndoHasChanges",
-                                               "This step would replace a component with unsaved changes. "
-                                               "Save the design first.")
+                                               "This step would replace %1%, which has unsaved changes. Open "
+                                               "that design, then save or close it.")
                         : ClientCommands::text("UndoGaveTab",
-                                               "This step has replaced a component with unsaved changes, "
-                                               "which has a tab of its own now."));
+                                               "This step has replaced %1%, which has unsaved changes and a "
+                                               "tab of its own now.");
+                return status.addError(
+                    (boost::wformat(message) % Ks::DesignStates::get()->shownName(*replaced.front())).str());
             }
             UndoRedoEvent event(assetSession(), isUndo_, command);
             UndoRedoEventSource::get()->fireStep(event);

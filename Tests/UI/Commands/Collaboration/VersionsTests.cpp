@@ -200,7 +200,8 @@ TEST_F(Versions, AnotherOneNeverTakesThePlaceOfUnsavedWorkInAComponent) {
     pin->close();
     addBody(pin, L"Unsaved", 3);
     const auto link = root(assembly)->instances().at(0)->linkInfo();
-    EXPECT_TRUE(EarlierVersions::show(*assembly, *link, urn(1)).isError());
+    EXPECT_THAT(ToHString(EarlierVersions::show(*assembly, *link, urn(1)).toString()),
+                testing::HasSubstr("Bracket: Its component Pin has unsaved changes"));
     open(urn(1));
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("LATEST_CHANGED"));
     EXPECT_EQ(documents->dirtyDocuments(), std::vector{pin});
@@ -649,7 +650,8 @@ TEST_F(Versions, AnUploadedVersionIsNotUndoneByTheOpenDesign) {
 
 TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
-    for (const char* command : {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand"}) {
+    for (const char* command :
+         {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand", "XRefsBUComputeCmd"}) {
         closeAll();
         open(frame);
         // The command below has to download the colleague's version. The service answers only after the
@@ -668,6 +670,45 @@ TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
         attempt("Commands.Start "s + command);
         EXPECT_EQ(documents->documents(), 0) << command;
     }
+}
+
+TEST_F(Versions, TheComponentsOfAClosedDesignAreNoLongerDownloaded) {
+    constexpr int moreThanAtOnce = 40;
+    Document* const frame = design("Frame");
+    std::vector<Store::Version> parts(moreThanAtOnce);
+    const auto store = [&](Store::Version& part) {
+        EXPECT_TRUE(service
+                        .addVersion({.itemId = part.itemId,
+                                     .folderId = home,
+                                     .name = "Part " + std::to_string(&part - parts.data()),
+                                     .extension = "v3d",
+                                     .file = service.content(urn(1))},
+                                    part)
+                        .isOk());
+    };
+    for (Store::Version& part : parts) {
+        store(part);
+        Status status;
+        query<Comp::ComponentAssetAdapter>(frame->activeAsset()->adapter())
+            ->insert(EarlierVersions::openForReference(part.id, status), root(frame), {});
+    }
+    std::ranges::for_each(parts, store);
+    const Document* const last = Utility::getTopologicallySortedChildren(frame).back();
+    waitUntil([&] { return !last->isCloudTipVersion(); });
+    ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+    Application::get()->tasks()->add(
+        [&] {
+            frame->close();
+            EXPECT_TRUE(service.answers("good").isOk());
+        },
+        "A click");
+    activate(frame);
+    run("Commands.Start XRefsBUComputeCmd");
+    const auto isHere = [](const Store::Version& part) {
+        return CloudService::CloudFileStore::get()->fileById(part.itemId)->versionNumber == part.number;
+    };
+    EXPECT_TRUE(std::ranges::any_of(parts, isHere));
+    EXPECT_FALSE(std::ranges::all_of(parts, isHere));
 }
 
 TEST_F(Versions, ATabThatIsClosedDuringADownloadLeavesTheDesignToItsAssembly) {
@@ -1112,7 +1153,8 @@ TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
         run("Commands.Start EndEditInPlaceCmd");
     };
     changeInPlace();
-    EXPECT_NE(attempt("Commands.Start UndoCommand").code, 0);
+    EXPECT_THAT(ToHString(attempt("Commands.Start UndoCommand").message),
+                testing::HasSubstr("would replace Bracket, which has unsaved changes"));
     EXPECT_EQ(insertedBodies(assembly), 6);
     save(assembly);
     EXPECT_EQ(tip(), 6) << "the component's changes must be saved with its assembly";
@@ -1169,6 +1211,25 @@ TEST_F(Versions, AComponentThatIsChangedInPlaceDuringADownloadStays) {
         "A change");
     EXPECT_TRUE(EarlierVersions::show(*shown(), *inserted(assembly)->linkInfo(), urn(2)).isError());
     EXPECT_EQ(inserted(assembly)->linkInfo()->toDocument(), component);
+}
+
+TEST_F(Versions, NothingRemainsOfAChoiceInADesignThatIsClosedMeanwhile) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    for (const char* answer : {"good", "503"}) {
+        closeAll();
+        Tests::clearCache();
+        Document* const assembly = open(frame);
+        ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+        Application::get()->tasks()->add(
+            [&] {
+                assembly->close();
+                EXPECT_TRUE(service.answers(answer, 0, "download").isOk());
+            },
+            "A click");
+        EXPECT_TRUE(EarlierVersions::show(*assembly, *inserted(assembly)->linkInfo(), urn(2)).isOk());
+        EXPECT_TRUE(service.answers("good").isOk());
+        EXPECT_EQ(documents->documents(), 0) << answer;
+    }
 }
 
 TEST_F(Versions, AChosenVersionEndsEditInPlace) {

@@ -17,6 +17,7 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Dialogs/ToolTip.h"
 #include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
@@ -158,6 +159,14 @@ TEST_F(CloudDocuments, stay_what_they_were_when_a_save_fails_and_can_be_saved_ag
     const auto cancelled = tryTo(L"Dashboard.SaveCmd");
     EXPECT_EQ(cancelled.code, 1) << "the dialog for the description was cancelled, so nothing may be saved";
     EXPECT_TRUE(current()->isDirty());
+}
+
+TEST_F(CloudDocuments, on_this_computer_show_no_error_when_save_as_is_cancelled) {
+    Tests::run(L"Document.Save " + Ks::Strings::quote(Ks::ToIString(Tests::newFolder() / "Lamp.v3d")));
+    Ku::ScriptedAnswers::get()->add(L"");
+    const Ks::Status cancelled = Ku::CommandMgr::getActiveCommandManager(-1)->executeCommand(
+        L"CyclonSaveAsCommand", Ku::CommandContext::activeContext(Ku::CommandContext::programCode));
+    EXPECT_TRUE(cancelled.isOk() && cancelled.exitCode() == 1) << Ks::ToHString(cancelled.toString());
 }
 
 TEST_F(CloudDocuments, that_were_deleted_meanwhile_come_back_when_the_user_wants_it) {

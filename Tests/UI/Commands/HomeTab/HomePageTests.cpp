@@ -257,6 +257,18 @@ TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
                  "trueNot available offline");
 }
 
+TEST_F(HomePage, ClosesAWarningAboutOfflineWorkWhenTheProgramIsOnline) {
+    add("Axle");
+    start();
+    enterOwnProject();
+    run(L"KuCommands.WorkOffline 1");
+    side->see("#team", "Offline");
+    page->click(".item", "Axle", "dblclick");
+    page->see(".notice", "Not available offline");
+    run(L"KuCommands.WorkOffline 0");
+    page->expect("!find('.notice')");
+}
+
 TEST_F(HomePage, SaysWhyItLeavesAClosedFolder) {
     add("Axle");
     run(L"Store.Colleague move Axle Closed");

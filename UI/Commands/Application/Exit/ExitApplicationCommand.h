@@ -40,7 +40,7 @@ private:
 
     static bool confirmShutdownWithUserDialogForCloudFiles();
     static bool confirmShutdownWithUserDialogForOptionsUpload();
-    static bool pauseRunningJobs(QWidget* parent, const std::vector<std::shared_ptr<Ks::UploadJob>>& jobs);
+    static void pauseRunningJobs(QWidget* parent, const std::vector<std::shared_ptr<Ks::UploadJob>>& jobs);
     static bool showQTShutdownMenu(QWidget* parent);
 };
 

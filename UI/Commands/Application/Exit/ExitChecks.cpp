@@ -257,19 +257,19 @@ bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForCloudFiles() {
         return showQTShutdownMenu(parent);
     appLog(LogType::information, "Pause jobs in UploadShutdownDialog");
     store->stopNonUploadingThreads();
-    return !pauseRunningJobs(parent, store->getRunningUploadJobs()) || showQTShutdownMenu(parent);
+    pauseRunningJobs(parent, store->getRunningUploadJobs());
+    return showQTShutdownMenu(parent);
 }
 
-bool ExitApplicationCmdDef::pauseRunningJobs(QWidget* parent,
+void ExitApplicationCmdDef::pauseRunningJobs(QWidget* parent,
                                              const std::vector<std::shared_ptr<Ks::UploadJob>>& jobs) {
     if (jobs.empty())
-        return false;
+        return;
     std::vector<Ks::IString> names;
     for (const auto& job : jobs)
         names.push_back(job->displayName());
     UploadJobListDialog(names, parent).ask();
     appLog(LogType::information, "UploadJobList dialog closed");
-    return true;
 }
 
 bool ExitApplicationCmdDef::showQTShutdownMenu(QWidget* parent) {

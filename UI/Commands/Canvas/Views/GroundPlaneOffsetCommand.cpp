@@ -89,7 +89,8 @@ private:
 };
 
 bool hasMovableGround(const CommandContext& context) {
-    return context.isModelingAsset() && !Ks::Scene::LuxtraceSettings::get()->isEnabled();
+    const Ks::Scene::IViewFragmentNode model(ViewCmdUtility::getActiveModelFragmentNode());
+    return context.isModelingAsset() && model.target() && !Ks::Scene::LuxtraceSettings::get()->isEnabled();
 }
 
 struct GroundPlaneOffsetCmdDef : DialogCommandDefinition<GroundPlaneOffsetCommand> {

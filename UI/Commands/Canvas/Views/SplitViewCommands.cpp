@@ -73,8 +73,8 @@ void resetViews(const CommandContext& context) {
     CommonDataAssetSettings::of(context.asset())->splitViewDisplaySettings({});
     SplitViewUtil::get()->activateOwnViewPort();
     const GraphicsView& view = *SceneUtilities::getActiveAssetGraphicView();
-    if (auto* design = Ks::Scene::SceneAssetAdapter::of(context.asset()))
-        design->goHome(*view.camera(), view.aspect());
+    if (const auto* design = Ks::Scene::SceneAssetAdapter::of(context.asset()))
+        design->goHome(*view.modelFragment(), view.aspect());
     SplitViewUtil::get()->showMultiViewPorts();
 }
 

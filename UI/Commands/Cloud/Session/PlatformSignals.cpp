@@ -33,12 +33,9 @@ void OnlineStatusControllerImpl::queueSwitch(bool online, Reason reason, const K
         if (reason == Reason::eCircuitBreaker && store)
             info.message(store->name());
         ResultInfo result;
-        const bool canBeMissed =
-            store && store->name() == "PIM" &&
-            !Ks::FlagsManager::get()->isOn("veltra-pim-circuit-breaker-offline-enable", true);
         if (online)
             goOnlineAsync(info, {});
-        else if (!canBeMissed)
+        else
             result = goOffline(info);
         if (reason != Reason::eCircuitBreaker || !store)
             return;

@@ -48,7 +48,8 @@ Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& st
             Utils::reservationHolder(document), shownName(document));
     const bool isInTrash = state.main() == Ks::DesignState::inTrash;
     if (isInTrash && state.mayRestore)
-        return localizedString("DesignInTrash", "<b>%1%</b> is in the trash. Saving it brings it back, too.",
+        return localizedString("DesignInTrash",
+                               "<b>%1%</b> is in the trash. Saving changes brings it back, too.",
                                shownName(document));
     if (isInTrash || state.isHelpedBy(Ks::DesignState::Remedy::restore))
         return L"<b>" + shownName(document) + L"</b>: " + state.reason();
@@ -109,13 +110,30 @@ private:
         if (document && Ks::EIPMgr::get()->isEditInPlaceSessionActive(document))
             tellWhatWaits(QString::fromStdString(event.keys));
         else if (document && event.keys == CyclonSaveCmdDef::info()->shortcut())
-            Utils::tellWhyUnsavable(document);
+            Utils::tellWhySaveIsDisabled(document);
     }
 
     static const CommandDefinition* commandWith(const QKeySequence& keys, const wchar_t* id) {
         const auto* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
         return command && keys == QKeySequence(QString::fromStdString(command->info()->shortcut())) ? command
                                                                                                     : nullptr;
+    }
+
+    /// Tells the user where objects of this inserted design can be deleted. Menus don't offer to open it
+    /// while it is being edited in place, nor when it is missing from its project.
+    static Ks::IString whereToDelete(const Ks::Document* design) {
+        const Ks::IString name = shownName(design);
+        if (design == editedInPlace())
+            return localizedString("DeleteAfterEditInPlace",
+                                   "This belongs to <b>%1%</b>. To delete it, finish Edit in Place and open "
+                                   "that design.",
+                                   name);
+        if (const auto state = Ks::DesignStates::get()->of(*design); state.isMissing())
+            return localizedString("DeleteInMissingDesign",
+                                   "This belongs to <b>%1%</b>, which can't be opened. %2%", name,
+                                   Ks::Strings::sanitizeName(state.reason()));
+        return localizedString("DeleteInOwnDesign",
+                               "This belongs to <b>%1%</b>. To delete it, open that design first.", name);
     }
 
     /// If only parts of inserted designs are selected, tells the user to open their design first. Delete
@@ -130,10 +148,7 @@ private:
             std::ranges::find(paths, &document, owner) != paths.end())
             return false;
         MessageManager::get()->addMessage(
-            Message::make(localizedString("DeleteInOwnDesign",
-                                          "This belongs to <b>%1%</b>. To delete it, open that design first.",
-                                          shownName(owner(paths.front()))),
-                          Ks::EIPMgr::waitingNotice, 2));
+            Message::make(whereToDelete(owner(paths.front())), Ks::EIPMgr::waitingNotice, 2));
         return true;
     }
 

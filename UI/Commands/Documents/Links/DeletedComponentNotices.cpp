@@ -38,12 +38,12 @@ private:
         notice.id = idOf(saved);
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
-        notice.message =
-            localizedString("DeletedComponentsSaved",
-                            "<b>%1%</b> shows designs that were deleted, and that only this computer still "
-                            "has: %2%</b>.<br>To "
-                            "keep them, choose <b>Save As and Replace</b> in their menus in the browser.",
-                            Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*saved)), names);
+        notice.message = localizedString(
+            "DeletedComponentsSaved",
+            "<b>%1%</b> shows designs that were deleted, and that only this computer still has: "
+            "%2%</b>.<br>To keep them, choose <b>Save As and Replace</b> in their menus, in the browser of "
+            "the design that contains them.",
+            Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*saved)), names);
         Ks::NotificationStore::get()->createNotification(notice);
     }
 };

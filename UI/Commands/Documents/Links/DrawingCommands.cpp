@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Sessions/DocumentSession.h"
@@ -99,6 +100,20 @@ struct EndedAutomations : Ks::DocumentEventSite {
 };
 const EndedAutomations endedAutomations;
 
+/// Tells the user how to save the changes, which a drawing would not show.
+Ks::IString askForSave(const Ks::Document& design) {
+    if (Ks::EIPMgr::get()->isEditInPlaceSessionActive(&design))
+        return localizedString(
+            "DrawingNeedsEndOfEditing",
+            "A drawing shows what was saved. Finish Edit in Place, then save your changes.");
+    if (design.isDirty() && design.isReadOnly())
+        return localizedString(
+            "DrawingNeedsCopy",
+            "A drawing shows what was saved. This design is read-only, so use Save As first.");
+    return localizedString("DrawingNeedsChangesSaved",
+                           "A drawing shows what was saved. Save your changes first.");
+}
+
 /// Returns the version given as an argument, or else the saved version of the active design. Waits up to ten
 /// seconds for each upload of the design and its components, and then adds an error to the status.
 Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
@@ -110,13 +125,14 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
         return std::ranges::any_of(Ks::Utility::getSavableDocuments(design), &Ks::Document::isDirty);
     };
     if (!design || !design->isCloud()) {
-        status.addError(localizedString(
-            "DrawingNeedsSave", "A drawing shows what was saved. Save the design in a project first."));
+        // Save As would put a design that is a file on this computer into another such file.
+        status.addError(localizedString("DrawingNeedsSave",
+                                        "A drawing shows what was saved in a project. Choose Save Here in "
+                                        "the data panel first."));
         return {};
     }
     if (design->isDirty() || hasChanges()) {
-        status.addError(localizedString("DrawingNeedsChangesSaved",
-                                        "A drawing shows what was saved. Save your changes first."));
+        status.addError(askForSave(*design));
         return {};
     }
     std::vector<Ks::StrongRef<Ks::Document>> shown;

@@ -188,14 +188,8 @@ bool AttachmentOpening::isBlockedDesign() const {
         return false;
     std::vector<Ks::HString> unreachable;
     for (const auto& relationship : root ? root->relationships() : std::vector<Ks::VDX::Relationship>()) {
-        if (!relationship.isMissingXRef())
-            continue;
-        // A derived design has the bodies that it took over, so it outlives its source.
-        const auto reason = Ks::MissingXRefUtil::whyMissing(relationship.getToUrn());
-        if (relationship.attributeValue("type") == "DERIVED" && reason &&
-            Ks::DesignState(*reason).isDeleted())
-            continue;
-        unreachable.push_back(relationship.getToUrn());
+        if (relationship.isMissingXRef())
+            unreachable.push_back(relationship.getToUrn());
     }
     if (unreachable.empty())
         return false;

@@ -205,8 +205,12 @@ bool show(const OpenDocumentParams& params, Ks::Status& status) {
     if (!params.activate)
         return true;
     Ks::LinkUsers::promote(*params.document);
-    if (has(params.commandContext, "openButNotActivateDocument"))
+    if (has(params.commandContext, "openButNotActivateDocument")) {
+        // Text commands that name no design still mean the one that the user sees.
+        if (const Ku::DocumentSession* const shown = SessionMgr::get()->activeDocumentSession())
+            Ks::DocumentMgr::get()->currentDocument(shown->document());
         return true;
+    }
     Ku::DocumentSession* const session = SessionMgr::documentSession(params.document);
     if (session && session->activateDocument())
         return true;

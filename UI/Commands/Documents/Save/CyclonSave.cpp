@@ -360,10 +360,13 @@ void CyclonSaveCmd::saveLocally(Ks::Document* document, Ks::Status& status) cons
                                        std::to_wstring(document->sessionWideID())
                                  : L"Document.SaveAs ";
     const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
-    if (result.code != 0)
-        status.addError(result.message);
+    if (result.code == 0)
+        return commandManager()->cancelAll(true);
+    // The status of a cancelled command says that it was cancelled, and isn't shown as an error.
+    if (result.status.exitCode() != 0)
+        status += result.status;
     else
-        commandManager()->cancelAll(true);
+        status.addError(result.message);
 }
 
 bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {

@@ -48,15 +48,23 @@ Ks::IString leftOutLine(const Ks::Document* component) {
            Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(*component).reason());
 }
 
+/// The changed components that can't be saved now.
+std::vector<const Ks::Document*> unsavableComponents(const Ks::Document* document) {
+    Ks::Utility::UnsavableDocuments unsavable;
+    Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), unsavable);
+    std::vector<const Ks::Document*> components;
+    for (const auto& [each, reason] : unsavable) {
+        if (each != document)
+            components.push_back(each);
+    }
+    return components;
+}
+
 /// The design is saved without the changes of components that can't be saved now. A user is told of them. An
 /// automated run fails instead, since nobody reads its notices.
 bool checkComponents(const Ks::Document* document, Ks::Status& status) {
-    Ks::Utility::UnsavableDocuments unsavable;
-    Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), unsavable);
     Ks::IString components;
-    for (const auto& [component, reason] : unsavable) {
-        if (component == document)
-            continue;
+    for (const Ks::Document* component : unsavableComponents(document)) {
         if (ScriptedAnswers::get()->automated())
             return refuse(component, status, "READ_ONLY");
         components += leftOutLine(component);
@@ -118,10 +126,16 @@ bool tellWhyUnsavable(const Ks::Document* document) {
     constexpr const wchar_t* key = L"docutils_unsavable";
     const Ks::IString closed = whyPlaceIsClosed(Ks::DesignStates::get()->of(*document));
     if (CyclonSaveAsCmdDef::isCopiedInstead(const_cast<Ks::Document*>(document)))
-        notify(key, localizedString("SampleCopiedInstead",
-                                    "<b>%1%</b> is a sample and can't be saved. To have it in a project of "
-                                    "yours, use Copy in the data panel.",
-                                    shownName(document)));
+        notify(key,
+               isOffline()
+                   ? localizedString("SampleCopiedOnline",
+                                     "<b>%1%</b> is a sample and can't be saved. To have it in a project "
+                                     "of yours, go online and use Copy in the data panel.",
+                                     shownName(document))
+                   : localizedString("SampleCopiedInstead",
+                                     "<b>%1%</b> is a sample and can't be saved. To have it in a project "
+                                     "of yours, use Copy in the data panel.",
+                                     shownName(document)));
     else if (document->isReadOnly(Ks::ROType::sample))
         notify(key,
                localizedString("SampleNotSavable",
@@ -149,6 +163,24 @@ bool tellWhyUnsavable(const Ks::Document* document) {
     else
         return false;
     return true;
+}
+
+void tellWhySaveIsDisabled(const Ks::Document* document) {
+    if (tellWhyUnsavable(document))
+        return;
+    constexpr const wchar_t* key = L"docutils_unsavable";
+    Ks::IString components;
+    for (const Ks::Document* component : unsavableComponents(document))
+        components += leftOutLine(component);
+    if (!components.empty())
+        notify(key, localizedString("ComponentsNotSavable",
+                                    "Your changes to components of <b>%1%</b> can't be saved now:%2%",
+                                    shownName(document), components));
+    else if (Ks::Utility::isPlainFile(*document) && document->isDirty())
+        notify(key, localizedString("LocalFileNotSaved",
+                                    "<b>%1%</b> is a file on this computer. To keep your changes, use Save "
+                                    "As, or put the design into a project with Save Here in the data panel.",
+                                    shownName(document)));
 }
 
 bool checkSavable(const Ks::Document* document, Ks::Status& status) {

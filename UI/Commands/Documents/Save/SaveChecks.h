@@ -35,7 +35,11 @@ Ks::IString whyPlaceIsClosed(const Ks::DesignState& state);
 /// If the design is read-only, tells the user why it can't be saved where it is and what to do, and returns
 /// true.
 bool tellWhyUnsavable(const Ks::Document* document);
-/// Does the same, but returns false when the design is read-only, with an error in the status.
+/// Does the same for a user who has tried to save although that is disabled. If only components have changes,
+/// or the design is a file on this computer, tells him that.
+void tellWhySaveIsDisabled(const Ks::Document* document);
+/// Does the same as `tellWhyUnsavable`, but returns false when the design is read-only, with an error in the
+/// status.
 bool checkSavable(const Ks::Document* document, Ks::Status& status);
 /// Returns false, with an error in the status, when the design can't be saved where it is, or when another
 /// user has saved a newer version and the user doesn't want to save over it. `asLatest` is set when he does.

@@ -34,8 +34,14 @@ void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
     const Ks::HString version = design->isDirty() ? Ks::HString() : Ks::LinkedDesigns::savedVersion(*design);
     const auto members = Ks::Store::configurationsOf(Ks::Store::lineageOfVersion(version));
     const auto member = members.find(row);
-    // The project only has the configurations of the newest version.
-    if (member == members.end() || !design->isTipVersion()) {
+    if (!design->isTipVersion()) {
+        status.addError(localizedString(
+            "ConfigurationNeedsLatest",
+            "The project only has the configurations of the latest state of this design. Open that one, or "
+            "save yours as the latest first."));
+        return;
+    }
+    if (member == members.end()) {
         status.addError(
             localizedString("ConfigurationNeedsSave",
                             "The configuration is not in the project as you see it. Save the design first."));

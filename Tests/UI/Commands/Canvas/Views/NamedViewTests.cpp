@@ -112,6 +112,10 @@ TEST_F(NamedViews, ANewOneIsSeenInTheBrowserWhateverIsSelected) {
     EXPECT_EQ(current.data().toString(), "NamedView");
     EXPECT_TRUE(browser().isExpanded(current.parent()));
     EXPECT_FALSE(browser().selectionModel()->hasSelection());
+    const auto stored = camera().parameters();
+    camera().orbit(40, 40);
+    Q_EMIT browser().activated(current);
+    EXPECT_EQ(camera().parameters(), stored) << "Enter flies to it, although it isn't selected";
 
     Ks::Document* const other = newDesign(L"Other");
     Ku::SessionMgr::documentSession(design->document.get())->activateDocument();

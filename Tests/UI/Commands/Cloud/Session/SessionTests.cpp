@@ -178,6 +178,16 @@ TEST_F(Session, AServiceThatFailsWhileOfflineDoesNotKeepTheProgramOffline) {
     Tests::waitUntil([&] { return icon == Icon::online; });
 }
 
+TEST_F(Session, AServiceThatTheProgramCanDoWithoutDoesNotKeepItOffline) {
+    Tests::run(L"Service.Breaker PIM open");
+    finishTasks();
+    EXPECT_EQ(state(), OnlineState::eOnline);
+    Tests::run(L"Service.Breaker Wip open");
+    Tests::waitUntil([&] { return icon == Icon::offlineCircuitBreaker; });
+    Tests::run(L"Service.Breaker Wip closed");
+    Tests::waitUntil([&] { return icon == Icon::online; });
+}
+
 TEST_F(Session, TheWishToWorkOfflineOutlastsOtherReasons) {
     Tests::run(L"KuCommands.WorkOffline 1");
     Tests::run(L"Service.Cable out");

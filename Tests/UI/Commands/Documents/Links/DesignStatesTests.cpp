@@ -579,6 +579,10 @@ TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
     EXPECT_TRUE(pin->isDirty());
     ASSERT_TRUE(notice(L"docutils_leftout"));
     EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr(pinName));
+    Ku::ShortcutEvent save("Ctrl+S");
+    Ku::ShortcutEventSource::get()->fireUnavailable(save);
+    ASSERT_TRUE(notice(L"docutils_unsavable"));
+    EXPECT_THAT(ToHString(notice(L"docutils_unsavable")->message), HasSubstr(pinName));
     HString question;
     const Meanwhile read([&](const Ku::MessageBox& box) { question = ToHString(box.text()); });
     EXPECT_EQ(close(L"Save"), IDocMgmtHandler::keepOpen) << "nothing can be saved, so Save isn't offered";
@@ -605,10 +609,13 @@ TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
     EXPECT_THAT(pressDelete(), HasSubstr("Finish Edit in Place first"));
     const ObjectPath body = ObjectPath(componentOf(rack)).child(root(pin)->bodies().at(0));
     Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(body)});
-    EXPECT_THAT(pressDelete(), HasSubstr(pinName));
+    EXPECT_THAT(pressDelete(), HasSubstr(pinName + "</b>. To delete it, finish Edit in Place"));
     run("Commands.Start EndEditInPlaceCmd");
     EXPECT_FALSE(notice(EIPMgr::waitingNotice));
-    EXPECT_THAT(pressDelete(), HasSubstr(pinName));
+    EXPECT_THAT(pressDelete(), HasSubstr(pinName + "</b>. To delete it, open"));
+    colleague("trash");
+    settle();
+    EXPECT_THAT(pressDelete(), HasSubstr("Restore it"));
 }
 
 TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {
@@ -731,8 +738,14 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
               ToIString(Store::versionId(lineage, 3)));
 }
 
-TEST_F(AssemblyWithComponent, IsUpdatedTogetherWithItsOwnTab) {
+TEST_F(AssemblyWithComponent, IsUpdatedTogetherWithItsOwnTabWhileTheUserSeesTheAssembly) {
+    struct Shown : Ku::SessionEventSite {
+        Shown() { Ku::SessionEventSource::get()->subscribe(this); }
+        void sessionActivateForAsset(Ku::SessionEvent&) override { ++changes; }
+        int changes = 0;
+    };
     activate(rack);
+    const Shown user;
     colleague("save");
     Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
     ASSERT_TRUE(notice(L"outOfDate"));
@@ -741,6 +754,20 @@ TEST_F(AssemblyWithComponent, IsUpdatedTogetherWithItsOwnTab) {
     const Document* const newest = componentOf(rack)->targetComponent()->asset()->document();
     EXPECT_EQ(newest->url(), ToIString(Store::versionId(lineage, 2)));
     EXPECT_TRUE(Ku::SessionMgr::documentSession(newest));
+    EXPECT_EQ(user.changes, 0);
+    EXPECT_EQ(shown(), rack);
+    EXPECT_EQ(documents->currentDocument(), rack) << "text commands must still mean the assembly";
+}
+
+TEST_F(AssemblyWithComponent, KeepsItsTabWithoutAQuestionWhileItsNewestVersionIsNotYetAvailable) {
+    activate(rack);
+    colleague("save");
+    settle();
+    run("Store.Processing \"" + pinName + '"');
+    EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
+                AllOf(HasSubstr(pinName), HasSubstr("not yet available")));
+    run("Store.Processing /done \"" + pinName + '"');
+    EXPECT_TRUE(Ku::SessionMgr::documentSession(pin));
     EXPECT_EQ(shown(), rack);
 }
 
@@ -749,7 +776,7 @@ TEST_F(AssemblyWithComponent, IsUpdatedAlsoWhenItsTabIsClosedMeanwhile) {
     colleague("save");
     settle();
     run("Store.Answers slow 400 download");
-    QTimer::singleShot(150, [] { run("Document.Close"); });
+    QTimer::singleShot(150, [this] { run("Document.Close " + std::to_string(pin->sessionWideID())); });
     run("Commands.Start XRefsBUComputeCmd");
     run("Store.Answers good");
     EXPECT_EQ(Ku::SessionMgr::documentSessions().size(), 1u);

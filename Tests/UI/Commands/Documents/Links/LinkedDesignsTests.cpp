@@ -406,6 +406,19 @@ TEST_F(LinkedDesignsTest, ATemplateIsTheSheetAloneAndLeavesTheDrawingAsItIs) {
     EXPECT_EQ(root(documents->currentDocument())->children().size(), 1u);
 }
 
+TEST_F(LinkedDesignsTest, ADesignWhoseComponentsAreReadWhenTheUserCancelsLacksNone) {
+    Document* const rack = newDesign(L"Rack");
+    query<Comp::ComponentAssetAdapter>(rack->activeAsset()->adapter())->insert(design("Pin"), root(rack), {});
+    const HString lineage = save(rack, "Rack");
+    Status status;
+    LongWork::run(L"Cancelled", [&](Progress& progress) {
+        progress.cancel();
+        status = StoredDesign().load(lineage);
+    });
+    EXPECT_TRUE(status.matchingError("CANCELLED") && status.reported()) << ToHString(status.toString());
+    EXPECT_FALSE(status.matchingError("INCOMPLETE"));
+}
+
 TEST_F(LinkedDesignsTest, ADrawingTakesNoComponents) {
     Document* const rack = design("Rack");
     const Document* const drawing = drawingOf(rack, "Rack sheet");

@@ -82,6 +82,20 @@ protected:
         Tests::clearCache();
         return commons;
     }
+    /// Returns whether the dialog for public links was shown.
+    static bool share(const HString& lineage) {
+        bool wasShown = false;
+        QTimer watch;
+        watch.callOnTimeout([&] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            if (dialog && dialog->objectName() == "QTSimpleSharingDlg")
+                wasShown = dialog->close();
+        });
+        watch.start(50);
+        run("Commands.Start SimpleSharingPublicLinkCommand isOpenedDoc string::false versionUrn string::" +
+            Store::versionId(lineage, 1));
+        return wasShown;
+    }
 };
 
 }  // namespace
@@ -398,18 +412,8 @@ TEST_F(Opening, GoesOnAfterJoiningTheProjectOfAComponent) {
 TEST_F(Opening, LikeSharingGoesOnAfterJoiningTheProjectOfAComponent) {
     const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
     moveOutOfReach("Pin");
-    bool wasShown = false;
-    QTimer watch;
-    watch.callOnTimeout([&] {
-        QWidget* const dialog = QApplication::activeModalWidget();
-        if (dialog && dialog->objectName() == "QTSimpleSharingDlg")
-            wasShown = dialog->close();
-    });
-    watch.start(50);
     click({L"joinProjBtn"});
-    run("Commands.Start SimpleSharingPublicLinkCommand isOpenedDoc string::false versionUrn string::" +
-        Store::versionId(holder, 1));
-    EXPECT_TRUE(wasShown);
+    EXPECT_TRUE(share(holder));
 }
 
 TEST_F(Opening, TellsOfDeletedProjects) {
@@ -468,6 +472,7 @@ TEST_F(Opening, ShowsADerivedDesignAlsoWhenItsSourceIsDeletedForGood) {
     ASSERT_TRUE(open(cover));
     ASSERT_EQ(root(shown())->instances().size(), 1u);
     EXPECT_FALSE(root(shown())->instances().at(0)->bounds().isEmpty());
+    EXPECT_TRUE(share(cover));
 }
 
 TEST_F(Opening, NeedsASourceThatIsNotInTheTrash) {

@@ -300,6 +300,35 @@ TEST_F(Archives, OpensItsRootWithItsOwnComponents) {
     EXPECT_TRUE(shown()->path().empty());
 }
 
+TEST_F(Archives, BringAssembliesOfThisComputerIntoAProjectWithTheirParts) {
+    const HString bolt = (local / "Bolt.v3d").string(), cart = (local / "Cart.v3d").string();
+    run("Document.Create VeltraAssetType");
+    run("Document.Save " + bolt);
+    run("Document.Create VeltraAssetType");
+    run("Document.Save " + cart);
+    run("Commands.Start VeltraImportCommand path string::" + bolt);
+    run("Document.Save");
+    Document* const whole = documents->currentDocument();
+    const HString refused = ToHString(attempt("Dashboard.SaveCmd Saved Filed").message);
+    EXPECT_THAT(refused, testing::AllOf(HasSubstr("Export Archive"), HasSubstr("Bolt")));
+    EXPECT_TRUE(names(home).empty());
+    EXPECT_EQ(ToHString(whole->path()), cart);
+    EXPECT_FALSE(whole->isCloud() || whole->isDirty());
+
+    upload({cart});
+    EXPECT_THAT(job("Cart.v3d")["workerLog"].asHString(), HasSubstr("Bolt"));
+    exported(whole);
+    upload({archive}, {{"folder", home}});
+    EXPECT_EQ(service.references(item("Cart", home).tipVersionId()).at(0).toItemId, item("Bolt", home).id);
+
+    Ku::ScriptedAnswers::get()->add(L"Open");
+    Document* const alone = open(item("Cart", inbox.id).id);
+    ASSERT_TRUE(root(alone)->instances().at(0)->targetComponent());
+    addBody(alone, L"Later", 5);
+    save(alone);
+    EXPECT_FALSE(alone->isDirty()) << "it was stored without its component before, so it can still be saved";
+}
+
 TEST_F(Archives, IsNotWrittenWithoutADesignThatItNeeds) {
     const HString cart = ToHString(design("Cart", {design("Bolt")})->lineageId());
     const HString bolt = item("Bolt", home).id;
@@ -311,6 +340,20 @@ TEST_F(Archives, IsNotWrittenWithoutADesignThatItNeeds) {
     EXPECT_THAT(ToHString(attempt("KuCommands.SaveDocumentCopyAsCmd " + archive.string()).message),
                 HasSubstr("Bolt"));
     EXPECT_FALSE(exists(archive));
+}
+
+TEST_F(Archives, IsNotWrittenWithADamagedDesign) {
+    Document* const bolt = design("Bolt");
+    exported(design("Cart", {bolt}));
+    remove(archive);
+    HString otherMesh = FileUtil::readTextFile(toPath(bolt->path())).value();
+    otherMesh[otherMesh.find(".mesh") + 100] ^= 1;
+    for (const HString& damaged : {otherMesh, otherMesh.substr(0, otherMesh.size() / 2)}) {
+        ASSERT_TRUE(FileUtil::writeFile(toPath(bolt->path()), damaged).isOk());
+        EXPECT_THAT(ToHString(attempt("KuCommands.SaveDocumentCopyAsCmd " + archive.string()).message),
+                    HasSubstr("damaged: Bolt"));
+        EXPECT_FALSE(exists(archive));
+    }
 }
 
 TEST_F(Archives, IsNotWrittenWhenItCouldNotBeReadAgain) {

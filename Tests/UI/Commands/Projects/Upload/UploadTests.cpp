@@ -7,6 +7,7 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
+#include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Projects/Upload/QTUploadFileOptions.h"
@@ -401,9 +402,11 @@ TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatTheServiceRefusesTheUploads) {
 TEST_F(Upload, WhoeverWaitsAtTheEndForASaveLearnsThatItsProjectRefusesIt) {
     Document* const block = design("Block");
     Tests::run(L"Store.Answers slow 500 upload");
-    addBody(block, L"Pin", 2);
     Status status;
-    ASSERT_TRUE(block->save(status));
+    for (const int size : {2, 3}) {
+        addBody(block, L"Pin", size);
+        ASSERT_TRUE(block->save(status));
+    }
     Ku::UploadShutdownDialog dialog(nullptr);
     dialog.open();
     EXPECT_EQ(dialog.windowTitle(), "Uploads in progress");
@@ -412,6 +415,36 @@ TEST_F(Upload, WhoeverWaitsAtTheEndForASaveLearnsThatItsProjectRefusesIt) {
     EXPECT_EQ(dialog.windowTitle(), "Uploads failed");
     EXPECT_TRUE(dialog.isVisible());
     ASSERT_TRUE(service.archiveProject(ownProject().id, false).isOk());
+    block->close();
+}
+
+TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatAColleagueHoldsASaveBack) {
+    Document* const block = design("Block");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    Tests::run(L"Store.Colleague reserve Block");
+    addBody(block, L"Pin", 2);
+    Status status;
+    ASSERT_TRUE(block->save(status));
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    const auto* const store = CloudService::CloudFileStore::get();
+    Tests::waitUntil([&] { return store->getRunningUploadJobs().empty(); });
+    EXPECT_EQ(store->numQueuedFiles(), 1);
+
+    const auto other = std::make_shared<JobManager::Job>(JobManager::Job::fileImport, "other", JSONNode());
+    other->onCancel = [] { return true; };
+    JobManager::Manager::get()->add(other);
+    Tests::run(L"Test.Dialog goOnButton click");
+    EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication())
+        << "the exit must also ask about the other work, which it would cancel";
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(other->persistentId()));
+
+    Ku::UploadShutdownDialog dialog(nullptr);
+    dialog.open();
+    Tests::waitUntil([&] { return dialog.windowTitle() == "Uploads paused"; });
+    EXPECT_EQ(dialog.windowTitle(), "Uploads paused");
+    Tests::run(L"Store.Colleague release Block");
+    Tests::waitUntil([&] { return !dialog.isVisible(); });
+    EXPECT_FALSE(dialog.isVisible());
     block->close();
 }
 
