@@ -234,12 +234,6 @@ bool CloudFileStore::Data::findCached(const Store::Item& item, const CloudFile& 
     return true;
 }
 
-/// Copies a file and flushes it. Its folder is flushed later, together with the record.
-static Status copyFlushed(const fs::path& from, const fs::path& to) {
-    const Status status = FileUtil::copy(from, to);
-    return status.isOk() ? FileUtil::flush(to) : status;
-}
-
 /// Puts the content of a version into the cache. `working` is the design's working copy, if there is one, and
 /// `savedBefore` the time of its last change before the download.
 Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
@@ -253,9 +247,13 @@ Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
         fs::remove(incomingPicture, error);
     });
     fs::create_directories(file.localPath.parent_path(), error);
-    Status status = copyFlushed(content, incoming);
+    // The folder is flushed later, together with the record. The picture isn't flushed, since `pictureBeside`
+    // recognises one that a power failure has cut off.
+    Status status = FileUtil::copy(content, incoming);
+    if (status.isOk())
+        status = FileUtil::flush(incoming);
     if (const Path picture = LocalService::get()->thumbnail(file.versionUrn); !picture.empty())
-        copyFlushed(picture, incomingPicture);
+        FileUtil::copy(picture, incomingPicture);
 
     const auto oneAtATime = replacing.lock(file.localPath);
     // Another thread may have downloaded a version of the design meanwhile.

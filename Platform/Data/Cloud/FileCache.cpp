@@ -281,6 +281,20 @@ FileCache::Path FileCache::place(std::string_view lineageUrn, int version, const
     return folder() / item / safeFileName(name, extension);
 }
 
+fs::path pictureBeside(const fs::path& design) {
+    const fs::path path = fs::path(design).replace_extension("png");
+    QFile picture(QString::fromStdString(path));
+    if (path == design || !picture.open(QIODevice::ReadOnly))
+        return {};
+    const QByteArray first = picture.read(4);
+    const QByteArray end("IEND\xae\x42\x60\x82");
+    const bool isCutOff =
+        first.isEmpty() || first[0] == '\0' ||
+        (first == "\x89PNG" &&
+         (!picture.seek(std::max<qint64>(0, picture.size() - end.size())) || picture.readAll() != end));
+    return isCutOff ? fs::path() : path;
+}
+
 Status copyFile(const fs::path& from, const fs::path& to) {
     return FileUtil::writeFile(to, [&](const fs::path& beside) { return FileUtil::copy(from, beside); });
 }

@@ -92,6 +92,10 @@ private:
     Entries entries_;
 };
 
+/// Returns the picture beside a cached design; empty if there is none. Downloaded pictures aren't flushed, so
+/// a power failure may have cut one off. Such a picture counts as missing.
+std::filesystem::path pictureBeside(const std::filesystem::path& design);
+
 /// Creates a file with the same content, as a hard link if possible, otherwise as a flushed copy. A program
 /// that writes to one of two linked files changes both. So if both remain, the caller has to pass one of the
 /// paths to `SharedFiles::separate`, which soon gives that file its own blocks on the disk. Nobody may

@@ -529,6 +529,20 @@ TEST(FileCache, KnowsAfterAKillWhichVersionOfAFileIsThere) {
     EXPECT_EQ(versionAfterRestart(), 2);
 }
 
+TEST(FileCache, APictureThatAPowerFailureHasCutOffCountsAsMissing) {
+    const auto design = Tests::newFolder() / "Lamp.v3d", picture = design.parent_path() / "Lamp.png";
+    EXPECT_TRUE(Ks::CloudService::pictureBeside(design).empty());
+    QImage image(20, 20, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    ASSERT_TRUE(image.save(QString::fromStdString(picture)));
+    EXPECT_EQ(Ks::CloudService::pictureBeside(design), picture);
+    for (const auto length :
+         {std::filesystem::file_size(picture) - 1, std::uintmax_t(20), std::uintmax_t(0)}) {
+        std::filesystem::resize_file(picture, length);
+        EXPECT_TRUE(Ks::CloudService::pictureBeside(design).empty()) << length;
+    }
+}
+
 TEST(FileCache, DoesNotLetDesignsWaitForEachOther) {
     Ks::CloudService::FileCache cache;
     const auto folder = Tests::newFolder();
