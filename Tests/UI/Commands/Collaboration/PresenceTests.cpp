@@ -486,10 +486,12 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     online(true);
     EXPECT_EQ(avatarsOn(open), 0u);
     Ku::SessionMgr::documentSession(open)->activateDocument();
-    colleague(L"open");
-    EXPECT_THAT(notices(), HasSubstr("Multiple project members"));
-    colleague(L"close");
-    EXPECT_THAT(notices(), Not(HasSubstr("Multiple project members")));
+    for (const wchar_t* const end : {L"close", L"reserve"}) {
+        colleague(L"open");
+        EXPECT_THAT(notices(), HasSubstr("Multiple project members"));
+        colleague(end);
+        EXPECT_THAT(notices(), Not(HasSubstr("Multiple project members"))) << Ks::ToHString(end);
+    }
 
     run(L"Dashboard.OpenAttachmentCmd " + lampDrawing);
     for (const std::size_t expected : {0u, 1u}) {
