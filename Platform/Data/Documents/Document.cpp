@@ -356,8 +356,9 @@ static bool hasComponentsInProjects(const std::vector<Document*>& saved, Status&
         names += (names.empty() ? L"" : L", ") + name;
     if (!names.empty())
         status.addError(text("ComponentsOutsideProjects",
-                             "Nobody else could open these components, which are in no project. Use Export "
-                             "Archive, then upload the archive, which brings them along: ") +
+                             "Nobody else could open these components, which are in no project. Choose Save "
+                             "As and Replace in their menus in the browser. If there are many, use Export "
+                             "Archive and upload the archive, which makes a new design: ") +
                         names);
     return names.empty();
 }
