@@ -486,11 +486,15 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     online(true);
     EXPECT_EQ(avatarsOn(open), 0u);
     Ku::SessionMgr::documentSession(open)->activateDocument();
-    for (const wchar_t* const end : {L"close", L"reserve"}) {
+    const std::function<void()> ends[] = {[] { colleague(L"close"); }, [] { online(false); },
+                                          [] { colleague(L"reserve"); }};
+    for (const auto& end : ends) {
         colleague(L"open");
         EXPECT_THAT(notices(), HasSubstr("Multiple project members"));
-        colleague(end);
-        EXPECT_THAT(notices(), Not(HasSubstr("Multiple project members"))) << Ks::ToHString(end);
+        end();
+        EXPECT_THAT(notices(), Not(HasSubstr("Multiple project members"))) << &end - ends;
+        colleague(L"close");
+        online(true);
     }
 
     run(L"Dashboard.OpenAttachmentCmd " + lampDrawing);

@@ -21,6 +21,7 @@ private:
     void documentPostActivate(Ks::DocumentEvent&) override { follow(true); }
     void documentPromotedForReadWrite(Ks::DocumentEvent&) override { follow(true); }
     void onReserved(Ks::ReservationEvent&) override { follow(false); }
+    void onKeptOffline(Ks::ReservationEvent&) override { follow(false); }
     void inUseByUpdate(Ks::InUseByEvent& event) override {
         // Only the second user of a design is reported, not further ones.
         follow(std::ranges::any_of(shownDesigns(), [&event](const Ks::HString& lineage) {
