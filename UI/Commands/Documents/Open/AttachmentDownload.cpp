@@ -181,14 +181,19 @@ bool AttachmentOpening::isBlockedDrawing() const {
 }
 
 /// Whether a design can't be opened because it refers to designs that aren't accessible. If so, tells the
-/// user what is missing and how to get it.
+/// user what is missing and how to get it. Without what was deleted, the design opens: nobody can get back
+/// what was deleted for good, and what is in the trash can be restored later.
 bool AttachmentOpening::isBlockedDesign() const {
     const auto root = graph ? graph->getRootNode() : nullptr;
     if (root && root->fileType() == L"v2d")
         return false;
     std::vector<Ks::HString> unreachable;
     for (const auto& relationship : root ? root->relationships() : std::vector<Ks::VDX::Relationship>()) {
-        if (relationship.isMissingXRef())
+        if (!relationship.isMissingXRef())
+            continue;
+        const auto reason = Ks::MissingXRefUtil::whyMissing(relationship.getToUrn());
+        const Ks::DesignState state = reason ? Ks::DesignState(*reason) : Ks::DesignState();
+        if (!state.isDeleted() && !state.isInTrash())
             unreachable.push_back(relationship.getToUrn());
     }
     if (unreachable.empty())
@@ -199,7 +204,7 @@ bool AttachmentOpening::isBlockedDesign() const {
         status += answer;
         return true;
     }
-    if (answer.isError() || !blocked.any())
+    if (answer.isError() || !blocked.anyToRegain())
         return false;
     constexpr int openDesign = 1;
     Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showAccessBlockedDialog(
