@@ -28,8 +28,8 @@ struct OptionMgr::Data {
         return stored;
     }
 
-    /// Stores the options that are needed before the sign-in, such as language and theme. The next start uses
-    /// those of the last user.
+    /// Stores the options that are needed before the sign-in, such as language and theme, where the next
+    /// start looks for them. So it begins with those of the user who was signed in last.
     void keepForStart() const {
         if (user.empty())
             return;
@@ -102,6 +102,8 @@ void OptionMgr::load() {
                     changed.push_back(option);
             }
         }
+        data().values(file());
+        data().keepForStart();
     }
     for (OptionBase* option : changed) {
         OptionEvent event(option, Event::after);

@@ -42,14 +42,15 @@ public:
     int height() const;
 };
 
-/// One picture in several sizes and kinds: a folder with files such as "16x16.png" or "32x32-dark.svg".
+/// One picture in several sizes and kinds: a folder with files such as "16x16.png" or "32x32-dark.svg", or a
+/// single file for all of them.
 class ImageSetResource : public Resource {
 public:
     enum EType { typeNormal, typeHighlight, typeDark, typeLightGray, typeDarkGray, typeDarkBlue };
     using Resource::Resource;
 
-    /// Returns the image that fits this size best. If the set has no image of this type, returns the normal
-    /// one.
+    /// Returns the image that fits this size best, or the smallest one for size 0. If the set has no image of
+    /// this type, returns the normal one.
     ImageResource* image(int size, EType type = typeNormal) const;
     ImageResource* image(int width, int height, EType type, EType = typeNormal) const {
         return image(width > height ? width : height, type);

@@ -127,7 +127,7 @@ Status BlockedReferences::join(const HString& fileId) {
     auto& service = *LocalService::get();
     Status status;
     for (const Store::Item& item : referencedItems(fileId)) {
-        if (service.role(item.projectId) == Store::Role::none)
+        if (service.project(item.projectId) && service.role(item.projectId) == Store::Role::none)
             status += service.joinProject(item.projectId);
     }
     return status;

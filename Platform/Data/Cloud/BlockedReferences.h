@@ -36,9 +36,10 @@ struct BlockedReferences {
     /// for each design.
     IString missing;
 
-    bool any() const {
-        return hasClosedFolder || deletedProjects > 0 || !inaccessibleProjects.empty() ||
-               !archivedProjects.empty();
+    bool any() const { return deletedProjects > 0 || anyToRegain(); }
+    /// Whether something can be reached again, after the user got access to it or restored its project.
+    bool anyToRegain() const {
+        return hasClosedFolder || !inaccessibleProjects.empty() || !archivedProjects.empty();
     }
 
     /// Fills `blocked` for a design. The user sees the wait for the service and can cancel it.

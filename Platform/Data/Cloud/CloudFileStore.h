@@ -131,8 +131,6 @@ public:
     void startUploadThreads();
     /// Stops all downloads. Uploads continue.
     void stopNonUploadingThreads();
-    /// Cancels only the download that the window waits for.
-    void cancelDownload();
 
     // ---- downloads. The window stays responsive, and the user can cancel them. Two kinds of errors are
     // thrown: `MissingReferencesException` and `RateLimitedException`.

@@ -29,6 +29,7 @@ HString escaped(const HString& name) {
     return text;
 }
 
+/// Returns the names of the folder and of those around it. The outermost one has the name of its project.
 HString pathOf(std::shared_ptr<Folder> folder) {
     HString path;
     for (; folder; folder = folder->parent())
@@ -157,6 +158,7 @@ void Object::toPaths(const JSONRef& value) {
     for (const JSONRef& child : value.children())
         toPaths(child);
     const HString text = value.asHString();
+    // Ids of projects are the only ones that aren't addresses.
     const IString path = text.empty()             ? IString()
                          : isUri(ToIString(text)) ? toPath(ToIString(text))
                                                   : toPath(text, project);

@@ -5,6 +5,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/Trash.h"
@@ -157,7 +158,7 @@ HString detailsOf(const Item& item) {
            related("Used In", usedIn);
 }
 
-HString page(const HString& name, const Folder& folder, const HString& body) {
+HString page(const HString& name, const HString& path, const HString& body) {
     return "<!doctype html><meta charset=\"utf-8\"><meta name=\"color-scheme\" content=\"light dark\">" +
            element("title", escaped(name)) +
            element("style",
@@ -165,7 +166,12 @@ HString page(const HString& name, const Folder& folder, const HString& body) {
                    "table{width:100%;border-collapse:collapse}img{max-width:256px}button{font:inherit}"
                    "form{display:inline;margin-left:1em}h2,form{scroll-margin-top:40vh}"
                    "th,td{padding:6px 8px;text-align:left;border-bottom:1px solid GrayText}") +
-           element("nav", pathTo(folder)) + element("h1", escaped(name)) + body;
+           element("nav", path) + element("h1", escaped(name)) + body;
+}
+
+/// Returns the id of the folder (2) or file (3) in the path of a page.
+HString idIn(const HString& place, int index) {
+    return Base64::decodeURLSafeBase64(toQString(place).remove('=').split('/').value(index).toStdString());
 }
 
 }  // namespace
@@ -175,20 +181,33 @@ HString folderPagePath(const HString& projectId, const HString& folderId) {
 }
 
 HString detailsPage(const HString& place) {
-    const QStringList parts = toQString(place).remove('=').split('/');
-    const auto id = [&](int index) { return Base64::decodeURLSafeBase64(parts.value(index).toStdString()); };
-    const auto project = service().project(parts.front().toStdString());
-    const auto item = service().item(id(3));
-    const auto folder = service().folder(item                       ? item->folderId
-                                         : id(2).empty() && project ? project->rootFolderId
-                                                                    : id(2));
+    const auto project = service().project(place.substr(0, place.find('/')));
+    const HString folderId = idIn(place, 2), itemId = idIn(place, 3);
+    const auto item = service().item(itemId);
+    const auto folder = service().folder(item                          ? item->folderId
+                                         : folderId.empty() && project ? project->rootFolderId
+                                                                       : folderId);
     if (!folder || folder->trashed || service().role(folder->id) == Role::none)
         return {};
-    if (parts.size() > 3)
+    if (!itemId.empty())
         return item && !MissingXRefUtil::isInTrash(*item)
-                   ? page(ToHString(DesignStates::get()->ask(item->id).name), *folder, detailsOf(*item))
+                   ? page(ToHString(DesignStates::get()->ask(item->id).name), pathTo(*folder),
+                          detailsOf(*item))
                    : HString();
-    return page(folder->name, *folder, contentsOf(*folder));
+    return page(folder->name, pathTo(*folder), contentsOf(*folder));
+}
+
+HString missingDetailsPage(const HString& place) {
+    const auto item = service().item(idIn(place, 3));
+    const bool isClosed = item && service().role(item->folderId) == Role::none;
+    const HString people =
+        isClosed ? ToHString(CloudBrowser::BlockedReferences::accessRequestTo(item->id).people) : HString();
+    return page(ToHString(StringTable::getLocalizedString("LocalService", "Details Missing",
+                                                          "This page can't be shown")),
+                {},
+                element("p", people.empty() ? word("It was deleted, or you have no access to it.")
+                                            : word("You have no access to it. For access, ask") + " " +
+                                                  escaped(people) + "."));
 }
 
 }  // namespace Ks::Store

@@ -14,4 +14,7 @@ HString folderPagePath(const HString& projectId, const HString& folderId);
 /// doesn't exist, is in the trash, or the user may not see it.
 HString detailsPage(const HString& place);
 
+/// The page that is shown when `detailsPage` is empty. It says whom the user can ask for access.
+HString missingDetailsPage(const HString& place);
+
 }  // namespace Ks::Store

@@ -53,6 +53,8 @@ void answerWithDetails(const HString& pass, const httplib::Request& request, htt
     QString page = toQString(detailsPage(request.matches[1]));
     page.replace(QRegularExpression("(<a href=\"[^\"]*)"), "\\1?pass=" + toQString(pass));
     response.status = page.isEmpty() ? 404 : 200;
+    if (page.isEmpty())
+        page = toQString(missingDetailsPage(request.matches[1]));
     // With the usual "no-referrer", browsers send a form with the origin "null", which is refused.
     response.headers.erase("Referrer-Policy");
     response.set_header("Referrer-Policy", "same-origin");

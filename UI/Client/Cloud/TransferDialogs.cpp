@@ -161,11 +161,26 @@ void UploadShutdownDialog::refresh() {
 }
 
 UploadJobListDialog::UploadJobListDialog(const std::vector<Ks::IString>& names, QWidget* parent)
-    : TransferDialog("UploadJobListDialog", parent) {
-    texts(clientString("UploadsPaused", "Uploads paused"),
+    : TransferDialog("UploadJobListDialog", parent), names_(names) {
+    texts(clientString("UploadsUnfinished", "Unfinished uploads"),
           clientString("UploadsPaused_Text", "These uploads go on when you start the application again."),
           clientString("OK", "OK"), {});
-    entries(names);
+    entries(names_);
+    auto* timer = new QTimer(this);
+    connect(timer, &QTimer::timeout, this, &UploadJobListDialog::refresh);
+    timer->start(refreshInterval);
+}
+
+void UploadJobListDialog::refresh() {
+    const auto jobs = Ks::CloudService::CloudFileStore::get()->getRunningUploadJobs();
+    const auto hasArrived = [&jobs](const Ks::IString& name) {
+        return std::ranges::none_of(jobs, [&name](const auto& job) { return job->displayName() == name; });
+    };
+    if (std::erase_if(names_, hasArrived) == 0)
+        return;
+    if (names_.empty())
+        return accept();
+    entries(names_);
 }
 
 QTCancelConfirmMenu::QTCancelConfirmMenu(const char* name, QWidget* parent, int knownType)

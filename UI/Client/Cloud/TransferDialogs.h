@@ -52,11 +52,17 @@ private:
     const std::vector<std::shared_ptr<Ks::UploadJob>> jobs_;
 };
 
-/// Lists uploads that were interrupted and will continue at the next start.
+/// Lists uploads that will continue at the next start. Those that arrive meanwhile disappear from the list,
+/// and the dialog closes after the last one.
 class UploadJobListDialog : public TransferDialog {
     Q_OBJECT
 public:
     UploadJobListDialog(const std::vector<Ks::IString>& names, QWidget* parent);
+
+private:
+    void refresh();
+
+    std::vector<Ks::IString> names_;
 };
 
 /// Lists work that can't be continued after the user has closed the program or signed out, and cancels it if

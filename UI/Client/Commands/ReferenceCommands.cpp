@@ -258,8 +258,8 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     // A sample can't be saved, so the user has to insert the design into a copy of it.
     if (asset->document()->isReadOnly(Ks::ROType::sample))
         return status.addError(text("InsertIntoSample",
-                                    "The open design is a sample. Copy it in the data panel, then insert "
-                                    "into the copy."));
+                                    "The open design is a sample. Copy it in the data panel while you are "
+                                    "online, then insert into the copy."));
     Ks::IString design = context.argumentAsString("DashboardImportFile");
     if (design.empty())
         design = context.argumentAsString(CommandContext::pathArgumentName());

@@ -218,6 +218,9 @@ static Ks::NotificationInfo noticeOf(const Ks::Document* document, const std::ve
     for (const Missing& each : missing)
         reasons.push_back(each.name() + L": " + each.state.reason());
     notice.message += L"<br>" + listOf(reasons, L"<br>");
+    // Looking again can't find what was deleted for good.
+    if (std::ranges::all_of(missing, [](const Missing& each) { return each.state.isDeleted(); }))
+        return notice;
     const auto inTrash = restorable(missing);
     notice.linkText = inTrash.empty() ? text("VeltraComputeUnresolvedCommand", "Find References")
                                       : text("Restore", "Restore");

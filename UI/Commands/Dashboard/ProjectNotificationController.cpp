@@ -16,7 +16,8 @@ using namespace Ks::CloudBrowser;
 using Ks::HString;
 
 /// Subscribes to the service's messages about changes by other users: to the open designs, to their projects
-/// and those of their references, and to the projects that the user has visited.
+/// and those of their references, and to the projects that the user has visited. If the service says that the
+/// user was removed from the team, switches to another one.
 class ProjectNotificationController : Ks::DocumentEventSite,
                                       ApplicationEventSite,
                                       Ks::CloudFileStoreEventSite,

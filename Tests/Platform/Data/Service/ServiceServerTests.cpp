@@ -72,6 +72,9 @@ TEST_F(ServiceServerTest, AnOutsideBrowserGetsTheDetailsPagesWithoutTheKey) {
     const HString pass = location.substr(location.find('?'));
     EXPECT_NE(browser.Get(page + pass)->body.find("href=\"" + page + pass + '"'), HString::npos);
     EXPECT_EQ(browser.Get(page)->status, 401);
+    const auto missing = browser.Get(Store::folderPagePath("gone", "gone") + pass);
+    EXPECT_EQ(missing->status, 404);
+    EXPECT_THAT(missing->body, testing::HasSubstr("It was deleted, or you have no access to it"));
     EXPECT_EQ(browser.Get("/api/hubs" + pass)->status, 401);
 
     // The project's page can restore items from the trash.

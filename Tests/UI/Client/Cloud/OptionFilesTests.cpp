@@ -107,11 +107,14 @@ TEST_F(Preferences, TheNextStartLooksAsTheLastUserLeftIt) {
     }
     EXPECT_EQ(theme(), L"loomis-dark-blue");
 
+    // The users change nothing.
     Ku::OptionFileUtility::setUserId(L"bert");
-    colour(L"yellow");
     start();
     EXPECT_EQ(theme(), theme.defaultValue())
         << "a user who has selected no theme must get the default, not the previous user's theme";
+    Ku::OptionFileUtility::setUserId(L"ada");
+    start();
+    EXPECT_EQ(theme(), L"loomis-dark-blue");
 }
 
 TEST_F(Preferences, AWindowFromALargerScreenFitsThisOne) {

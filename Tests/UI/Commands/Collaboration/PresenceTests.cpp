@@ -24,6 +24,7 @@
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 #include "UI/Commands/Collaboration/Presence/DocumentModeToolbar.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Window/Tabs/DocumentTabEventHandler.h"
 
 #include <QtGui/QShortcut>
 
@@ -479,6 +480,7 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     Ku::SessionMgr::documentSession(open)->activateDocument();
     EXPECT_EQ(QByteArray::fromStdString(notices()).count("Multiple project members"), 1);
     run(L"KuCommands.NewDocumentCmd");
+    EXPECT_THAT(notices(), Not(HasSubstr("Multiple project members"))) << "it isn't about the new design";
     EXPECT_EQ(avatarsOn(open), 1u);
 
     colleague(L"reserve");
@@ -501,6 +503,17 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     run(L"Collaboration.mockService false");
     online(true);
     EXPECT_EQ(avatarsOn(open), 0u);
+    Ku::SessionMgr::documentSession(open)->activateDocument();
+    const std::function<void()> ends[] = {[] { colleague(L"close"); }, [] { online(false); },
+                                          [] { colleague(L"reserve"); }};
+    for (const auto& end : ends) {
+        colleague(L"open");
+        EXPECT_THAT(notices(), HasSubstr("Multiple project members"));
+        end();
+        EXPECT_THAT(notices(), Not(HasSubstr("Multiple project members"))) << &end - ends;
+        colleague(L"close");
+        online(true);
+    }
 
     run(L"Dashboard.OpenAttachmentCmd " + lampDrawing);
     for (const std::size_t expected : {0u, 1u}) {
@@ -513,6 +526,11 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
 }
 
 TEST_F(WorkingTogether, a_tab_shows_who_uses_the_component_that_replaces_another) {
+    struct Tab : Ku::Commands::DocumentTabEventHandler {
+        using DocumentTabEventHandler::DocumentTabEventHandler;
+        using DocumentTabEventHandler::documentToolTip;
+    };
+    Ks::Document* const component = current();
     run(L"Dashboard.OpenAttachmentCmd " + deskLamp);
     edit();
     colleague(L"open");
@@ -521,6 +539,9 @@ TEST_F(WorkingTogether, a_tab_shows_who_uses_the_component_that_replaces_another
     run(L"Commands.Start ReplaceComponentCommand path string::" + Ks::ToIString(hinge) +
         L" ReplaceAllInstances string::0");
     EXPECT_EQ(avatarsOn(current()), 1u);
+    EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()),
+                HasSubstr("\nA component is in use by: Robin Berg"));
+    EXPECT_THAT(Ks::ToHString(Tab(component, 0).documentToolTip()), HasSubstr("\nIn use by: Robin Berg"));
     run(L"Commands.Start UndoCommand");
     EXPECT_EQ(avatarsOn(current()), 0u);
 }

@@ -60,6 +60,13 @@ std::vector<std::shared_ptr<Ks::CloudBrowser::User>> CollaborationUtil::getColla
     return people;
 }
 
+bool CollaborationUtil::isUsedBy(const Ks::HString& lineage, const Ks::HString& userId) {
+    const auto* const store = Ks::CollaborationDataStore::get();
+    Ks::CollaborationState holder;
+    return (store->getReservedUser(lineage, holder) && holder.userId == userId) ||
+           std::ranges::count(store->getInUseByData(lineage), userId, &Ks::CollaborationState::userId) > 0;
+}
+
 namespace {
 
 /// Whether the document has unsaved changes to the newest version, so that it still needs the reservation.

@@ -20,6 +20,9 @@ inline Ks::IString getDesignDisableReadOnlyCmdString() {
 std::vector<std::shared_ptr<Ks::CloudBrowser::User>> getCollaborationData(const Ks::Document* document,
                                                                           bool excludeCurrentUser);
 
+/// Whether this person has opened or reserved the design itself.
+bool isUsedBy(const Ks::HString& lineage, const Ks::HString& userId);
+
 /// Only for designs that the user has reserved. Whether the reservation will be released soon: his last save
 /// is uploaded or being uploaded, and there are no newer unsaved changes.
 bool isUnreservePending(const Ks::HString& lineage);

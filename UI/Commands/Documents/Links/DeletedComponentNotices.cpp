@@ -2,6 +2,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
@@ -9,7 +10,7 @@ namespace Ku::Commands {
 namespace {
 
 /// After an assembly was saved, warns the user if components of it were deleted for good. Only this computer
-/// still has copies of them, so other users see the assembly without them or can't open it.
+/// still has copies of them, so other users see the assembly without them.
 class DeletedComponentNotices : public Ks::DocumentEventSite {
 public:
     DeletedComponentNotices() { Ks::DocumentEventSource::get()->subscribe(this); }
@@ -18,24 +19,35 @@ private:
     static Ks::IString idOf(const Ks::Document* document) {
         return L"deletedComponents" + std::to_wstring(document->sessionWideID());
     }
-    void documentClosing(Ks::DocumentEvent& event) override {
-        Ks::NotificationStore::get()->deleteNotification(idOf(event.document()));
+    static void withdraw(const Ks::Document* document) {
+        Ks::NotificationStore::get()->deleteNotification(idOf(document));
     }
+    void documentClosing(Ks::DocumentEvent& event) override { withdraw(event.document()); }
     void documentSaved(Ks::DocumentEvent& event) override {
         Ks::Document* const saved = event.document();
         if (!saved->isCloud() || saved->openedForReference())
             return;
+        warnOf(saved);
+        // The user may have replaced the components of a design that other open ones contain.
+        const auto shown = Ks::NotificationStore::get()->getNotifications();
+        for (const auto& session : SessionMgr::documentSessions()) {
+            Ks::Document* const open = session->document();
+            if (open && open != saved && std::ranges::count(shown, idOf(open), &Ks::NotificationInfo::id) > 0)
+                warnOf(open);
+        }
+    }
+
+    static void warnOf(Ks::Document* assembly) {
         Ks::IString names;
-        for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(saved)) {
-            const auto condition = Ks::DesignStates::get()->of(*component).main();
-            if (condition == Ks::DesignState::deleted || condition == Ks::DesignState::deletedProject)
+        for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(assembly)) {
+            if (Ks::DesignStates::get()->of(*component).isDeleted())
                 names += (names.empty() ? L"<b>" : L"</b>, <b>") +
                          Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*component));
         }
         if (names.empty())
-            return documentClosing(event);
+            return withdraw(assembly);
         Ks::NotificationInfo notice;
-        notice.id = idOf(saved);
+        notice.id = idOf(assembly);
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.message = localizedString(
@@ -43,7 +55,7 @@ private:
             "<b>%1%</b> shows designs that were deleted, and that only this computer still has: "
             "%2%</b>.<br>To keep them, choose <b>Save As and Replace</b> in their menus, in the browser of "
             "the design that contains them.",
-            Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*saved)), names);
+            Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*assembly)), names);
         Ks::NotificationStore::get()->createNotification(notice);
     }
 };

@@ -160,10 +160,13 @@ bool AggregatorUIHelper::showAccessBlockedDialog(int kind, const Ks::IString&, c
         if (std::find(knownIds.begin(), knownIds.end(), id) == knownIds.end())
             unreachable.push_back(Ks::ToIString(id));
     }
+    // A design opens without the components that were deleted for good. Only its public link needs them.
+    constexpr int publicShare = 0;
+    const int deletedProjects = kind == publicShare ? blocked.deletedProjects : 0;
     bool overview = false;
     showBlockDialogWithRequestAccess(kind, referenceCount - int(unreachable.size()),
-                                     blocked.inaccessibleProjects, blocked.archivedProjects,
-                                     blocked.deletedProjects, unreachable, blocked.joinable, overview, act);
+                                     blocked.inaccessibleProjects, blocked.archivedProjects, deletedProjects,
+                                     unreachable, blocked.joinable, overview, act);
     if (act && overview)
         openOverview(fileId);
     else if (act && blocked.joinable)

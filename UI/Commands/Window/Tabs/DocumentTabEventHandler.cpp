@@ -138,8 +138,10 @@ Ks::IString DocumentTabEventHandler::documentToolTip() const {
         !time.empty())
         text += L"\n" + time;
     for (const auto& user : CollaborationUtil::getCollaborationData(document_.get(), true)) {
-        if (user)
+        if (user && CollaborationUtil::isUsedBy(Ks::ToHString(document_->lineageUrl()), user->id()))
             text += line("DocumentInUseByLabel", "\nIn use by: %1%", user->displayName());
+        else if (user)
+            text += line("ComponentInUseByLabel", "\nA component is in use by: %1%", user->displayName());
     }
     const Ks::IString recovery = Ks::AutoSaveController::get()->getAutoSavedFile(document_.get());
     if (!recovery.empty()) {

@@ -213,7 +213,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"Archived", "Store.DeleteProject /archive", "Its project is archived. Restore it", L"Missing",
              "The project is archived", R"("permission":"READER")", L"RestoreComponentCommand", false},
         Case{"ProjectDeleted", "Store.DeleteProject", "Its project was deleted", L"Missing",
-             "The project was deleted", nullptr, nullptr, false}),
+             "The project was deleted", nullptr, nullptr}),
     [](const auto& info) { return info.param.name; });
 
 TEST_F(AssemblyWithComponent, HasItsLastKnownStateOffline) {
@@ -923,13 +923,20 @@ TEST_F(AssemblyWithComponent, UpdatesAllOpenAssembliesThatShowAComponent) {
 }
 
 TEST_F(AssemblyWithComponent, IsKeptByItsUserWhenItsProjectWasDeleted) {
+    Document* const shelf = design("Shelf " + pinName, {rack});
     run("Store.DeleteProject \"" + project.name + '"');
     settle();
-    addBody(rack, L"Foot", 1);
-    save(rack);
+    addBody(shelf, L"Foot", 1);
+    save(shelf);
     Tests::waitUntil([] { return notice(L"deletedComponents").has_value(); });
     ASSERT_TRUE(notice(L"deletedComponents"));
     EXPECT_THAT(ToHString(notice(L"deletedComponents")->message), HasSubstr(pinName));
+
+    activate(rack);
+    selectComponent();
+    run("Commands.Start DeleteCommand");
+    save(rack);
+    EXPECT_FALSE(notice(L"deletedComponents")) << "the shelf doesn't show the component any more";
 }
 
 TEST_F(AssemblyWithComponent, IsRequestedFromThoseWhoCanGrantAccess) {

@@ -1,4 +1,5 @@
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Transcript.h"
@@ -15,6 +16,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/Triangles.h"
+#include "Platform/Data/Service/DetailsPage.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
@@ -152,7 +154,7 @@ TEST_F(Opening, ThePreviousVersionCanBeCancelledLikeTheNewest) {
     QTimer look;
     QObject::connect(&look, &QTimer::timeout, [] {
         for (QWidget* window : QApplication::topLevelWidgets()) {
-            if (window->objectName() == "DownloadProgress" && window->isVisible())
+            if (window->objectName() == "LongWorkProgress" && window->isVisible())
                 window->findChild<QAbstractButton*>("cancel")->click();
         }
     });
@@ -416,15 +418,24 @@ TEST_F(Opening, LikeSharingGoesOnAfterJoiningTheProjectOfAComponent) {
     EXPECT_TRUE(share(holder));
 }
 
-TEST_F(Opening, TellsOfDeletedProjects) {
-    Document* const component = design("Pin");
-    const HString pin = ToHString(component->lineageId());
-    const HString holder = ToHString(design("Holder", {component})->lineageId());
+TEST_F(Opening, ShowsAnAssemblyWithoutTheComponentsThatAreDeletedForGood) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString holder = ToHString(design("Holder", {design("Bolt"), open(pin)})->lineageId());
     moveOutOfReach("Pin");
     run("Store.DeleteProject Commons");
     EXPECT_EQ(MissingXRefUtil::whyMissing(pin)->getReason(), LinkMgmtType::deletedProject);
-    click({L"cancelBtn"});
-    EXPECT_FALSE(open(holder));
+    ASSERT_TRUE(open(holder));
+    EXPECT_THAT(notices(), HasSubstr("<b>Pin</b>: Its project was deleted"));
+    EXPECT_THAT(NotificationStore::get()->getNotifications(),
+                testing::Each(testing::Field(&NotificationInfo::linkText, Not(HasSubstr(L"Find")))));
+
+    // What is still somewhere keeps the design closed, and the dialog says how to get it.
+    moveOutOfReach("Bolt");
+    click({L"joinProjBtn"});
+    open(holder);
+    Tests::waitUntil([] { return shown() != nullptr; });
+    ASSERT_TRUE(shown());
+    EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
 }
 
 TEST_F(Opening, RestoresTheSourceOfADrawingFromTheTrash) {
@@ -442,7 +453,9 @@ TEST_F(Opening, RestoresTheSourceOfADrawingFromTheTrash) {
 }
 
 TEST_F(Opening, AsksForTheSourceOfADrawingThatIsOutOfReach) {
-    const HString drawing = ToHString(drawingOf(design("Pin"), "Pin Drawing")->lineageId());
+    Document* const source = design("Pin");
+    const HString pin = ToHString(source->lineageId());
+    const HString drawing = ToHString(drawingOf(source, "Pin Drawing")->lineageId());
     const Store::Project project = moveOutOfReach("Pin");
     HString asked;
     OS::opener([&](const HString& address) { return asked = address, true; });
@@ -451,6 +464,9 @@ TEST_F(Opening, AsksForTheSourceOfADrawingThatIsOutOfReach) {
     OS::opener({});
     EXPECT_THAT(asked, HasSubstr(Uri::urlencode(service.user(project.ownerId)->email)));
     EXPECT_THAT(asked, HasSubstr(project.name));
+    // The web page that the banner above the source opens tells it too.
+    EXPECT_THAT(Store::missingDetailsPage(project.id + "/data//" + Base64::encodeURLSafeBase64(pin)),
+                HasSubstr("ask " + service.user(project.ownerId)->name()));
 }
 
 TEST_F(Opening, ShowsADrawingAlsoWhenItsSourceIsDeletedForGood) {

@@ -388,6 +388,16 @@ TEST_F(Upload, WhoeverWaitsAtTheEndForUploadsLearnsWhatStopsThem) {
     }
 }
 
+TEST_F(Upload, AnUploadThatArrivesAtTheLastMomentIsNotCalledUnfinished) {
+    Tests::run(L"Store.Answers slow 1000 upload");
+    ASSERT_TRUE(start({file("notes.txt")}).isOk());
+    Ku::UploadJobListDialog dialog({L"notes.txt"}, nullptr);
+    dialog.show();
+    Tests::waitUntil([&] { return !dialog.isVisible(); });
+    EXPECT_FALSE(dialog.isVisible());
+    EXPECT_EQ(CloudService::CloudFileStore::get()->numQueuedFiles(), 0);
+}
+
 TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatTheServiceRefusesTheUploads) {
     Tests::run(L"Store.Answers 503 0 upload");
     ASSERT_TRUE(start({file("notes.txt")}).isOk());
