@@ -250,6 +250,24 @@ TEST_F(WorkingTogether, the_notice_of_a_newer_version_opens_it) {
     EXPECT_THAT(notices(), Not(HasSubstr("now shows Home"))) << "the design was only reopened";
 }
 
+TEST_F(WorkingTogether, a_colleague_who_goes_on_editing_does_not_hide_what_she_has_saved) {
+    const auto link = [] {
+        for (const auto& notice : Ks::NotificationStore::get()->getNotifications()) {
+            if (notice.id == L"designUsedByOthers")
+                return notice.linkText;
+        }
+        return Ks::IString();
+    };
+    colleague(L"reserve");
+    EXPECT_EQ(link(), L"Save As");
+    colleague(L"save");
+    waitUntil([] { return notices().find("newer changes") != std::string::npos; });
+    EXPECT_THAT(notices(), HasSubstr("Robin Berg is editing"));
+    EXPECT_EQ(link(), L"Open Latest Version");
+    edit();
+    EXPECT_EQ(link(), L"Save As") << "the changes can't be kept in another way";
+}
+
 TEST_F(WorkingTogether, the_notice_of_a_trashed_folder_restores_it) {
     run(L"Store.Colleague move Hinge Parts");
     colleague(L"trashFolder");
