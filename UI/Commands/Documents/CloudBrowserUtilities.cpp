@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Base/Thread.h"
