@@ -63,8 +63,6 @@ Status failure(const fs::path& file, int code) {
 
 namespace {
 
-thread_local int unprotected = 0;
-
 int flush(const fs::path& path, int flags) {
     const int handle = ::open(path.c_str(), flags | O_CLOEXEC);
     if (handle < 0)
@@ -185,20 +183,19 @@ Status writeFile(const fs::path& wanted, const std::function<Status(const fs::pa
     const fs::path beside =
         file.parent_path() / ("." + std::to_string(::getpid()) + "-" + std::to_string(++counter) + ".new");
 
-    std::optional<UnfinishedFile> unfinished;
-    if (!unprotected)
-        unfinished.emplace(beside);
+    const UnfinishedFile unfinished(beside);
     Status status = produce(beside);
     if (status.isOk() && Progress::current().isCancelled())
         status = LongWork::cancelled();
     if (status.isOk()) {
         takePermissions(file, beside);
-        int code = unprotected ? 0 : flush(beside, O_RDONLY);
+        const bool isTemporary = isBelow(file, TemporaryFile::folder());
+        int code = isTemporary ? 0 : flush(beside, O_RDONLY);
         if (code == 0 && ::rename(beside.c_str(), file.c_str()) != 0)
             code = errno;
         if (code != 0)
             status += failure(file, code);
-        else if (!unprotected)
+        else if (!isTemporary)
             flush(file.parent_path(), O_RDONLY | O_DIRECTORY);
     }
     if (status.isError())
@@ -212,14 +209,6 @@ Status writeFile(const fs::path& file, std::string_view content) {
         output.write(content, 0);
         return output.finish() ? failure(file, output.error()) : Status();
     });
-}
-
-Unprotected::Unprotected() {
-    ++unprotected;
-}
-
-Unprotected::~Unprotected() {
-    --unprotected;
 }
 
 }  // namespace FileUtil

@@ -14,22 +14,12 @@ namespace FileUtil {
 std::optional<HString> readTextFile(const std::filesystem::path& file);
 
 /// Writes a new file beside the target, flushes it and renames it. Other programs see the old content or the
-/// new one, never a part, and after a crash one of the two exists.
+/// new one, never a part, and after a crash one of the two exists. Files in `TemporaryFile::folder` aren't
+/// flushed, since the next start deletes them. The service flushes those that it takes over.
 Status writeFile(const std::filesystem::path& file, std::string_view content);
 /// Does the same with a file that `produce` writes. Its parameter is the path to write to.
 Status writeFile(const std::filesystem::path& file,
                  const std::function<Status(const std::filesystem::path&)>& produce);
-
-/// While this object exists, `writeFile` doesn't prepare for a crash on this thread: it neither flushes its
-/// files nor notes which ones are unfinished. For temporary files, which the next start deletes. The service
-/// flushes those that it takes over.
-class Unprotected {
-public:
-    Unprotected();
-    ~Unprotected();
-    Unprotected(const Unprotected&) = delete;
-    Unprotected& operator=(const Unprotected&) = delete;
-};
 
 /// Copies the content and the permissions. The owner can write the copy even if the source is
 /// write-protected. If the file system can share blocks between files, nothing is copied until one of the

@@ -1,6 +1,7 @@
 #include "Platform/Base/LongWork.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
 
@@ -39,10 +40,13 @@ Time::time_point busySince, lastEnd;
 struct Watch {
     explicit Watch(IString title) : title(std::move(title)) {}
 
+    void showAfterAMoment() {
+        if (!window && makeWindow && !title.empty() && Time::now() - start > untilShown)
+            window = makeWindow(title, progress);
+    }
     void keepPainting() {
         const auto begun = Time::now();
-        if (!window && makeWindow && Time::now() - start > untilShown)
-            window = makeWindow(title, progress);
+        showAfterAMoment();
         // The progress window is modal, so it is the only window that takes input.
         QCoreApplication::processEvents(window ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
         busySince = painted = Time::now();
@@ -116,6 +120,21 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
         watch.keepPainting();
     ended.get();
     return !watch.progress.isCancelled();
+}
+
+bool LongWork::wait(const IString& title, const std::function<bool()>& done) {
+    std::optional<Watch> own;
+    Watch* const watch = !isUIThread() ? nullptr : series ? &*series : &own.emplace(title);
+    const Progress& progress = watch ? watch->progress : Progress::current();
+    constexpr int unlimited = -1;
+    const bool ended = waitUnlessClosing(
+        [&] {
+            if (watch)
+                watch->showAfterAMoment();
+            return progress.isCancelled() || done();
+        },
+        unlimited);
+    return ended && !progress.isCancelled();
 }
 
 LongWork::Series::Series(const IString& title) : outermost_(!series) {

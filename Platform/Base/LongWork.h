@@ -55,9 +55,14 @@ bool run(
     const IString& title, const std::function<void(Progress&)>& work,
     const std::function<void()>& meanwhile = [] {});
 
+/// Waits until `done` returns true, without a time limit, while the user can go on working. After a moment,
+/// the progress window appears and lets him cancel. Returns false when he has cancelled or the program
+/// closes.
+bool wait(const IString& title, const std::function<bool()>& done);
+
 /// While this object exists, all long work on the user-interface thread shares one progress window, even if
 /// each piece is short. Once the user cancels, all further pieces are cancelled too. A series inside another
-/// one belongs to the outer one.
+/// one belongs to the outer one. Without a title, no progress window appears.
 class Series {
 public:
     explicit Series(const IString& title);

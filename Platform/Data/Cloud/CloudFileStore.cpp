@@ -290,10 +290,8 @@ void CloudFileStore::giveUpRefusedSaves(const Path& file) {
 }
 
 CloudFileStore::Path CloudFileStore::thumbnail(std::string_view urn) const {
-    std::error_code error;
     if (const auto cached = data_->cache.byId(urn)) {
-        const Path picture = Path(cached->localPath).replace_extension("png");
-        if (picture != cached->localPath && fs::exists(picture, error))
+        if (const Path picture = pictureBeside(cached->localPath); !picture.empty())
             return picture;
     }
     const auto file = fileById(urn);
@@ -463,10 +461,6 @@ void CloudFileStore::startUploadThreads() {
 
 void CloudFileStore::stopNonUploadingThreads() {
     ++data_->interruptions;
-}
-
-void CloudFileStore::cancelDownload() {
-    ++data_->cancellations;
 }
 
 void CloudFileStore::fireErrorMessage(const IString& message, bool flag, const IString& title) {

@@ -39,9 +39,8 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     /// Locked while a downloaded version is put into its place in the cache, until its record is there too.
     FolderLocks replacing;
     std::atomic<int> filesOpening{0};
-    /// Counters that are incremented to stop running downloads: all of them, or the one that the window waits
-    /// for.
-    std::atomic<int> interruptions{0}, cancellations{0};
+    /// Incremented to stop all running downloads.
+    std::atomic<int> interruptions{0};
 };
 
 /// Creates the record of an item from the service's data. `version` 0 means the newest version.

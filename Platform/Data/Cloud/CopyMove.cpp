@@ -258,7 +258,6 @@ private:
             version.subType = CloudFileUtility::ConfiguredDesignSubType;
         version.properties = PartNumbers::versionProperties(*document);
         version.file = file;
-        const FileUtil::Unprotected temporary;
         if (status.isOk())
             DesignFile::write(*document, ToIString(version.file), status);
         return status;

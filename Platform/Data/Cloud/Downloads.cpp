@@ -1,8 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
-#include "Platform/Base/OperationContext.h"
-#include "Platform/Base/OutputFile.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
@@ -166,16 +164,15 @@ CloudFileStore::eDownloadContentStatus contentStatus(const Status& status) {
 
 }  // namespace
 
-/// Runs `work` on its own thread, while the window stays responsive.
+/// Runs `work` on its own thread, while the window stays responsive. If it takes long, the user sees that and
+/// can cancel it.
 Status CloudFileStore::Data::wait(std::function<Status()> work) {
     struct Shared {
         std::atomic<bool> done{false}, wanted{true};
         Status status;
     };
     const auto shared = std::make_shared<Shared>();
-    const bool isForWindow = isUIThread();
-    const auto ends = [&] { return interruptions + (isForWindow ? cancellations.load() : 0); };
-    const int start = ends(), cancelledBefore = cancellations;
+    const int start = interruptions;
     std::thread([shared, work = std::move(work)] {
         isWanted = &shared->wanted;
         shared->status = work();
@@ -184,19 +181,13 @@ Status CloudFileStore::Data::wait(std::function<Status()> work) {
     // While waiting, the user may open other designs. These must not show the versions of components that
     // were chosen for the design that waits for this download.
     std::optional<ContextRGNodeForDocumentOpen> noVersion;
-    if (isForWindow)
+    if (isUIThread())
         noVersion.emplace(nullptr);
-    const Progress& progress = Progress::current();
-    const auto isUnwanted = [&] { return ends() != start || progress.isCancelled(); };
-    // Many designs can be downloaded together, so there is no limit for all of them. Each request to the
-    // service has its own, and the user can cancel at any time.
-    constexpr int unlimited = -1;
-    const bool ended = waitUnlessClosing([&] { return shared->done || isUnwanted(); }, unlimited);
-    shared->wanted = ended && !isUnwanted();
-    // The window may already have been waiting for another download when this one began. If this one was
-    // cancelled, the other one must continue.
-    if (isForWindow)
-        cancellations = cancelledBefore;
+    // Many designs can be downloaded together, so there is no time limit for all of them. Each request to the
+    // service has its own.
+    const bool ended = LongWork::wait(StringTable::getLocalizedString("KsData", "Downloading", "Downloading"),
+                                      [&] { return shared->done || interruptions != start; });
+    shared->wanted = ended && interruptions == start;
     return shared->wanted ? shared->status : interrupted();
 }
 
@@ -243,29 +234,26 @@ bool CloudFileStore::Data::findCached(const Store::Item& item, const CloudFile& 
     return true;
 }
 
-/// Copies a file and flushes it. Its folder is flushed later, together with the record.
-static Status copyFlushed(const fs::path& from, const fs::path& to) {
-    const Status status = FileUtil::copy(from, to);
-    return status.isOk() ? FileUtil::flush(to) : status;
-}
-
 /// Puts the content of a version into the cache. `working` is the design's working copy, if there is one, and
 /// `savedBefore` the time of its last change before the download.
 Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
                                   const std::optional<CloudFile>& working, fs::file_time_type savedBefore) {
     std::error_code error;
     // The files are copied before the lock, so that several designs can arrive at the same time.
-    const Path beside = file.localPath.parent_path() / ("." + Store::newId() + ".new");
-    const Path pictureBeside = Path(beside) += ".png";
-    const UnfinishedFile unfinished(beside), unfinishedPicture(pictureBeside);
+    const Path incoming = FileCache::placeForIncomplete(file.localPath);
+    const Path incomingPicture = Path(incoming) += ".png";
     const auto cleanUp = qScopeGuard([&] {
-        fs::remove(beside, error);
-        fs::remove(pictureBeside, error);
+        fs::remove(incoming, error);
+        fs::remove(incomingPicture, error);
     });
-    fs::create_directories(beside.parent_path(), error);
-    Status status = copyFlushed(content, beside);
+    fs::create_directories(file.localPath.parent_path(), error);
+    // The folder is flushed later, together with the record. The picture isn't flushed, since `pictureBeside`
+    // recognises one that a power failure has cut off.
+    Status status = FileUtil::copy(content, incoming);
+    if (status.isOk())
+        status = FileUtil::flush(incoming);
     if (const Path picture = LocalService::get()->thumbnail(file.versionUrn); !picture.empty())
-        copyFlushed(picture, pictureBeside);
+        FileUtil::copy(picture, incomingPicture);
 
     const auto oneAtATime = replacing.lock(file.localPath);
     // Another thread may have downloaded a version of the design meanwhile.
@@ -291,9 +279,9 @@ Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
     // The user may save at any moment, so the file is replaced immediately after this check.
     if (status.isError() || isOvertaken())
         return status;
-    if (::rename(beside.c_str(), file.localPath.c_str()) != 0)
+    if (::rename(incoming.c_str(), file.localPath.c_str()) != 0)
         return FileUtil::failure(file.localPath, errno);
-    fs::rename(pictureBeside, Path(file.localPath).replace_extension("png"), error);
+    fs::rename(incomingPicture, Path(file.localPath).replace_extension("png"), error);
     return cache.save(file);
 }
 
@@ -384,6 +372,11 @@ Status CloudFileStore::whyNotDownloaded() {
         return lastFailure;
     return StatusCode::makeError(
         StringTable::getLocalizedString("KsData", "CheckConnection", "Check the connection and try again."));
+}
+
+Status CloudFileStore::notDownloaded(const IString& message) {
+    const Status why = whyNotDownloaded();
+    return LongWork::wasCancelled(why) ? why : StatusCode::makeError(message + L" " + why.toString());
 }
 
 Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {

@@ -21,7 +21,7 @@ namespace {
 
 constexpr auto monitor = &CloudBrowser::LocalCacheMonitorEventSource::get;
 
-constexpr const char *recordName = "item.json", *announcedName = ".next.json";
+constexpr const char *recordName = "item.json", *announcedName = ".next.json", *incompleteName = ".new";
 
 /// A text member of the record, and its name in the file.
 struct TextField {
@@ -126,6 +126,8 @@ void FileCache::open(const Path& folder) {
         const auto writing = writing_.lockAll();
         Entries found;
         std::error_code error;
+        if (!folder.empty())
+            fs::remove_all(folder / incompleteName, error);
         for (fs::directory_iterator entry(folder, error), end; entry != end; entry.increment(error)) {
             CloudFile file = readRecord(*entry);
             if (!file.lineageUrn.empty())
@@ -261,6 +263,13 @@ Status FileCache::remove(const Path& file) {
     return error ? FileUtil::failure(file, error.value()) : Status();
 }
 
+FileCache::Path FileCache::placeForIncomplete(const Path& file) {
+    const Path folder = file.parent_path().parent_path() / incompleteName;
+    std::error_code ignored;
+    fs::create_directory(folder, ignored);
+    return folder / Store::newId();
+}
+
 FileCache::Path FileCache::place(std::string_view lineageUrn, int version, const IString& name,
                                  std::string_view extension) const {
     HString item(lineageUrn.substr(lineageUrn.rfind(':') + 1));
@@ -270,6 +279,20 @@ FileCache::Path FileCache::place(std::string_view lineageUrn, int version, const
     if (version > 0)
         item += ".v" + std::to_string(version);
     return folder() / item / safeFileName(name, extension);
+}
+
+fs::path pictureBeside(const fs::path& design) {
+    const fs::path path = fs::path(design).replace_extension("png");
+    QFile picture(QString::fromStdString(path));
+    if (path == design || !picture.open(QIODevice::ReadOnly))
+        return {};
+    const QByteArray first = picture.read(4);
+    const QByteArray end("IEND\xae\x42\x60\x82");
+    const bool isCutOff =
+        first.isEmpty() || first[0] == '\0' ||
+        (first == "\x89PNG" &&
+         (!picture.seek(std::max<qint64>(0, picture.size() - end.size())) || picture.readAll() != end));
+    return isCutOff ? fs::path() : path;
 }
 
 Status copyFile(const fs::path& from, const fs::path& to) {

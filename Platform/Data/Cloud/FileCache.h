@@ -59,6 +59,9 @@ public:
     /// Removes the file together with its folder.
     Status remove(const Path& file);
 
+    /// Returns a new path for a file that isn't complete yet, in the same cache as `file`. What a killed
+    /// program has left there is deleted by the next `open`.
+    static Path placeForIncomplete(const Path& file);
     /// Returns the path for a file. `version` is 0 for the working copy.
     Path place(std::string_view lineageUrn, int version, const IString& name,
                std::string_view extension) const;
@@ -88,6 +91,10 @@ private:
     Path folder_;
     Entries entries_;
 };
+
+/// Returns the picture beside a cached design; empty if there is none. Downloaded pictures aren't flushed, so
+/// a power failure may have cut one off. Such a picture counts as missing.
+std::filesystem::path pictureBeside(const std::filesystem::path& design);
 
 /// Creates a file with the same content, as a hard link if possible, otherwise as a flushed copy. A program
 /// that writes to one of two linked files changes both. So if both remain, the caller has to pass one of the

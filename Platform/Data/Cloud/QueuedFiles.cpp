@@ -116,9 +116,7 @@ Status keepSaved(QueueItem& item) {
         status = Store::nameOf(item.uploadPath, item.content);
     if (status.isError())
         return status;
-    std::error_code error;
-    if (const fs::path picture = fs::path(item.localPath).replace_extension("png");
-        picture != item.localPath && fs::exists(picture, error))
+    if (const fs::path picture = pictureBeside(item.localPath); !picture.empty())
         shareFile(picture, folder / "thumbnail.png");
     return FileUtil::writeFile(folder / recordName, toJSON(item).stringify(true));
 }

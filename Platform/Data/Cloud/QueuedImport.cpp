@@ -113,7 +113,6 @@ Status QueuedImport::prepareFile(Store::NewVersion version) {
     version.file = designs_.emplace_back(version.extension).path();
     version.shareFile = true;
     translated_.push_back(design);
-    const FileUtil::Unprotected temporary;
     return DesignFile::write(*design, ToIString(version.file), status) ? status += add(version) : status;
 }
 

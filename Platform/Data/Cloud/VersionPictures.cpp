@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Documents/AssetAdapter.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -73,10 +74,8 @@ private:
         const auto file = store.fileById(lineage);
         if (!file || !file->isReady() || file->localPath.empty() || store.isLineageQueued(lineage))
             return;
-        const auto picture = std::filesystem::path(file->localPath).replace_extension("png");
-        std::error_code error;
-        if (picture == file->localPath || !std::filesystem::exists(picture, error) ||
-            LocalService::get()->setThumbnail(file->versionUrn, picture).isError())
+        const auto picture = pictureBeside(file->localPath);
+        if (picture.empty() || LocalService::get()->setThumbnail(file->versionUrn, picture).isError())
             return;
         if (const HString member = shownMember(*file); !member.empty())
             LocalService::get()->setThumbnail(member, picture);

@@ -330,12 +330,6 @@ static bool keepsItsComponents(Document* document, Status& status) {
     return false;
 }
 
-/// Whether the last saved version of the design has this link too.
-static bool isStored(const LinkInfo& link, const Document& holder) {
-    return std::ranges::any_of(LinkMgr::readLinksFromDisk(holder.path()),
-                               [&](const auto& stored) { return stored->name() == link.name(); });
-}
-
 /// Refuses to store designs in projects when they have got components that are in no project, but only files
 /// of this computer, since nobody else could open these. A design that was stored with such components can
 /// still be saved.
@@ -344,20 +338,28 @@ static bool hasComponentsInProjects(const std::vector<Document*>& saved, Status&
     for (const Document* holder : saved) {
         if (!holder->isCloud())
             continue;
+        std::map<IString, IString> names;  // by the names of the links
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
             const Document* const shown = link->toDocument();
             if (shown && !link->keepsGeometry() && Utility::isPlainFile(*shown) &&
-                !LocalService::get()->item(ToHString(link->lineageId())) && !isStored(*link, *holder))
-                outside.insert(shown->displayName());
+                !LocalService::get()->item(ToHString(link->lineageId())))
+                names.emplace(link->name(), shown->displayName());
         }
+        if (names.empty())
+            continue;
+        for (const auto& stored : LinkMgr::readLinksFromDisk(holder->path()))
+            names.erase(stored->name());
+        for (const auto& [link, name] : names)
+            outside.insert(name);
     }
     IString names;
     for (const IString& name : outside)
         names += (names.empty() ? L"" : L", ") + name;
     if (!names.empty())
         status.addError(text("ComponentsOutsideProjects",
-                             "Nobody else could open these components, which are in no project. Use Export "
-                             "Archive, then upload the archive, which brings them along: ") +
+                             "Nobody else could open these components, which are in no project. Choose Save "
+                             "As and Replace in their menus in the browser. If there are many, use Export "
+                             "Archive and upload the archive, which makes a new design: ") +
                         names);
     return names.empty();
 }

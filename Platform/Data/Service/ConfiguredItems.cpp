@@ -98,7 +98,6 @@ Status DesignVersion::prepare() {
         design->setDocumentNameSilently(row->name());
         PartNumbers::set(*design, isFirst ? partNumber : partNumber + L"-" + std::to_wstring(position));
         table->reduceTo(row);
-        const FileUtil::Unprotected temporary;
         if (!DesignFile::write(*design, ToIString(member.file), status))
             return status;
         const JSONNode properties(PartNumbers::versionProperties(*design));

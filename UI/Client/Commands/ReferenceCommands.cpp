@@ -31,7 +31,6 @@
 
 #include <QtCore/QDir>
 #include <QtCore/QScopeGuard>
-#include <QtGui/QGuiApplication>
 
 #include <set>
 
@@ -258,8 +257,8 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     // A sample can't be saved, so the user has to insert the design into a copy of it.
     if (asset->document()->isReadOnly(Ks::ROType::sample))
         return status.addError(text("InsertIntoSample",
-                                    "The open design is a sample. Copy it in the data panel, then insert "
-                                    "into the copy."));
+                                    "The open design is a sample. Copy it in the data panel while you are "
+                                    "online, then insert into the copy."));
     Ks::IString design = context.argumentAsString("DashboardImportFile");
     if (design.empty())
         design = context.argumentAsString(CommandContext::pathArgumentName());
@@ -366,9 +365,6 @@ void fetch(const std::vector<std::shared_ptr<Ks::LinkInfo>>& missing) {
         const Ks::HString shown = Ks::EarlierVersions::shownVersion(*link, moment);
         versions.insert(Ks::Store::isVersionId(shown) ? shown : item->tipVersionId());
     }
-    // The user can go on working, so only the cursor shows that the program is busy.
-    QGuiApplication::setOverrideCursor(Qt::BusyCursor);
-    const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
     CloudFileStore::get()->downloadVersions({versions.begin(), versions.end()});
 }
 

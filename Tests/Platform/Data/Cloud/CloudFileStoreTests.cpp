@@ -529,6 +529,20 @@ TEST(FileCache, KnowsAfterAKillWhichVersionOfAFileIsThere) {
     EXPECT_EQ(versionAfterRestart(), 2);
 }
 
+TEST(FileCache, APictureThatAPowerFailureHasCutOffCountsAsMissing) {
+    const auto design = Tests::newFolder() / "Lamp.v3d", picture = design.parent_path() / "Lamp.png";
+    EXPECT_TRUE(Ks::CloudService::pictureBeside(design).empty());
+    QImage image(20, 20, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    ASSERT_TRUE(image.save(QString::fromStdString(picture)));
+    EXPECT_EQ(Ks::CloudService::pictureBeside(design), picture);
+    for (const auto length :
+         {std::filesystem::file_size(picture) - 1, std::uintmax_t(20), std::uintmax_t(0)}) {
+        std::filesystem::resize_file(picture, length);
+        EXPECT_TRUE(Ks::CloudService::pictureBeside(design).empty()) << length;
+    }
+}
+
 TEST(FileCache, DoesNotLetDesignsWaitForEachOther) {
     Ks::CloudService::FileCache cache;
     const auto folder = Tests::newFolder();
@@ -795,9 +809,15 @@ TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
     service.answers("slow", 60000, "download");
     auto kept = std::async([&] { return store->makeAvailableOffline(lineage).isOk(); });
     auto content = CloudFileStore::contentReady;
+    // The user sees each download that takes long, and cancels the second one.
+    Ks::LongWork::showWith([](const IString& title, Ks::Progress& progress) {
+        EXPECT_EQ(title, L"Downloading");
+        progress.cancel();
+        return std::make_unique<QObject>();
+    });
     const auto second = [&] {
-        Ks::Application::get()->tasks()->add([&] { store->cancelDownload(); }, "Cancel");
         EXPECT_TRUE(store->downloadLatest(lineage, content).empty());
+        Ks::LongWork::showWith(nullptr);
         service.answers("good");
     };
     Ks::Application::get()->tasks()->add(second, "A second one, while the window waits for the first");

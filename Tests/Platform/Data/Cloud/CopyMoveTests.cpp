@@ -1,4 +1,6 @@
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Documents/SampleDesigns.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Tests/Support/SignedIn.h"
@@ -66,9 +68,30 @@ extern "C" __attribute__((visibility("default"))) int fdatasync(int file) {
 
 namespace {
 
-class CopiedFolder : public testing::Test, protected Tests::SignedIn {};
+class SlowDisk : public testing::Test, protected Tests::SignedIn {
+protected:
+    ~SlowDisk() { Disk::current.store(nullptr); }
 
-TEST_F(CopiedFolder, IsFlushedOnceAndTogetherBeforeTheProjectListsIt) {
+    /// Returns the number of designs in the folder, including configurations. Expects that each of them was
+    /// flushed exactly once before the database.
+    std::size_t flushedDesigns(const HString& folder) const {
+        auto items = service.items(folder);
+        for (const Store::Item& item : std::vector(items)) {
+            for (const auto& [row, member] : Store::configurationsOf(item.id))
+                items.push_back(member);
+        }
+        for (const Store::Item& item : items) {
+            const auto content = service.content(item.tipVersionId());
+            EXPECT_EQ(disk->flushes(content), 1u) << item.name;
+            EXPECT_GE(disk->flushes(content.parent_path()), 1u) << item.name;
+        }
+        return items.size();
+    }
+
+    const std::shared_ptr<Disk> disk = std::make_shared<Disk>();
+};
+
+TEST_F(SlowDisk, FlushesACopiedFolderOnceAndTogetherBeforeTheProjectListsIt) {
     Status status;
     const auto samples = makeSampleDesigns(Tests::newFolder(), status, SampleLineages::own);
     const HString source = ownFolder(), target = ownFolder();
@@ -88,25 +111,45 @@ TEST_F(CopiedFolder, IsFlushedOnceAndTogetherBeforeTheProjectListsIt) {
     }
     auto& browser = *CloudBrowser::Browser::get();
     const IString destination = browser.getCachedFolderById(target)->mergedProjectJson().toIString();
-    const auto disk = std::make_shared<Disk>();
     Disk::current.store(disk);
     const Status copied = browser.doCopyMove(false, R"([{"id": ")" + source + R"("}])", destination);
     Disk::current.store(nullptr);
     ASSERT_TRUE(copied.isOk()) << ToHString(copied.toString());
-
-    auto copies = service.items(service.folders(target).at(0).id);
-    ASSERT_EQ(copies.size(), rounds * samples.size());
-    for (const Store::Item& copy : std::vector(copies)) {
-        for (const auto& [row, member] : Store::configurationsOf(copy.id))
-            copies.push_back(member);
-    }
-    EXPECT_GT(copies.size(), rounds * samples.size());
-    for (const Store::Item& copy : copies) {
-        const auto content = service.content(copy.tipVersionId());
-        EXPECT_EQ(disk->flushes(content), 1u) << copy.name;
-        EXPECT_GE(disk->flushes(content.parent_path()), 1u) << copy.name;
-    }
+    const HString copy = service.folders(target).at(0).id;
+    EXPECT_EQ(service.items(copy).size(), rounds * samples.size());
+    EXPECT_GT(flushedDesigns(copy), rounds * samples.size()) << "the configurations are copied too";
     EXPECT_GT(disk->mostAtOnce(), 4);
+}
+
+TEST_F(SlowDisk, FlushesTheDesignsOfAnArchiveOnceBeforeTheProjectListsThem) {
+    const auto projects = service.projects(service.hubs().at(0).id);
+    const auto samples =
+        service.items(std::ranges::find_if(projects, &Store::Project::isSample)->rootFolderId);
+    const auto assembly = std::ranges::find_if(samples, [this](const Store::Item& item) {
+        return item.extension == "v3d" && !service.references(item.tipVersionId()).empty();
+    });
+    ASSERT_NE(assembly, samples.end());
+    const auto archive = Tests::newFolder() / "assembly.v3z";
+    ASSERT_TRUE(ExportedDistributedDesignFile(archive).writeStored(assembly->id).isOk());
+
+    const HString folder = ownFolder();
+    CloudService::QueueItem item;
+    item.id = "import";
+    item.lineageUrn = Store::newLineageId();
+    item.parentFolderUrn = folder;
+    item.target = CloudService::QueueItem::Target::newItem;
+    item.arguments["isArchive"] = true;
+    item.arguments["sources"] = JSONNode("[]");
+    item.arguments["sources"].push_back(archive.string());
+    CloudService::QueuedImport import(item);
+    Disk::current.store(disk);
+    Store::Version created;
+    Status status = import.prepare();
+    if (status.isOk())
+        status += import.store(created);
+    Disk::current.store(nullptr);
+    ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
+    EXPECT_GT(flushedDesigns(folder), 1u);
 }
 
 }  // namespace

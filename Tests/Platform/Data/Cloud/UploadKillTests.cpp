@@ -5,6 +5,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Tests/Platform/Data/OtherProgram.h"
+#include "Tests/Support/SignedIn.h"
 
 #include <QtCore/QRandomGenerator>
 
@@ -71,6 +72,44 @@ TEST(OtherProgram, DISABLED_Imports) {
     Tests::waitUntil([] { return CloudFileStore::get()->numQueuedFiles() < 90; });
     std::cout << "@on their way" << std::endl;
     Ks::waitFor([] { return false; }, 60000);
+}
+
+/// Prints whether the cached designs are complete, then downloads all designs again and again.
+TEST(OtherProgram, DISABLED_Downloads) {
+    const HString folder = goOn();
+    auto* const service = Ks::LocalService::get();
+    auto* const store = CloudFileStore::get();
+    bool isWhole = !std::filesystem::exists(store->cacheDirectory() / ".new");
+    for (const auto& file : store->files()) {
+        if (std::filesystem::exists(file.localPath))
+            isWhole &= Ks::FileUtil::readTextFile(file.localPath) ==
+                       Ks::FileUtil::readTextFile(service->content(file.versionUrn));
+    }
+    std::vector<HString> versions;
+    for (const auto& item : service->items(folder))
+        versions.push_back(item.tipVersionId());
+    const auto content = Tests::dataFolder() / "content";
+    for (unsigned i = unsigned(versions.size()); i < 40; ++i) {
+        Ks::FileUtil::writeFile(content, Tests::contentOf(100'000 + i));
+        Ks::Store::Version created;
+        service->addVersion({.folderId = folder, .name = std::to_string(i), .file = content}, created);
+        versions.push_back(created.id);
+    }
+    std::cout << (isWhole ? "@whole" : "@damaged") << std::endl;
+    for (;;) {
+        Tests::clearCache();
+        store->downloadVersions(versions);
+    }
+}
+
+TEST(DownloadProcesses, KillingTheProgramLeavesNoHalfDesignInTheCache) {
+    const auto folder = Tests::newFolder();
+    const int kills = std::max(2, qEnvironmentVariable("VELTRA_KILLS", "20").toInt() / 4);
+    for (int i = 0; i < kills; ++i) {
+        Tests::OtherProgram program("Downloads", folder);
+        ASSERT_EQ(program.line(), "whole");
+        std::this_thread::sleep_for(std::chrono::milliseconds(QRandomGenerator::global()->bounded(300)));
+    }
 }
 
 TEST(UploadProcesses, ImportedFilesArriveOnceAlthoughTheProgramIsKilled) {

@@ -250,6 +250,24 @@ TEST_F(WorkingTogether, the_notice_of_a_newer_version_opens_it) {
     EXPECT_THAT(notices(), Not(HasSubstr("now shows Home"))) << "the design was only reopened";
 }
 
+TEST_F(WorkingTogether, a_colleague_who_goes_on_editing_does_not_hide_what_she_has_saved) {
+    const auto link = [] {
+        for (const auto& notice : Ks::NotificationStore::get()->getNotifications()) {
+            if (notice.id == L"designUsedByOthers")
+                return notice.linkText;
+        }
+        return Ks::IString();
+    };
+    colleague(L"reserve");
+    EXPECT_EQ(link(), L"Save As");
+    colleague(L"save");
+    waitUntil([] { return notices().find("newer changes") != std::string::npos; });
+    EXPECT_THAT(notices(), HasSubstr("Robin Berg is editing"));
+    EXPECT_EQ(link(), L"Open Latest Version");
+    edit();
+    EXPECT_EQ(link(), L"Save As") << "the changes can't be kept in another way";
+}
+
 TEST_F(WorkingTogether, the_notice_of_a_trashed_folder_restores_it) {
     run(L"Store.Colleague move Hinge Parts");
     colleague(L"trashFolder");
@@ -486,10 +504,16 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     online(true);
     EXPECT_EQ(avatarsOn(open), 0u);
     Ku::SessionMgr::documentSession(open)->activateDocument();
-    colleague(L"open");
-    EXPECT_THAT(notices(), HasSubstr("Multiple project members"));
-    colleague(L"close");
-    EXPECT_THAT(notices(), Not(HasSubstr("Multiple project members")));
+    const std::function<void()> ends[] = {[] { colleague(L"close"); }, [] { online(false); },
+                                          [] { colleague(L"reserve"); }};
+    for (const auto& end : ends) {
+        colleague(L"open");
+        EXPECT_THAT(notices(), HasSubstr("Multiple project members"));
+        end();
+        EXPECT_THAT(notices(), Not(HasSubstr("Multiple project members"))) << &end - ends;
+        colleague(L"close");
+        online(true);
+    }
 
     run(L"Dashboard.OpenAttachmentCmd " + lampDrawing);
     for (const std::size_t expected : {0u, 1u}) {

@@ -158,7 +158,7 @@ TEST_F(Dashboard, ADropInsertsTheDesignOrSaysWhyNot) {
     open(sample.id);
     EXPECT_TRUE(drop(payload, qApp))
         << "the drop must be accepted: the command reports later why it can't insert the design";
-    expectBox(L"read-only");
+    expectBox(L"is a sample");
 
     Document* const design = newDesign(L"Housing");
     EXPECT_FALSE(drop(payload, nullptr)) << "data from another program must be refused";

@@ -470,7 +470,7 @@ TEST_F(CloudDocuments, are_not_opened_when_the_user_has_waited_long_enough) {
     QTimer look;
     QObject::connect(&look, &QTimer::timeout, [] {
         for (QWidget* window : QApplication::topLevelWidgets()) {
-            if (window->objectName() == "DownloadProgress" && window->isVisible())
+            if (window->objectName() == "LongWorkProgress" && window->isVisible())
                 window->findChild<QAbstractButton*>("cancel")->click();
         }
     });

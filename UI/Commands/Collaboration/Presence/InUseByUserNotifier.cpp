@@ -9,41 +9,48 @@
 namespace Ku::Commands {
 
 /// Warns the user while others have the same design open.
-class InUseByUserNotifier : public Ks::DocumentEventSite, public Ks::InUseByEventSite {
+class InUseByUserNotifier : Ks::DocumentEventSite, Ks::InUseByEventSite, Ks::ReservationEventSite {
 public:
     InUseByUserNotifier() {
         Ks::DocumentEventSource::get()->subscribe(this);
         Ks::InUseByEventSource::get()->subscribe(this);
+        Ks::ReservationEventSource::get()->subscribe(this);
     }
 
 private:
-    void documentPostActivate(Ks::DocumentEvent& event) override {
-        isShared(event.document()) ? notify() : withdraw();
-    }
-    void documentPromotedForReadWrite(Ks::DocumentEvent& event) override {
-        if (isShared(event.document()))
-            notify();
-    }
+    void documentPostActivate(Ks::DocumentEvent&) override { follow(true); }
+    void documentPromotedForReadWrite(Ks::DocumentEvent&) override { follow(true); }
+    void onReserved(Ks::ReservationEvent&) override { follow(false); }
+    void onKeptOffline(Ks::ReservationEvent&) override { follow(false); }
     void inUseByUpdate(Ks::InUseByEvent& event) override {
-        const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
-        const Ks::Document* const document = session ? session->document() : nullptr;
-        const Ks::Asset* const inPlace = Ks::EIPMgr::get()->editingAsset(document);
-        if (becameShared(event, document) || (inPlace && becameShared(event, inPlace->document())))
-            notify();
-        else if (!isShared(document) && !(inPlace && isShared(inPlace->document())))
-            withdraw();
+        // Only the second user of a design is reported, not further ones.
+        follow(std::ranges::any_of(shownDesigns(), [&event](const Ks::HString& lineage) {
+            const auto change = event.changes.find(lineage);
+            return change != event.changes.end() && change->second.before.size() == 1 && isShared(lineage);
+        }));
     }
 
-    static bool isShared(const Ks::Document* document) {
-        const Ks::HString lineage = document ? Ks::ToHString(document->lineageUrl()) : "";
+    /// The lineages of the active design and, during Edit in Place, of the component that is edited.
+    static std::vector<Ks::HString> shownDesigns() {
+        const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
+        if (!session)
+            return {};
+        std::vector designs{Ks::ToHString(session->document()->lineageUrl())};
+        if (const Ks::Asset* const inPlace = Ks::EIPMgr::get()->editingAsset(session->document()))
+            designs.push_back(Ks::ToHString(inPlace->document()->lineageUrl()));
+        return designs;
+    }
+
+    static bool isShared(const Ks::HString& lineage) {
         return Ks::CollaborationDataStore::get()->getInUseByData(lineage).size() > 1 && !isReserved(lineage);
     }
 
-    /// Whether a second user has opened the design. Further users aren't reported.
-    static bool becameShared(const Ks::InUseByEvent& event, const Ks::Document* document) {
-        const auto change = event.changes.find(document ? Ks::ToHString(document->lineageUrl()) : "");
-        return change != event.changes.end() && change->second.now.size() >= 2 &&
-               change->second.before.size() == 1 && !isReserved(change->first);
+    /// Removes the notice when it is no longer true. With `isNews`, shows it if it is true.
+    static void follow(bool isNews) {
+        if (std::ranges::none_of(shownDesigns(), isShared))
+            withdraw();
+        else if (isNews)
+            notify();
     }
 
     /// The notice says that the first user who edits the design will reserve it. So it isn't shown if the

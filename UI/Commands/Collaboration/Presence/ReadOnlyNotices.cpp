@@ -39,13 +39,17 @@ Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& st
     // saved. The upload shows its own notice when other people's work holds it up.
     if (isBlocked(document) && state.has(Ks::DesignState::waitingForUpload) && !document->isDirty())
         return {};
+    const Ks::IString newer =
+        overtaken ? L" " + localizedString("NewerChangesToIt", "There are newer changes to it.")
+                  : Ks::IString();
     if (document->isReadOnly(ROType::locked))
-        return Utils::lockedText(document);
+        return Utils::lockedText(document) + newer;
     if (document->isReadOnly(ROType::reserved))
-        return localizedString(
-            "ReservedByColleague",
-            "%1% is editing <b>%2%</b>. Until it is released, you can keep your changes with Save As only.",
-            Utils::reservationHolder(document), shownName(document));
+        return localizedString("ReservedByColleague",
+                               "%1% is editing <b>%2%</b>. Until it is released, you can keep your changes "
+                               "with Save As only.",
+                               Utils::reservationHolder(document), shownName(document)) +
+               newer;
     const bool isInTrash = state.main() == Ks::DesignState::inTrash;
     if (isInTrash && state.mayRestore)
         return localizedString("DesignInTrash",
@@ -195,11 +199,12 @@ private:
         bool operator==(const Reason&) const = default;
     };
 
-    static Reason reasonOf(const Ks::Document* document, const Ks::DesignState& state) {
+    static Reason reasonOf(const Ks::Document* document, const Ks::DesignState& state, bool overtaken) {
+        const int newerVersion = overtaken ? state.latestVersion : 0;
         if (document->isReadOnly(ROType::locked))
-            return {Ks::DesignState::locked};
+            return {Ks::DesignState::locked, {}, newerVersion};
         if (document->isReadOnly(ROType::reserved))
-            return {Ks::DesignState::reserved, state.holder};
+            return {Ks::DesignState::reserved, state.holder, newerVersion};
         if (state.isMissing())
             return {state.main()};
         return {Ks::DesignState::newerVersion, {}, state.latestVersion};
@@ -207,8 +212,41 @@ private:
 
     static bool isShownWithOtherText(const Ks::NotificationInfo& notice) {
         return std::ranges::any_of(Ks::NotificationStore::get()->getNotifications(), [&](const auto& shown) {
-            return shown.id == notice.id && shown.message != notice.message;
+            return shown.id == notice.id &&
+                   (shown.message != notice.message || shown.linkText != notice.linkText);
         });
+    }
+
+    /// Adds the link that helps most.
+    static void addLink(Ks::NotificationInfo& notice, const Ks::Document* document,
+                        const Ks::DesignState& state, bool overtaken) {
+        if (state.isHelpedBy(Ks::DesignState::Remedy::restore)) {
+            notice.linkText = localizedString("RestoreDesign", "Restore");
+            notice.linkAction = [design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
+                if (design)
+                    MissingXRefDIUtil::restoreLater(design.get(), {Ks::ToHString(design->lineageId())});
+            };
+            return;
+        }
+        // The commands below work on the active design, so the link first opens the component in a tab.
+        if (document == editedInPlace()) {
+            notice.linkText = CyclonOpenAttachmentCmdDef::info()->name();
+            notice.linkAction = [lineage = document->lineageId()] {
+                auto context = CommandContext::activeContext(CommandContext::programCode);
+                context.addArgument(CyclonOpenAttachmentCmdDef::fileUri(), lineage);
+                CommandDefinitionMgr::get()->executeCommand(CyclonOpenAttachmentCmdDef::info()->key(),
+                                                            context);
+            };
+            return;
+        }
+        // Without changes there is nothing to keep, and the user rather wants to see what others have saved.
+        const bool keepsChanges = isBlocked(document) && (document->isDirty() || !overtaken);
+        const Ks::IString command = state.isInTrash() || keepsChanges ? CyclonSaveAsCmdDef::info()->key()
+                                                                      : L"CyclonRefreshDocumentCommand";
+        if (const auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(command)) {
+            notice.linkText = definition->info()->name();
+            notice.linkUrl = L"executeCommand/" + command;
+        }
     }
 
     void show(const Ks::Document* document) {
@@ -221,45 +259,20 @@ private:
         const bool isOvertaken = document && !isInPlace && Ks::EarlierVersions::isOutdated(*document);
         if (document)
             notice.message = whatOthersDo(document, state, isOvertaken);
-        const Reason reason = notice.message.empty() ? Reason() : reasonOf(document, state);
+        const bool isNeeded = !notice.message.empty();
+        if (isNeeded)
+            addLink(notice, document, state, isOvertaken);
+        const Reason reason = isNeeded ? reasonOf(document, state, isOvertaken) : Reason();
         // A notice that the user has closed isn't shown again only because the design has a new name.
         if (std::exchange(told_[about_], reason) == reason && !isShownWithOtherText(notice))
             return;
-        if (notice.message.empty()) {
+        if (!isNeeded) {
             Ks::NotificationStore::get()->deleteNotification(notice.id);
             return;
         }
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.heading = localizedString("DesignCollaboration", "Design Collaboration");
-        if (state.isHelpedBy(Ks::DesignState::Remedy::restore)) {
-            notice.linkText = localizedString("RestoreDesign", "Restore");
-            notice.linkAction = [design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
-                if (design)
-                    MissingXRefDIUtil::restoreLater(design.get(), {Ks::ToHString(design->lineageId())});
-            };
-            Ks::NotificationStore::get()->createNotification(notice);
-            return;
-        }
-        // The commands below work on the active design, so the link first opens the component in a tab.
-        if (isInPlace) {
-            notice.linkText = CyclonOpenAttachmentCmdDef::info()->name();
-            notice.linkAction = [lineage = document->lineageId()] {
-                auto context = CommandContext::activeContext(CommandContext::programCode);
-                context.addArgument(CyclonOpenAttachmentCmdDef::fileUri(), lineage);
-                CommandDefinitionMgr::get()->executeCommand(CyclonOpenAttachmentCmdDef::info()->key(),
-                                                            context);
-            };
-            Ks::NotificationStore::get()->createNotification(notice);
-            return;
-        }
-        const Ks::IString command = state.isInTrash() || isBlocked(document)
-                                        ? CyclonSaveAsCmdDef::info()->key()
-                                        : L"CyclonRefreshDocumentCommand";
-        if (const auto* definition = CommandDefinitionMgr::get()->findCommandDefinitionById(command)) {
-            notice.linkText = definition->info()->name();
-            notice.linkUrl = L"executeCommand/" + command;
-        }
         Ks::NotificationStore::get()->createNotification(notice);
     }
 

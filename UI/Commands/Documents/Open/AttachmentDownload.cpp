@@ -83,11 +83,15 @@ std::filesystem::path AttachmentOpening::cachedPath() {
     return found;
 }
 
-Ks::IString AttachmentOpening::nameForPeople() const {
+Ks::IString AttachmentOpening::name() const {
     if (file)
-        return Ks::Strings::sanitizeName(Ks::ToIString(file->name()));
+        return Ks::ToIString(file->name());
     const auto cached = CloudFileStore::get()->fileById(Ks::ToHString(uri));
-    return Ks::Strings::sanitizeName(cached ? cached->name : Ks::ToIString(Ks::toPath(uri).stem()));
+    return cached ? cached->name : Ks::ToIString(Ks::toPath(uri).stem());
+}
+
+Ks::IString AttachmentOpening::nameForPeople() const {
+    return Ks::Strings::sanitizeName(name());
 }
 
 eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
@@ -145,7 +149,6 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
             "The referenced design can't be found at this time. \nIf this problem persists, please "
             "contact %1% support.",
             Ks::ToIString(Ks::Services::ApplicationEditionService::get()->productNameWithVersion()));
-        showProgress(false);
         MessageBox::error(message);
         status.addError(message);
         status.reported(true);
@@ -167,7 +170,6 @@ bool AttachmentOpening::isBlockedDrawing() const {
         if (reason && Ks::DesignState(*reason).isDeleted())
             continue;
         const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
-        showProgress(false);
         Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
             1, design, reason.value_or(Ks::MissingXRefUtil::MissingLinkData()), Ks::ToIString(itemId),
             relationship.getToUrn());
@@ -197,16 +199,13 @@ bool AttachmentOpening::isBlockedDesign() const {
     if (unreachable.empty())
         return false;
     Ks::CloudBrowser::BlockedReferences blocked;
-    showProgress(false);
     const Ks::Status answer = Ks::CloudBrowser::BlockedReferences::find(itemId, blocked);
     if (Ks::LongWork::wasCancelled(answer)) {
         status += answer;
         return true;
     }
-    if (answer.isError() || !blocked.anyToRegain()) {
-        showProgress(true);
+    if (answer.isError() || !blocked.anyToRegain())
         return false;
-    }
     constexpr int openDesign = 1;
     Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showAccessBlockedDialog(
         openDesign, nameForPeople(), itemId, int(root->relationships().size()), unreachable, {}, "ACTUAL");
@@ -285,12 +284,9 @@ bool AttachmentOpening::askLatestNotYetAvailable() const {
         box.addButton(MessageBox::ok, true);
     if (operation != L"Reload")
         box.addButton(MessageBox::cancel);
-    showProgress(false);
     const int answer = box.show();
-    if (offersPrevious && answer == 0) {
-        showProgress(true);
+    if (offersPrevious && answer == 0)
         return true;
-    }
     if (operation == L"ReloadAll" && answer != 0)
         status.addError(L"CancelOperation", "CancelOperation");
     status.addError(localizedString("OpenPreviousVersion", "Cannot open latest version"));

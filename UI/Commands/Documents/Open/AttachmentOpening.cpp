@@ -25,7 +25,6 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
-#include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
@@ -34,12 +33,6 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Documents/Open/OtherTeams.h"
 #include "UI/Commands/Support/Localized.h"
-
-#include <QtCore/QTimer>
-#include <QtWidgets/QLabel>
-#include <QtWidgets/QProgressBar>
-#include <QtWidgets/QPushButton>
-#include <QtWidgets/QVBoxLayout>
 
 namespace Ku::Commands {
 
@@ -111,61 +104,13 @@ void explainMissingFile(const AttachmentOpening& opening) {
     fail(opening.status, message);
 }
 
-/// Shows that a download takes some time, and lets the user cancel it.
-class DownloadProgress : public QTFrameWindow {
-public:
-    explicit DownloadProgress(const AttachmentOpening& opening) {
-        setObjectName("DownloadProgress");
-        setWindowTitle(text("OpeningDocument", "Opening Document..."));
-        setMinimumWidth(360);
-        setModal(true);
-        auto* const column = new QVBoxLayout(this);
-        column->setContentsMargins(24, 20, 24, 20);
-        column->setSpacing(12);
-        auto* const heading = new QLabel(windowTitle());
-        heading->setProperty("look", "title");
-        auto* const bar = new QProgressBar;
-        bar->setRange(0, 0);
-        bar->setTextVisible(false);
-        auto* const cancel = new QPushButton(text("Cancel", "Cancel"));
-        cancel->setObjectName("cancel");
-        cancel->setAutoDefault(false);
-        column->addWidget(heading);
-        auto* const name = new QLabel(Ks::toQString(opening.nameForPeople()));
-        name->setTextFormat(Qt::RichText);
-        column->addWidget(name);
-        column->addWidget(bar);
-        column->addWidget(cancel, 0, Qt::AlignRight);
-        setupUI();
-        connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
-        connect(this, &QDialog::rejected, [this] {
-            cancelled_ = true;
-            CloudFileStore::get()->cancelDownload();
-        });
-        delay_.setSingleShot(true);
-        // Long work has a window of its own, which this one must not cover.
-        connect(&delay_, &QTimer::timeout, this,
-                [this] { Ks::LongWork::isRunning() ? delay_.start() : show(); });
-        static const auto* const hidden = Ks::UniqueString::find("hideProgress", true);
-        isWanted_ = !opening.context || !opening.context->hasArgument(hidden);
-        follow(true);
-    }
-    bool isCancelled() const { return cancelled_; }
-    /// Shows the dialog after a second. Without a download, hides it, so that it doesn't cover a question to
-    /// the user.
-    void follow(bool isDownloading) {
-        if (isDownloading && isWanted_)
-            return delay_.start(1000);
-        delay_.stop();
-        hide();
-    }
-
-private:
-    static QString text(const char* key, const char* english) { return localizedQString(key, english); }
-    const Ks::OperationInterrupter interrupter_;
-    bool cancelled_ = false, isWanted_ = false;
-    QTimer delay_;
-};
+/// The title of the progress window, which a caller can do without.
+Ks::IString progressTitle(const AttachmentOpening& opening) {
+    static const auto* const hidden = Ks::UniqueString::find("hideProgress", true);
+    return opening.context && opening.context->hasArgument(hidden)
+               ? Ks::IString()
+               : localizedString("OpeningDocument", "Opening Document...") + L" " + opening.name();
+}
 
 void tellCancelled(const AttachmentOpening& opening) {
     const Ks::IString message =
@@ -182,7 +127,7 @@ void tellCancelled(const AttachmentOpening& opening) {
 
 /// Downloads the design or finds it in the cache. Returns false when it isn't available, with the reason in
 /// `status`.
-bool download(AttachmentOpening& opening, bool offline) {
+bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Series& progress) {
     // Checked first, since the cache may still contain a deleted design.
     if (!offline && opening.file && isOnlyInTrash(opening.file->lineageUrn())) {
         opening.requestInfo->setResponseInfo(
@@ -195,11 +140,7 @@ bool download(AttachmentOpening& opening, bool offline) {
         opening.path = opening.cachedPath();
     if (opening.path.empty() && !offline) {
         const OpenDocumentUtil::OpeningSession session;
-        DownloadProgress progress(opening);
-        opening.showProgress = [shown = QPointer(&progress)](bool isDownloading) {
-            if (shown)
-                shown->follow(isDownloading);
-        };
+        const Ks::OperationInterrupter interrupter;
         const auto code = Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG()
                                                            : opening.prepareForLegacyOpen();
         if (!session.goesOn(opening.status))
@@ -557,7 +498,10 @@ Ks::Document* runOpening(AttachmentOpening& opening, bool loadOffline, bool visi
         return recovered;
 
     std::error_code error;
-    if (!download(opening, loadOffline || std::filesystem::exists(Ks::toPath(opening.uri), error))) {
+    // The download and the reading of the files have one progress window together.
+    std::optional<const Ks::LongWork::Series> progress(progressTitle(opening));
+    if (!download(opening, loadOffline || std::filesystem::exists(Ks::toPath(opening.uri), error),
+                  *progress)) {
         reportMissingFile(opening);
         return nullptr;
     }
@@ -568,6 +512,7 @@ Ks::Document* runOpening(AttachmentOpening& opening, bool loadOffline, bool visi
 
     prepareAccess(opening);
     Ks::Document* const document = openFile(opening, visible);
+    progress.reset();
     if (!document || opening.status.isError()) {
         explainFailure(opening);
         tracker.setError(opening.uri, "CyclonOpenDownloadedDocumentError");

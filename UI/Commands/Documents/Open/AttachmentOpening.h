@@ -32,7 +32,8 @@ struct AttachmentOpening {
     /// The second one is only used while `openWithRGEnabled` is off.
     Ks::eDownloadStatus prepareForOpenWithRG();
     Ks::eDownloadStatus prepareForLegacyOpen();
-    /// Returns the name that the user knows, escaped for rich text.
+    /// Returns the name that the user knows. The second one is escaped for rich text.
+    Ks::IString name() const;
     Ks::IString nameForPeople() const;
 
     const Ks::IString uri;
@@ -53,9 +54,6 @@ struct AttachmentOpening {
     /// doesn't want it, the next member has its path.
     bool recoveryChecked = false;
     Ks::IString declinedRecoveryFile;
-    /// Called with false before the user is asked something, so that the progress dialog doesn't cover the
-    /// question, and with true if the opening goes on after it.
-    std::function<void(bool)> showProgress = [](bool) {};
 
 private:
     bool isBlockedDrawing() const;

@@ -154,7 +154,7 @@ TEST_F(Opening, ThePreviousVersionCanBeCancelledLikeTheNewest) {
     QTimer look;
     QObject::connect(&look, &QTimer::timeout, [] {
         for (QWidget* window : QApplication::topLevelWidgets()) {
-            if (window->objectName() == "DownloadProgress" && window->isVisible())
+            if (window->objectName() == "LongWorkProgress" && window->isVisible())
                 window->findChild<QAbstractButton*>("cancel")->click();
         }
     });
