@@ -96,9 +96,9 @@ public:
     virtual bool setFileStatus(std::string_view id, int status);
     virtual void addRecentItemToTop(const HString& id);
 
-    /// Returns the ids of the folders from the root to the one that the data panel shows. Returns false when
-    /// the panel shows no folder, or when its project is archived, closed to the user or rejected by
-    /// `filter`.
+    /// Returns the ids of the folders from the root to the one that the data panel shows or, while it is
+    /// closed, has shown last. Returns false when that was no folder, or when its project is archived, closed
+    /// to the user or rejected by `filter`.
     using GroupFilter = std::function<bool(const std::shared_ptr<Group>&)>;
     virtual bool getcurrentPath(std::vector<HString>& ids, const GroupFilter& filter = {});
     virtual void setCurrentFolderPath(const std::vector<HString>& ids);

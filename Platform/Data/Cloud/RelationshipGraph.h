@@ -62,8 +62,8 @@ public:
     const HString& getToUrn() const { return toUrn_; }
     const Store::Reference& reference() const { return reference_; }
     bool isMissingXRef() const { return missing_; }
-    /// `name` is "toDocDisplayName", "type" or the attribute below. The value of that attribute is "not
-    /// found" for a missing reference, otherwise empty.
+    /// `name` is "toDocDisplayName", "type" (the kind of the reference) or the attribute below. The value of
+    /// that attribute is "not found" for a missing reference, otherwise empty.
     HString attributeValue(std::string_view name) const;
     static constexpr const char* unresolvedLinkReasonAndDetailsAttribute() { return "unresolvedLinkReason"; }
 

@@ -31,8 +31,8 @@ inline const Result erasingRefused{1, L"This command is not supported in Product
 void reloadPanel();
 /// The address of the panel's page.
 Ks::IString pageUrl();
-/// Replaces the panel's page by another address or file. An empty text restores the installed page. Has no
-/// effect in production installations.
+/// Replaces the panel's page by another address or file, and reloads the panel. An empty text restores the
+/// installed page, which production installations always load.
 void overridePage(const Ks::IString& page);
 
 /// Reports the progress of a long command to the text-command window and to the listeners of text commands.

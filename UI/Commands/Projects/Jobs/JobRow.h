@@ -31,7 +31,8 @@ struct JobRow {
     /// The job's error message without its code: the reason for the failure. If the translation of a file has
     /// failed with a report, the id of the report's file.
     Ks::IString failure;
-    /// The upload was aborted. The message about it then shows `failure` alone, without a general text.
+    /// A saved design couldn't be uploaded, and isn't tried again. The message about it then shows `failure`
+    /// alone, without a general text.
     bool isAborted = false;
 
     bool operator==(const JobRow&) const = default;
