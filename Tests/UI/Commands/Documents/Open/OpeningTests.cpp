@@ -6,7 +6,9 @@
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignExperience.h"
@@ -187,6 +189,21 @@ TEST_F(Opening, CancellingTheDownloadOfTheNewestVersionNeedsNoMessage) {
     EXPECT_FALSE(allAnswered()) << "there was a message";
     EXPECT_TRUE(shown());
     run("Store.Answers good");
+}
+
+TEST_F(Opening, DrawsAPictureAgainThatAPowerFailureHasCutOff) {
+    const HString lever = ToHString(design("Lever")->lineageId());
+    closeAll();
+    const auto file = CloudFileStore::get()->fileById(lever)->localPath;
+    for (const bool isOffline : {false, true}) {
+        FileUtil::writeFile(std::filesystem::path(file).replace_extension("png"), "");
+        OfflineFileCache::get()->offlineStatus(isOffline ? OfflineFileCache::offline
+                                                         : OfflineFileCache::online);
+        EXPECT_TRUE(open(lever));
+        EXPECT_FALSE(CloudService::pictureBeside(file).empty()) << isOffline;
+        closeAll();
+    }
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
 }
 
 TEST_F(Opening, ListsDesignsAsRecentAndFreesCancelledOnes) {
