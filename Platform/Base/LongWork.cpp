@@ -10,7 +10,6 @@
 
 #include <future>
 #include <latch>
-#include <optional>
 
 using namespace std::chrono_literals;
 
@@ -36,8 +35,18 @@ int waiting = 0;
 /// count as one piece: `busySince` is the time since which the window couldn't paint.
 Time::time_point busySince, lastEnd;
 
+/// The series that long work on the user-interface thread belongs to.
+std::shared_ptr<LongWork::Watch> series;
+
+void noteBeginning() {
+    if (const auto now = Time::now(); !series && now - lastEnd > betweenPaints)
+        busySince = now;
+}
+
+}  // namespace
+
 /// The progress window of a piece of work, or of a series of them.
-struct Watch {
+struct LongWork::Watch {
     explicit Watch(IString title) : title(std::move(title)) {}
 
     void showAfterAMoment() {
@@ -61,15 +70,6 @@ struct Watch {
     Progress progress;
     std::unique_ptr<QObject> window;
 };
-
-std::optional<Watch> series;
-
-void noteBeginning() {
-    if (const auto now = Time::now(); !series && now - lastEnd > betweenPaints)
-        busySince = now;
-}
-
-}  // namespace
 
 Progress& Progress::current() {
     thread_local Progress unwatched;
@@ -123,8 +123,15 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
 }
 
 bool LongWork::wait(const IString& title, const std::function<bool()>& done) {
-    std::optional<Watch> own;
-    Watch* const watch = !isUIThread() ? nullptr : series ? &*series : &own.emplace(title);
+    std::shared_ptr<Watch> watch, waitingSeries;
+    if (isUIThread()) {
+        waitingSeries = std::exchange(series, nullptr);
+        watch = waitingSeries ? waitingSeries : std::make_shared<Watch>(title);
+    }
+    const auto goOn = qScopeGuard([&] {
+        if (waitingSeries)
+            series = waitingSeries;
+    });
     const Progress& progress = watch ? watch->progress : Progress::current();
     constexpr int unlimited = -1;
     const bool ended = waitUnlessClosing(
@@ -137,10 +144,10 @@ bool LongWork::wait(const IString& title, const std::function<bool()>& done) {
     return ended && !progress.isCancelled();
 }
 
-LongWork::Series::Series(const IString& title) : outermost_(!series) {
+LongWork::Series::Series(const IString& title)
+    : outermost_(!series), watch_(series ? series : std::make_shared<Watch>(title)) {
     noteBeginning();
-    if (outermost_)
-        series.emplace(title);
+    series = watch_;
 }
 
 LongWork::Series::~Series() {
@@ -149,14 +156,14 @@ LongWork::Series::~Series() {
 }
 
 bool LongWork::Series::isCancelled() const {
-    return series->progress.isCancelled();
+    return watch_->progress.isCancelled();
 }
 
 void LongWork::InSteps::goOn() const {
-    if (undisturbed || !QCoreApplication::instance() || Time::now() - series->painted < series->rest)
+    if (undisturbed || !QCoreApplication::instance() || Time::now() - watch_->painted < watch_->rest)
         return;
     ++waiting;
-    series->keepPainting();
+    watch_->keepPainting();
     --waiting;
     Application::get()->wake();
 }

@@ -57,8 +57,10 @@ bool run(
 
 /// Waits until `done` returns true, without a time limit, while the user can go on working. After a moment,
 /// the progress window appears and lets him cancel. Returns false when he has cancelled or the program
-/// closes.
+/// closes. What he does meanwhile has its own progress and belongs to no series that is waiting.
 bool wait(const IString& title, const std::function<bool()>& done);
+
+struct Watch;
 
 /// While this object exists, all long work on the user-interface thread shares one progress window, even if
 /// each piece is short. Once the user cancels, all further pieces are cancelled too. A series inside another
@@ -74,6 +76,9 @@ public:
 
 private:
     const bool outermost_;
+
+protected:
+    const std::shared_ptr<Watch> watch_;
 };
 
 /// For work that has to run on the user-interface thread itself, such as a script. The work has to call

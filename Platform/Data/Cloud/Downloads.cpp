@@ -376,7 +376,8 @@ Status CloudFileStore::whyNotDownloaded() {
 
 Status CloudFileStore::notDownloaded(const IString& message) {
     const Status why = whyNotDownloaded();
-    return LongWork::wasCancelled(why) ? why : StatusCode::makeError(message + L" " + why.toString());
+    return LongWork::wasCancelled(why) ? LongWork::cancelled()
+                                       : StatusCode::makeError(message + L" " + why.toString());
 }
 
 Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {

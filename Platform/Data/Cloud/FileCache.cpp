@@ -266,7 +266,8 @@ Status FileCache::remove(const Path& file) {
 FileCache::Path FileCache::placeForIncomplete(const Path& file) {
     const Path folder = file.parent_path().parent_path() / incompleteName;
     std::error_code ignored;
-    fs::create_directory(folder, ignored);
+    // The user may have deleted the whole cache.
+    fs::create_directories(folder, ignored);
     return folder / Store::newId();
 }
 

@@ -79,3 +79,24 @@ TEST(LongWork, ASeriesOfShortPiecesShowsOneWindowAndStaysCancelled) {
     LongWork::showWith(nullptr);
     EXPECT_TRUE(piece());
 }
+
+TEST(LongWork, CancellingAWaitLeavesWhatTheUserDoesMeanwhile) {
+    LongWork::showWith([](const IString& title, Progress& progress) {
+        if (title == L"Opening")
+            progress.cancel();
+        return std::make_unique<QObject>();
+    });
+    bool isSaved = false;
+    Application::get()->tasks()->add([&] {
+        const LongWork::Series saving(L"Saving");
+        isSaved = LongWork::run(L"Writing", [](Progress&) { std::this_thread::sleep_for(700ms); }) &&
+                  !saving.isCancelled();
+    });
+    {
+        const LongWork::Series opening(L"Opening");
+        EXPECT_FALSE(LongWork::wait(L"Downloading", [] { return false; }));
+        EXPECT_TRUE(opening.isCancelled());
+    }
+    EXPECT_TRUE(isSaved);
+    LongWork::showWith(nullptr);
+}

@@ -837,6 +837,17 @@ TEST_F(CloudFiles, CancellingADownloadLeavesTheOthers) {
         << "a cancelled download must not write a file while the program closes";
 }
 
+TEST_F(CloudFiles, DownloadsFillACacheThatWasDeletedMeanwhile) {
+    const auto path = create(L"Spring");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    std::filesystem::remove_all(store->cacheDirectory());
+    auto content = CloudFileStore::contentReady;
+    EXPECT_EQ(store->downloadLatest(lineage, content), path);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(path), "one");
+}
+
 TEST_F(CloudFiles, ADownloadThatEndsWithTheSessionOpensNothing) {
     const auto path = create(L"Lever");
     const HString lineage = store->fileByPath(path)->lineageUrn;

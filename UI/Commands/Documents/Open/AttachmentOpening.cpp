@@ -418,9 +418,8 @@ void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks:
 
 void makeThumbnail(const Ks::Document& document) {
     const auto picture = Ks::toPath(document.path()).replace_extension("png");
-    std::error_code error;
     if (CloudFileStore::get()->isCloudFile(Ks::toPath(document.path())) &&
-        !std::filesystem::exists(picture, error))
+        Ks::CloudService::pictureBeside(Ks::toPath(document.path())).empty())
         Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
                                                                Ks::Strings::quote(Ks::ToIString(picture)) +
                                                                L" " + Ks::Strings::quote(document.path()));

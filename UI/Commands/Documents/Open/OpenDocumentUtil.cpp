@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -223,7 +224,7 @@ bool show(const OpenDocumentParams& params, Ks::Status& status) {
 void makeThumbnail(const Ks::IString& path) {
     const auto picture = Ks::toPath(path).replace_extension("png");
     if (Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(path)) &&
-        Ks::OfflineFileCache::get()->isOffline() && !exists(picture))
+        Ks::OfflineFileCache::get()->isOffline() && Ks::CloudService::pictureBeside(Ks::toPath(path)).empty())
         Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
                                                                Ks::Strings::quote(Ks::ToIString(picture)) +
                                                                L" " + Ks::Strings::quote(path));

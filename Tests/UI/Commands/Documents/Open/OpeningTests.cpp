@@ -6,7 +6,9 @@
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignExperience.h"
@@ -84,6 +86,22 @@ protected:
         Tests::clearCache();
         return commons;
     }
+    /// While this object exists, the user cancels everything that takes long.
+    class Impatience {
+    public:
+        Impatience() {
+            look_.callOnTimeout([] {
+                for (QWidget* window : QApplication::topLevelWidgets()) {
+                    if (window->objectName() == "LongWorkProgress" && window->isVisible())
+                        window->findChild<QAbstractButton*>("cancel")->click();
+                }
+            });
+            look_.start(100);
+        }
+
+    private:
+        QTimer look_;
+    };
     /// Returns whether the dialog for public links was shown.
     static bool share(const HString& lineage) {
         bool wasShown = false;
@@ -151,19 +169,41 @@ TEST_F(Opening, ThePreviousVersionCanBeCancelledLikeTheNewest) {
         SlowFromHere() { Ku::MessageBoxEventSource::get()->subscribe(this); }
         void messageBoxShown(Ku::MessageBoxEvent&) override { run("Store.Answers slow 600000 download"); }
     } question;
-    QTimer look;
-    QObject::connect(&look, &QTimer::timeout, [] {
-        for (QWidget* window : QApplication::topLevelWidgets()) {
-            if (window->objectName() == "LongWorkProgress" && window->isVisible())
-                window->findChild<QAbstractButton*>("cancel")->click();
-        }
-    });
-    look.start(100);
+    const Impatience impatience;
     run("Test.Answer \"Open Previous\"");
     EXPECT_FALSE(open(lever));
     EXPECT_THAT(notices(), HasSubstr("has been manually canceled"));
     run("Store.Answers good");
     run("Store.Processing Lever /done");
+}
+
+TEST_F(Opening, CancellingTheDownloadOfTheNewestVersionNeedsNoMessage) {
+    design("Lever");
+    run("Store.Colleague save Lever");
+    run("Store.Answers slow 600000 download");
+    run("Test.Answer OK");
+    {
+        const Impatience impatience;
+        EXPECT_EQ(attempt("Commands.Start CyclonRefreshDocumentCommand").code, 1);
+    }
+    EXPECT_FALSE(allAnswered()) << "there was a message";
+    EXPECT_TRUE(shown());
+    run("Store.Answers good");
+}
+
+TEST_F(Opening, DrawsAPictureAgainThatAPowerFailureHasCutOff) {
+    const HString lever = ToHString(design("Lever")->lineageId());
+    closeAll();
+    const auto file = CloudFileStore::get()->fileById(lever)->localPath;
+    for (const bool isOffline : {false, true}) {
+        FileUtil::writeFile(std::filesystem::path(file).replace_extension("png"), "");
+        OfflineFileCache::get()->offlineStatus(isOffline ? OfflineFileCache::offline
+                                                         : OfflineFileCache::online);
+        EXPECT_TRUE(open(lever));
+        EXPECT_FALSE(CloudService::pictureBeside(file).empty()) << isOffline;
+        closeAll();
+    }
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
 }
 
 TEST_F(Opening, ListsDesignsAsRecentAndFreesCancelledOnes) {
