@@ -143,6 +143,9 @@ public:
     /// The reason, for the user, why this thread's last download has returned no file or lacks referenced
     /// designs.
     static Status whyNotDownloaded();
+    /// An error with this message and the reason above. If the user has cancelled the download, returns
+    /// `LongWork::cancelled`, which needs no message.
+    static Status notDownloaded(const IString& message);
     /// Replaces a damaged cached file by the save that waits for its upload or, if there is none, by the same
     /// version from its project. Returns false when neither is available.
     bool fetchAgain(const Path& file);

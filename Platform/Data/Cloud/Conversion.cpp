@@ -63,9 +63,8 @@ Status convert(const Conversion& conversion, const HString& userId, const Job& j
     auto downloaded = CloudFileStore::cloudError;
     const IString source = ToIString(store.downloadVersion(conversion.versionUrn, downloaded).string());
     if (source.empty())
-        return StatusCode::makeError(StringTable::getLocalizedString("KsData", "ConversionDownload",
-                                                                     "The file can't be downloaded now.") +
-                                     L" " + CloudFileStore::whyNotDownloaded().toString());
+        return CloudFileStore::notDownloaded(StringTable::getLocalizedString(
+            "KsData", "ConversionDownload", "The file can't be downloaded now."));
     const Translator* const translator = TranslatorFileRecognizer().translator(source);
     if (!translator)
         return refusal("ConversionFormat", "Files of this kind can't be translated.");

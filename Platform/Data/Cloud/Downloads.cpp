@@ -374,6 +374,11 @@ Status CloudFileStore::whyNotDownloaded() {
         StringTable::getLocalizedString("KsData", "CheckConnection", "Check the connection and try again."));
 }
 
+Status CloudFileStore::notDownloaded(const IString& message) {
+    const Status why = whyNotDownloaded();
+    return LongWork::wasCancelled(why) ? why : StatusCode::makeError(message + L" " + why.toString());
+}
+
 Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
     struct Wanted {
         HString urn;

@@ -450,8 +450,8 @@ Document* openForReference(const HString& versionUrn, Status& status) {
         return nullptr;
     const fs::path path = fetch(versionUrn);
     if (path.empty()) {
-        status.addError(text("VersionDownload", "This version can't be downloaded now.") + L" " +
-                        CloudFileStore::whyNotDownloaded().toString());
+        status +=
+            CloudFileStore::notDownloaded(text("VersionDownload", "This version can't be downloaded now."));
         return nullptr;
     }
     auto* const documents = DocumentMgr::get();

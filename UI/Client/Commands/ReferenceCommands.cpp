@@ -31,7 +31,6 @@
 
 #include <QtCore/QDir>
 #include <QtCore/QScopeGuard>
-#include <QtGui/QGuiApplication>
 
 #include <set>
 
@@ -366,9 +365,6 @@ void fetch(const std::vector<std::shared_ptr<Ks::LinkInfo>>& missing) {
         const Ks::HString shown = Ks::EarlierVersions::shownVersion(*link, moment);
         versions.insert(Ks::Store::isVersionId(shown) ? shown : item->tipVersionId());
     }
-    // The user can go on working, so only the cursor shows that the program is busy.
-    QGuiApplication::setOverrideCursor(Qt::BusyCursor);
-    const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
     CloudFileStore::get()->downloadVersions({versions.begin(), versions.end()});
 }
 

@@ -91,14 +91,12 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     if (newest.empty()) {
         if (outcome == CloudFileStore::latestNotYetAvailable && !context.runAPIMode())
             return reloadWhatIsAvailable(*document, *open, status);
-        if (Ks::LongWork::wasCancelled(CloudFileStore::whyNotDownloaded())) {
-            status += Ks::LongWork::cancelled();
-            return;
-        }
-        const auto missing = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(lineage));
-        return status.addError(text("RefreshDownload", "The newest changes can't be downloaded now.") + L" " +
-                               (missing ? Ks::MissingXRefUtil::missingReasonAndActionUIString(*missing)
-                                        : CloudFileStore::whyNotDownloaded().toString()));
+        const Ks::IString message = text("RefreshDownload", "The newest changes can't be downloaded now.");
+        if (const auto missing = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(lineage)))
+            status.addError(message + L" " + Ks::MissingXRefUtil::missingReasonAndActionUIString(*missing));
+        else
+            status += CloudFileStore::notDownloaded(message);
+        return;
     }
 
     const Ks::OperationContextSetter reopening(Ks::OperationContext::eReopeningDocument,

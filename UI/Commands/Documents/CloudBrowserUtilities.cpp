@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Base/Thread.h"
@@ -78,10 +79,8 @@ Ks::Status download(const File& file, Ks::IString& path) {
     } catch (const std::exception& error) {
         Ks::appLog(Ks::LogType::warning, std::string("Download for an insertion: ") + error.what());
     }
-    return Ks::StatusCode::makeError(localizedString("InsertDownloadFailed",
-                                                     "\"%1%\" could not be downloaded.",
-                                                     Ks::ToIString(file.name())) +
-                                     L" " + CloudFileStore::whyNotDownloaded().toString());
+    return CloudFileStore::notDownloaded(localizedString(
+        "InsertDownloadFailed", "\"%1%\" could not be downloaded.", Ks::ToIString(file.name())));
 }
 
 }  // namespace
@@ -116,6 +115,10 @@ bool CloudBrowserUtilities::getFileNamesToInsert(const Ks::IString& title, bool&
     for (const auto& file : chosen) {
         Ks::IString path;
         const Ks::Status downloaded = download(*file, path);
+        if (Ks::LongWork::wasCancelled(downloaded)) {
+            names.resize(before);
+            return false;
+        }
         status += downloaded;
         if (downloaded.isOk())
             names.push_back(path);
