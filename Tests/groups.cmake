@@ -5,10 +5,6 @@ if(NOT CTEST_CONFIGURATION_TYPE STREQUAL "groups")
 endif()
 
 cmake_policy(VERSION 3.25)
-# This test runs in its own process, since it checks what happens at the start. So do all of ApplicationTests, which
-# start the program themselves.
-set(apart "^BatchRendering.JobsThatAKillInterruptedFailOrGoOn")
-
 set(environment "QT_QPA_PLATFORM=offscreen")
 execute_process(COMMAND env ${environment} ${program} --gtest_list_tests
     OUTPUT_VARIABLE lines ERROR_QUIET TIMEOUT 120 COMMAND_ERROR_IS_FATAL ANY)
@@ -19,7 +15,8 @@ foreach(line IN LISTS lines)
     string(STRIP "${line}" name)
     if(NOT line MATCHES "^ ")
         string(REGEX REPLACE "\\.$" "" suite ${name})
-    elseif("${suite}.${name}" MATCHES "${apart}" OR program MATCHES "/ApplicationTests$")
+    elseif(program MATCHES "/ApplicationTests$")
+        # These tests start the program themselves, so each runs in its own process.
         set_tests_properties(${suite}.${name} PROPERTIES LABELS groups)  # the test already exists
     else()
         list(APPEND together ${suite}.${name})

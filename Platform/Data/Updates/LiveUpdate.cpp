@@ -150,6 +150,14 @@ void LiveUpdateBase::run(std::function<Status()> work, std::function<void(const 
     });
 }
 
+void LiveUpdateBase::start(IUpdateNotifier* notifier) {
+    notifier_ = notifier;
+    release_.reset();
+    stage_ = Stage::none;
+    progress_ = 0;
+    major_ = userAsked_ = false;
+}
+
 void LiveUpdateBase::stop() {
     stopping_ = true;
     if (isWorking())

@@ -38,8 +38,8 @@ class LiveUpdateBase : private LiveUpdateEventSite {
 public:
     static LiveUpdateBase* get();
 
-    /// Sets the notifier, which is used until `stop`.
-    void start(IUpdateNotifier* notifier) { notifier_ = notifier; }
+    /// Sets the notifier, which is used until `stop`, and forgets what was found before.
+    void start(IUpdateNotifier* notifier);
     /// Ends the running work and waits for it. If the notifier is waiting for the user's login, the caller
     /// has to end that wait first.
     void stop();

@@ -142,7 +142,7 @@ struct BatchRenderManager::Data {
             jobs, [&](const Job& job) { return job.isLocal() == lane.isLocal && job.status() == queued; });
         return found != jobs.end() && !isShuttingDown ? &*found : nullptr;
     }
-    void load();
+    void loadOnce();
     HString add(Job job, const HString& json, Status& status);
     void wake(Lane& lane);
     void work(Lane& lane);
@@ -151,11 +151,15 @@ struct BatchRenderManager::Data {
     std::mutex mutex;
     /// The jobs, the oldest first.
     std::vector<Job> jobs;
+    bool isLoaded = false;
     Lane local{true}, service{false};
     bool isShuttingDown = false;
 };
 
-void BatchRenderManager::Data::load() {
+void BatchRenderManager::Data::loadOnce() {
+    const std::lock_guard lock(mutex);
+    if (std::exchange(isLoaded, true))
+        return;
     std::error_code ignored;
     fs::remove_all(shownFolder(), ignored);
     for (const fs::path& entry : folderEntries(folder())) {
@@ -251,12 +255,11 @@ void BatchRenderManager::Data::run(const Job& copy) {
     setStatus(*job, complete);
 }
 
-BatchRenderManager::BatchRenderManager() : data_(new Data) {
-    data_->load();
-}
+BatchRenderManager::BatchRenderManager() : data_(new Data) {}
 
 BatchRenderManager* BatchRenderManager::get() {
     static auto* instance = new BatchRenderManager;
+    instance->data_->loadOnce();
     return instance;
 }
 
@@ -389,7 +392,8 @@ void BatchRenderManager::shutDown() {
             lane->thread.join();
     }
     lock.lock();
-    data_->isShuttingDown = false;
+    data_->jobs.clear();
+    data_->isLoaded = data_->isShuttingDown = false;
 }
 
 }  // namespace Ks::BatchRender

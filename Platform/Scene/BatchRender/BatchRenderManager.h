@@ -17,6 +17,7 @@ namespace Ks::BatchRender {
 /// the address of the "Thumbnail".
 class BatchRenderManager {
 public:
+    /// At the first use, and at the first one after `shutDown`, reads the jobs of the last run.
     static BatchRenderManager* get();
     static std::filesystem::path folder();
 
@@ -49,7 +50,7 @@ public:
 
     /// Starts the jobs of the service that the last run has left unfinished, from the beginning.
     void resume();
-    /// Interrupts all jobs, and waits for their threads.
+    /// Interrupts all jobs, waits for their threads, and forgets the jobs. They stay on the disk.
     void shutDown();
 
 private:

@@ -36,6 +36,14 @@ private:
 
 class Diagnostics : public Tests::StartedProgram {
 protected:
+    /// Ends what the tests have played. It would last until the end of the process, and so for other tests.
+    void TearDown() override {
+        for (const wchar_t* line :
+             {L"Graphics.ThrottleEffect GroundShadow /off", L"Graphics.ThrottleEffect AmbientOcclusion /off",
+              L"Service.GraphicsCard"})
+            Tests::run(line);
+        StartedProgram::TearDown();
+    }
     /// The names and texts of the parts in the root of a zip file and in its folder `logs`.
     static std::string unpacked(const fs::path& file) {
         Ks::Status status;

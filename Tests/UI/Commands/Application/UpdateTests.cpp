@@ -21,6 +21,8 @@ using testing::HasSubstr;
 
 class Updates : public Tests::StartedProgram {
 protected:
+    Updates() { EXPECT_EQ(service.stage(), Stage::none) << "an update of an earlier run is still offered"; }
+
     void settle() {
         Tests::waitUntil([this] { return !service.isWorking(); });
         finishTasks();

@@ -151,6 +151,36 @@ protected:
         return page->parentWidget()->findChild<QPushButton*>("historyCommit");
     }
 
+    /// Opens an assembly with the components "Bracket" and "Pin" while "Pin" isn't available.
+    Document* openWithoutPin(const HString& assembly) {
+        closeAll();
+        Tests::clearCache();
+        run("Store.Processing Pin");
+        return open(assembly);
+    }
+    /// Starts a command that updates the active design, and closes the design's tab during the download.
+    void closeDuring(const HString& command) {
+        // After an opening, the program updates the components by itself. This has to end before there is a
+        // newer version.
+        bool isSettled = false, isClosed = false;
+        Application::get()->tasks()->add([&] { isSettled = true; }, "After the opening");
+        waitUntil([&] { return isSettled; });
+        // So each command has something to download: the missing "Pin", or a newer version of "Bracket".
+        run("Store.Processing Pin /done");
+        run("Store.Colleague save Bracket");
+        waitUntil([] { return !inserted(shown())->linkInfo()->toDocument()->isCloudTipVersion(); });
+        ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
+        Application::get()->tasks()->add(
+            [&] {
+                run("Commands.Start CloseDocumentCommand");
+                EXPECT_TRUE(service.answers("good").isOk());
+                isClosed = true;
+            },
+            "A click");
+        attempt("Commands.Start " + command);
+        ASSERT_TRUE(isClosed) << command << " must wait for a download";
+    }
+
     Document* bracket = design("Bracket");
     const HString lineage = ToHString(bracket->lineageId());
 };
@@ -649,25 +679,11 @@ TEST_F(Versions, AnUploadedVersionIsNotUndoneByTheOpenDesign) {
 }
 
 TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
-    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    const HString frame = ToHString(design("Frame", {bracket, design("Pin")})->lineageId());
     for (const char* command :
          {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand", "XRefsBUComputeCmd"}) {
-        closeAll();
-        open(frame);
-        // The command below has to download the colleague's version. The service answers only after the
-        // design was closed, so the download is still running at that moment.
-        bool isSettled = false;
-        Application::get()->tasks()->add([&] { isSettled = true; }, "After the opening");
-        waitUntil([&] { return isSettled; });
-        run("Store.Colleague save Bracket");
-        ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
-        Application::get()->tasks()->add(
-            [&] {
-                run("Commands.Start CloseDocumentCommand");
-                EXPECT_TRUE(service.answers("good").isOk());
-            },
-            "A click");
-        attempt("Commands.Start "s + command);
+        openWithoutPin(frame);
+        closeDuring(command);
         EXPECT_EQ(documents->documents(), 0) << command;
     }
 }
@@ -712,41 +728,46 @@ TEST_F(Versions, TheComponentsOfAClosedDesignAreNoLongerDownloaded) {
 }
 
 TEST_F(Versions, ATabThatIsClosedDuringADownloadLeavesTheDesignToItsAssembly) {
-    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    const HString frame = ToHString(design("Frame", {bracket, design("Pin")})->lineageId());
     const HString rig = ToHString(design("Rig", {shown()})->lineageId());
     for (const char* command :
          {"CyclonRefreshDocumentCommand", "VeltraComputeUnresolvedCommand", "XRefsBUComputeCmd"}) {
-        closeAll();
-        const Document* const assembly = open(rig);
+        const Document* const assembly = openWithoutPin(rig);
         const Document* const tab = open(frame);
-        run("Store.Colleague save Bracket");
-        waitUntil([&] { return !inserted(tab)->linkInfo()->toDocument()->isCloudTipVersion(); });
-        ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
-        Application::get()->tasks()->add(
-            [&] {
-                run("Commands.Start CloseDocumentCommand");
-                EXPECT_TRUE(service.answers("good").isOk());
-            },
-            "A click");
-        attempt("Commands.Start "s + command);
+        closeDuring(command);
         EXPECT_EQ(inserted(assembly)->linkInfo()->toDocument(), tab) << command;
         EXPECT_FALSE(SessionMgr::documentSession(tab)) << command;
         EXPECT_FALSE(tab->isDirty()) << command;
     }
 }
 
-/// Clicks in the window while the components of this design are downloaded.
+/// Clicks in the window while this design is opened and a component is downloaded for which the user has
+/// chosen a version.
 class ClickDuringOpening : DocumentEventSite {
 public:
     ClickDuringOpening(const HString& lineage, std::function<void()> click)
         : lineage_(ToIString(lineage)), click_(std::move(click)) {
         DocumentEventSource::get()->subscribe(this);
     }
+    ~ClickDuringOpening() { EXPECT_FALSE(click_) << "the design was not opened"; }
 
 private:
     void documentHalfOpened(DocumentEvent& event) override {
-        if (event.document()->lineageId() == lineage_ && click_)
-            Application::get()->tasks()->add(std::exchange(click_, {}), "A click");
+        if (event.document()->lineageId() != lineage_ || !click_)
+            return;
+        // Without its cached copy, the component has to be downloaded. The service answers only at the click.
+        for (const auto& [name, link] : event.document()->linkMgr()->allLinkInfos()) {
+            if (EarlierVersions::isPinned(*link))
+                std::filesystem::remove(
+                    CloudService::CloudFileStore::get()->fileById(ToHString(link->versionUrn()))->localPath);
+        }
+        EXPECT_TRUE(LocalService::get()->answers("slow", 60000, "download").isOk());
+        Application::get()->tasks()->add(
+            [click = std::exchange(click_, {})] {
+                EXPECT_TRUE(LocalService::get()->answers("good").isOk());
+                click();
+            },
+            "A click");
     }
     const IString lineage_;
     std::function<void()> click_;
@@ -772,14 +793,8 @@ TEST_F(Versions, AComponentThatIsOpenedWhileItsAssemblyOpensAsksAboutItsChanges)
     save(shown());
     const HString rig = ToHString(design("Rig", {shown()})->lineageId());
     closeAll();
-    bool clicked = false;
-    const ClickDuringOpening user(frame, [&] {
-        open(frame);
-        clicked = true;
-    });
+    const ClickDuringOpening user(frame, [&] { open(frame); });
     const Document* const component = inserted(open(rig))->linkInfo()->toDocument();
-    // Nothing has to be downloaded, so the click may come only after the opening.
-    waitUntil([&] { return clicked; });
     EXPECT_TRUE(SessionMgr::documentSession(component));
     EXPECT_FALSE(component->openedForReference());
 }

@@ -73,7 +73,8 @@ TEST_F(CameraCommands, AWindowIsShownWhole) {
         return QPoint(int(place.x), int(canvas->height() - place.y));
     };
     start(L"ZoomWindowViewCommand");
-    drag(onPlate(-3, 2), onPlate(3, -2), Qt::LeftButton);
+    // `onPlate` cuts fractions of a pixel off. The added pixel makes the rectangle contain the whole corner.
+    drag(onPlate(-3, 2), onPlate(3, -2) + QPoint(1, 1), Qt::LeftButton);
     const Ks::Scene::Projection after(camera().parameters(), {canvas->width(), canvas->height()});
     for (const DrGePoint3d& corner : {DrGePoint3d{-3, 2, 1}, DrGePoint3d{3, -2, 1}}) {
         const auto place = after.worldToScreen(corner);
