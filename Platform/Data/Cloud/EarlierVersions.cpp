@@ -105,18 +105,26 @@ fs::path setAside(CloudFile file) {
     return copied.isOk() && store.update(file).isOk() ? file.localPath : fs::path();
 }
 
-/// Returns the file of exactly this version; empty when it isn't available.
-fs::path fetch(const HString& versionUrn) {
+/// Returns the file of exactly this version; empty, with an error, when it isn't available.
+fs::path fetch(const HString& versionUrn, Status& status) {
     CloudFileStore& store = *CloudFileStore::get();
-    if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached))
-        return apartFromWorkingCopy(cached->localPath);
+    if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached)) {
+        const fs::path path = apartFromWorkingCopy(cached->localPath);
+        if (path.empty())
+            status.addError(text("VersionNotCopied",
+                                 "This version can't be written to this computer. Check the free space."));
+        return path;
+    }
     try {
         auto downloaded = CloudFileStore::cloudError;
         const auto file = store.fileByPath(store.downloadVersion(versionUrn, downloaded));
-        return file && file->versionUrn == versionUrn ? file->localPath : fs::path();
+        if (file && file->versionUrn == versionUrn)
+            return file->localPath;
     } catch (const std::runtime_error&) {
-        return {};
+        // The reason is added below.
     }
+    status += CloudFileStore::notDownloaded(text("VersionDownload", "This version can't be downloaded now."));
+    return {};
 }
 
 /// Returns the open document whose file would be replaced by opening this version. This is the design's
@@ -448,12 +456,9 @@ Document* openForReference(const HString& versionUrn, Status& status) {
     const StrongRef<Document> stale = overtakenBy(versionUrn);
     if (!mayClose(stale.get(), status))
         return nullptr;
-    const fs::path path = fetch(versionUrn);
-    if (path.empty()) {
-        status +=
-            CloudFileStore::notDownloaded(text("VersionDownload", "This version can't be downloaded now."));
+    const fs::path path = fetch(versionUrn, status);
+    if (path.empty())
         return nullptr;
-    }
     auto* const documents = DocumentMgr::get();
     const auto then = documents->document(path) ? nullptr : componentsOfThen(versionUrn, status);
     if (LongWork::wasCancelled(status))
