@@ -406,7 +406,7 @@ void SceneAssetAdapter::emphasize(Emphasis emphasis, std::vector<ObjectPath> pat
 void SceneAssetAdapter::applyEmphases() {
     for (const auto& node : std::exchange(marked_, {}))
         mark(*node, Emphasis::none);
-    const auto find = [this](const ObjectPath& path) {
+    const auto find = [this](const ObjectPath& path) -> ARenderNode* {
         ARenderNode* node = design_.get();
         for (const auto& entity : path.entities()) {
             // The path of the whole design contains only the instance of its root component, which has no
@@ -415,10 +415,14 @@ void SceneAssetAdapter::applyEmphases() {
             if (instance && instance->isRootComponentInstance())
                 continue;
             const auto* group = dynamic_cast<GroupNode*>(node);
-            node = nullptr;
-            for (const auto& child : group ? group->children() : std::vector<StrongRef<ARenderNode>>())
-                if (child->source() == entity.get())
-                    node = child.get();
+            if (!group)
+                return nullptr;
+            const auto& children = group->children();
+            const auto child = std::ranges::find_if(
+                children, [&](const auto& each) { return each->source() == entity.get(); });
+            if (child == children.end())
+                return nullptr;
+            node = child->get();
         }
         return node;
     };

@@ -247,7 +247,7 @@ private:
             return;
         // A saved design counts as unchanged shortly before its upload is queued. An update at this moment
         // would release its reservation too early.
-        event.document()->isDirty() ? update() : updateLater();
+        event.document()->isDirty() ? update(ToHString(event.document()->lineageId())) : updateLater();
     }
     void readOnlyStateChanged(DRSEvent& event) override {
         if (event.kind() == ROType::markedReadOnly)
@@ -300,8 +300,8 @@ private:
             Application::get()->tasks()->add([this] { waiting_ = false, update(); }, "Presence");
     }
 
-    /// Updates the open designs after an event. `lineage` is the design that has changed in the service, or
-    /// empty if it can be any of them.
+    /// Updates the open designs after an event. `lineage` is the design that has changed, here or in the
+    /// service, or empty if it can be any of them.
     void update(const HString& lineage = {}) {
         if (left_ || !service().isOpen())
             return;
@@ -360,8 +360,8 @@ private:
         running_ = false;
     }
 
-    /// The designs that the service has reported since it was last asked about them. An empty lineage stands
-    /// for all.
+    /// The designs that have changed since the service was last asked about them. An empty lineage stands for
+    /// all.
     std::set<HString> news_;
     /// The open designs that were updated at least once, by `sessionWideID`. Others were just opened.
     std::set<std::uint32_t> known_;
