@@ -87,7 +87,7 @@ bool willContainItself(const Document& document) {
     return seen.contains(ToHString(document.lineageId()));
 }
 
-fs::path setAside(CloudFile file) {
+fs::path setAside(CloudFile file, Status& status) {
     CloudFileStore& store = *CloudFileStore::get();
     for (const CloudFile& known : store.files(file.lineageUrn)) {
         if (known.versionUrn == file.versionUrn && !isWorkingCopy(known) && hasFile(known))
@@ -98,23 +98,20 @@ fs::path setAside(CloudFile file) {
     file.keepOffline = false;
     // The content comes from the service, since the working copy may contain a save that waits for its
     // upload.
-    const Status copied =
-        CloudService::copyFile(LocalService::get()->content(file.versionUrn), file.localPath);
+    Status copied = CloudService::copyFile(LocalService::get()->content(file.versionUrn), file.localPath);
     // The copy is read-only, since saves go to the working copy.
     OS::platformMakeReadOnly(file.localPath);
-    return copied.isOk() && store.update(file).isOk() ? file.localPath : fs::path();
+    if (copied.isOk())
+        copied = store.update(file);
+    status += copied;
+    return copied.isOk() ? file.localPath : fs::path();
 }
 
 /// Returns the file of exactly this version; empty, with an error, when it isn't available.
 fs::path fetch(const HString& versionUrn, Status& status) {
     CloudFileStore& store = *CloudFileStore::get();
-    if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached)) {
-        const fs::path path = apartFromWorkingCopy(cached->localPath);
-        if (path.empty())
-            status.addError(text("VersionNotCopied",
-                                 "This version can't be written to this computer. Check the free space."));
-        return path;
-    }
+    if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached))
+        return apartFromWorkingCopy(cached->localPath, status);
     try {
         auto downloaded = CloudFileStore::cloudError;
         const auto file = store.fileByPath(store.downloadVersion(versionUrn, downloaded));
@@ -319,11 +316,11 @@ bool isInWork(Document& document) {
     return !document.openedForReference() || Utility::wouldLoseChanges(&document);
 }
 
-fs::path apartFromWorkingCopy(const fs::path& cached, bool evenNewest) {
+fs::path apartFromWorkingCopy(const fs::path& cached, Status& status, bool evenNewest) {
     const auto file = CloudFileStore::get()->fileByPath(cached);
     const bool isShared = file && file->isReady() && isWorkingCopy(*file) &&
                           (evenNewest || file->versionNumber < newestVersion(file->lineageUrn));
-    return isShared ? setAside(*file) : cached;
+    return isShared ? setAside(*file, status) : cached;
 }
 
 Status checkCanBecomeLatest(Document& document) {

@@ -31,9 +31,10 @@ bool isOutdated(const Document& document);
 /// As long as he does, the newest version can't replace the open one.
 bool isInWork(Document& document);
 /// Returns the file from which a cached version can be shown. Saves and downloads change the working copy, so
-/// an earlier version in it is copied to a separate file; with `evenNewest` also the newest version. Empty
-/// when that copy can't be written. Can be called on any thread.
-std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached, bool evenNewest = false);
+/// an earlier version in it is copied to a separate file; with `evenNewest` also the newest version. Empty,
+/// with an error, when that copy can't be written. Can be called on any thread.
+std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached, Status& status,
+                                           bool evenNewest = false);
 
 /// Returns an error if the design's working copy is another document with unsaved changes, or if a component
 /// contains the design, in the version that the document shows or in the newest one.

@@ -108,7 +108,8 @@ std::unique_ptr<CloudFile> fileOf(const Store::Reference& reference, const HStri
         file = store->fileById(reference.toItemId);
     if (!apart || !isHere(file))
         return file;
-    auto copy = store->fileByPath(EarlierVersions::apartFromWorkingCopy(file->localPath, true));
+    Status ignored;
+    auto copy = store->fileByPath(EarlierVersions::apartFromWorkingCopy(file->localPath, ignored, true));
     return copy ? std::move(copy) : std::move(file);
 }
 

@@ -92,10 +92,12 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
         if (outcome == CloudFileStore::latestNotYetAvailable && !context.runAPIMode())
             return reloadWhatIsAvailable(*document, *open, status);
         const Ks::IString message = text("RefreshDownload", "The newest changes can't be downloaded now.");
-        if (const auto missing = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(lineage)))
+        const Ks::Status failure = CloudFileStore::notDownloaded(message);
+        const auto missing = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(lineage));
+        if (missing && !Ks::LongWork::wasCancelled(failure))
             status.addError(message + L" " + Ks::MissingXRefUtil::missingReasonAndActionUIString(*missing));
         else
-            status += CloudFileStore::notDownloaded(message);
+            status += failure;
         return;
     }
 

@@ -53,9 +53,10 @@ private:
     void timerEvent(QTimerEvent*) override {
         follow();
         // Between two pieces of work, a command of a running script may ask the user something. This window
-        // is hidden meanwhile.
-        const QWidget* const asking = QApplication::activeModalWidget();
-        setVisible(Ks::LongWork::isRunning() || !asking || asking == this);
+        // is hidden meanwhile, and also while there is one for work that has begun later.
+        const QWidget* const other = QApplication::activeModalWidget();
+        setVisible(!other || other == this ||
+                   (Ks::LongWork::isRunning() && !dynamic_cast<const ProgressWindow*>(other)));
     }
     void follow() {
         const double done = progress_.done();

@@ -234,7 +234,8 @@ TEST_F(Copies, OfOneVersionAreOfferedOnce) {
     const fs::path backup = backUp();
     save("two");
     waitForUploads();
-    EXPECT_FALSE(Ks::EarlierVersions::apartFromWorkingCopy(cached, true).empty());
+    Ks::Status status;
+    EXPECT_FALSE(Ks::EarlierVersions::apartFromWorkingCopy(cached, status, true).empty());
     // Keeps a recovery copy of a version that is still in the cache, as if the program had been killed before
     // it removed the version from the cache.
     ASSERT_TRUE(

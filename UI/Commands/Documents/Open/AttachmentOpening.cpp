@@ -157,7 +157,10 @@ bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Seri
         }
     }
     if (opening.isEarlierVersion()) {
-        opening.path = Ks::EarlierVersions::apartFromWorkingCopy(opening.path);
+        Ks::Status copied;
+        opening.path = Ks::EarlierVersions::apartFromWorkingCopy(opening.path, copied);
+        if (copied.isError())
+            opening.requestInfo->setResponseInfo(Ks::ToHString(copied.toString()));
         if (!opening.graph && !opening.path.empty())
             opening.graph = Ks::EarlierVersions::componentsOfThen(opening.version->urn(), opening.status);
         if (Ks::LongWork::wasCancelled(opening.status)) {
@@ -166,7 +169,7 @@ bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Seri
         }
     }
     if (opening.path.empty()) {
-        if (offline)
+        if (offline && opening.requestInfo->responseMsg.empty())
             opening.requestInfo->setResponseInfo(Ks::ToHString(
                 localizedString("OpenNotCached", "It is not on this computer. Go online to open it.")));
         explainMissingFile(opening);
