@@ -238,9 +238,12 @@ private:
         known_.erase(closed.sessionWideID());
         if (!closed.isCloud())
             return;
-        // Hundreds of unchanged components may close together with their assembly. One update is enough for
-        // all.
-        closed.openedForReference() && !closed.isDirty() ? updateLater() : update();
+        // Hundreds of unchanged components may close together with their assembly. One later update is enough
+        // for all.
+        if (!closed.openedForReference() || closed.isDirty())
+            update();
+        // Other open designs may show the closed one. Its stored state is opened for them after this event.
+        updateLater();
     }
     void onDocumentChange(DocumentChangeEvent& event) override {
         if (!event.postDirtyFlagChanged() || !event.document()->isCloud())

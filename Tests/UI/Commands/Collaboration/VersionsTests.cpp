@@ -522,6 +522,19 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     EXPECT_EQ(insertedBodies(assembly), 2);
 }
 
+TEST_F(Versions, AComponentStaysOutdatedWhenItsTabIsClosedWithoutSaving) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    const Document* const assembly = open(frame);
+    Document* const component = open(lineage);
+    run("Store.Colleague reserve Bracket");
+    addBody(component, L"Unsaved", 3);
+    run("Store.Colleague save Bracket");
+    waitUntil([&] { return !component->isCloudTipVersion(); });
+    component->close();
+    waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
+}
+
 TEST_F(Versions, UpdateReferencesReachesTheComponentsOfComponents) {
     Document* const frame = design("Frame", {bracket});
     const HString stand = ToHString(design("Stand", {bracket})->lineageId());
