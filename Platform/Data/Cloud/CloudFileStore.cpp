@@ -410,6 +410,10 @@ bool CloudFileStore::isLineageUploading(std::string_view lineageUrn) const {
     return isUploading() && isLineageQueued(lineageUrn);
 }
 
+bool CloudFileStore::isSaveQueued(const HString& lineageUrn) const {
+    return data_->queue.hasSave(lineageUrn);
+}
+
 std::map<HString, UploadQueuedFileInfo> CloudFileStore::getQueuedFileList() const {
     std::map<HString, UploadQueuedFileInfo> list;
     for (const QueueItem& item : getAllQueuedFiles()) {

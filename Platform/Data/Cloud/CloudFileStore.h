@@ -111,6 +111,9 @@ public:
     bool isLineageUploading(std::string_view lineageUrn) const;
     /// True also while the queue is stopped, for example offline.
     bool isLineageQueued(std::string_view lineageUrn) const;
+    /// Whether the design's working copy contains a save that waits for its upload. So it isn't any version
+    /// yet, although its record names the version before.
+    bool isSaveQueued(const HString& lineageUrn) const;
     std::map<HString, UploadQueuedFileInfo> getQueuedFileList() const;
     /// In the order of queueing, as with the following functions.
     std::vector<QueueItem> getAllQueuedFiles() const;

@@ -111,7 +111,7 @@ fs::path setAside(CloudFile file, Status& status) {
 fs::path fetch(const HString& versionUrn, Status& status) {
     CloudFileStore& store = *CloudFileStore::get();
     if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached))
-        return apartFromWorkingCopy(cached->localPath, status);
+        return apartFromWorkingCopy(cached->localPath, status, store.isSaveQueued(cached->lineageUrn));
     try {
         auto downloaded = CloudFileStore::cloudError;
         const auto file = store.fileByPath(store.downloadVersion(versionUrn, downloaded));
@@ -590,8 +590,9 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
             text("VersionCircle", "This version contains the open design, and can't be a part of it."));
         return nullptr;
     }
-    const bool isNewest =
-        Store::numberOfVersion(versionUrn) >= newestVersion(Store::lineageOfVersion(versionUrn));
+    const HString lineage = Store::lineageOfVersion(versionUrn);
+    const bool isNewest = Store::numberOfVersion(versionUrn) >= newestVersion(lineage) &&
+                          !CloudFileStore::get()->isSaveQueued(lineage);
     chosen->attributeValue(pinnedAttribute, isNewest ? L"" : L"true");
     chosen->versionUrn(ToIString(versionUrn));
     chosen->toPath(component->path());

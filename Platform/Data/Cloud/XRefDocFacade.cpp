@@ -1,5 +1,7 @@
 #include "Platform/Data/Cloud/XRefDocFacade.h"
 
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/Milestones.h"
@@ -59,7 +61,12 @@ int XRefDocFacade::getxRefDocCurrentVersion() const {
     // A component that couldn't be opened shows no version, so the user can choose any.
     const Document* const shown = used->toDocument();
     const IString version = used->keepsGeometry() ? used->versionUrn() : shown ? shown->url() : IString();
-    const int number = Store::numberOfVersion(ToHString(version));
+    // Nor does one with changes that haven't arrived in its project, although its URL names the version
+    // before.
+    const bool isNewer = !used->keepsGeometry() && shown &&
+                         (shown->isDirty() || (CloudService::CloudFileStore::get()->isSaveQueued(lineage_) &&
+                                               !EarlierVersions::isBesideWorkingCopy(toPath(shown->path()))));
+    const int number = isNewer ? 0 : Store::numberOfVersion(ToHString(version));
     return number > 0 ? number : -1;
 }
 

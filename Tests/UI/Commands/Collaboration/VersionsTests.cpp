@@ -1370,6 +1370,26 @@ TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
         testing::HasSubstr("contains the one that is open"));
 }
 
+TEST_F(Versions, AComponentWhoseSaveWaitsForItsUploadCanShowTheVersionBefore) {
+    Document* const assembly = design("Frame", {bracket});
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    activate(bracket);
+    addBody(bracket, L"Lug", 2);
+    run("Dashboard.SaveCmd Saved");
+    activate(assembly);
+    choose(5);
+    EXPECT_EQ(insertedBodies(assembly), 5);
+    EXPECT_EQ(bodies(bracket), 6);
+    startChooser();
+    EXPECT_FALSE(commit()) << "the frame shows this version now";
+
+    store->startUploadThreads();
+    const HString frame = save(assembly);
+    closeAll();
+    EXPECT_EQ(insertedBodies(open(frame)), 5);
+}
+
 TEST_F(Versions, AnEarlierVersionDoesNotBecomeTheLatestInsideItsOwnComponent) {
     const HString frame = ToHString(design("Frame")->lineageId());
     const auto insert = [](const HString& into, const HString& component) {

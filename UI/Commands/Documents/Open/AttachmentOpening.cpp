@@ -241,8 +241,8 @@ Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
 /// version would be shown. Returns false, with an error, when the newest version can't be opened.
 bool renewReference(const AttachmentOpening& opening, const Ks::CloudService::CloudFile& file) {
     Ks::Document* const open = Ks::DocumentMgr::get()->document(file.localPath);
-    return !open || Ks::EarlierVersions::isInWork(*open) || !opening.file ||
-           opening.file->tipVersionUrn() != file.versionUrn ||
+    return !open || open->url() == Ks::ToIString(file.versionUrn) || Ks::EarlierVersions::isInWork(*open) ||
+           !opening.file || opening.file->tipVersionUrn() != file.versionUrn ||
            Ks::EarlierVersions::openForReference(file.versionUrn, opening.status);
 }
 
