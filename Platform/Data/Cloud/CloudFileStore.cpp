@@ -414,6 +414,10 @@ bool CloudFileStore::isSaveQueued(const HString& lineageUrn) const {
     return data_->queue.hasSave(lineageUrn);
 }
 
+bool CloudFileStore::isBeingConverted(const HString& lineageUrn) const {
+    return data_->queue.isBeingConverted(lineageUrn);
+}
+
 std::map<HString, UploadQueuedFileInfo> CloudFileStore::getQueuedFileList() const {
     std::map<HString, UploadQueuedFileInfo> list;
     for (const QueueItem& item : getAllQueuedFiles()) {

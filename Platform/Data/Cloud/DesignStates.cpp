@@ -63,6 +63,8 @@ constexpr About table[] = {
     {0, Remedy::none, lockIcon, "StateDeletedConfiguration",
      "This configuration was deleted from its design. Save a copy to keep it."},
     {0, Remedy::none, lockIcon, "StateConfiguration", "It is a configuration, and changes with its design."},
+    {0, Remedy::none, lockIcon, "StateBeingConverted",
+     "You have converted it to a configured design, which waits for its upload. Open that one to change it."},
     {0, Remedy::requestAccess, lockIcon, "StateOnlyReadable",
      "You can only read it. Ask an administrator of its project for the right to save it."},
     {0, Remedy::none, lockIcon, "StateLocked",
@@ -113,6 +115,10 @@ DesignState withLocalFacts(DesignState state, const HString& lineage) {
         return DesignState(*mocked);
     state.set(DesignState::reserved, DesignStates::isReservedByOther(lineage, state.holder));
     const auto* const store = CloudFileStore::get();
+    if (store->isBeingConverted(lineage)) {
+        state.set(DesignState::beingConverted);
+        state.set(DesignState::onlyReadable);
+    }
     if (store->isLineageQueued(lineage)) {
         state.set(DesignState::waitingForUpload);
         // The service doesn't know the design yet, because it waits for its upload.

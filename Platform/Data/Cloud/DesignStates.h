@@ -35,6 +35,7 @@ public:
         sample,
         deletedConfiguration,
         configuration,
+        beingConverted,
         onlyReadable,
         locked,
         reserved,

@@ -96,7 +96,7 @@ private:
         document->parentFolderUrn(ToIString(file->parentFolderUrn));
         document->projectId(ToIString(file->projectId));
         document->setIsConfigMember(Store::isConfigurationFolder(file->parentFolderUrn));
-        if (document->isConfigMember())
+        if (document->isConfigMember() || CloudFileStore::get()->isBeingConverted(file->lineageUrn))
             document->readOnly(ROType::noWritePermission, true);
         markUnsent(*document, *file);
         if (!document->isNoUI())

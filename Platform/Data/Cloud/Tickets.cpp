@@ -34,7 +34,8 @@ std::vector<Store::Project> projects(bool samples) {
     return projects;
 }
 
-/// Puts files that wait for their upload before the stored ones. A file in both lists is listed only once.
+/// Puts files that wait for their upload before the stored ones. A file in both lists is listed only once,
+/// and a design that is being converted only as the configured design.
 template <class Item>
 std::vector<Store::Recent> withWaiting(std::vector<Store::Recent> waiting, std::vector<Item> stored) {
     std::set<HString> ids;
@@ -45,6 +46,9 @@ std::vector<Store::Recent> withWaiting(std::vector<Store::Recent> waiting, std::
         if (!ids.contains(item.id))
             waiting.push_back(Store::Recent{std::move(item)});
     }
+    std::erase_if(waiting, [](const Store::Recent& item) {
+        return CloudService::CloudFileStore::get()->isBeingConverted(item.id);
+    });
     return waiting;
 }
 

@@ -53,7 +53,8 @@ HString nameOf(const File& file, Folder& folder) {
 }
 
 std::shared_ptr<File> fileNamed(Folder& folder, const HString& name) {
-    for (const auto& files : {folder.files(), folder.waitingFiles()}) {
+    // The waiting files come first, since one of them may take the place of a stored one with its name.
+    for (const auto& files : {folder.waitingFiles(), folder.files()}) {
         if (const auto file = named(files, name))
             return file;
         for (const auto& file : files) {

@@ -257,7 +257,8 @@ UploadQueue::Found UploadQueue::entryOf(QueueItem item) {
             markUnsaved(item);
         return true;
     };
-    return std::make_shared<Entry>(Entry{std::move(item), imports, upload});
+    const HString converts = item.arguments["converts"].asHString();
+    return std::make_shared<Entry>(Entry{std::move(item), imports, converts, upload});
 }
 
 Status UploadQueue::add(QueueItem item) {
@@ -375,6 +376,12 @@ bool UploadQueue::has(const Path& fileOrLineage) const {
 bool UploadQueue::hasSave(const HString& lineageUrn) const {
     std::lock_guard lock(mutex_);
     return !std::ranges::all_of(all<ByLineage>(lineageUrn), &Entry::isImport);
+}
+
+bool UploadQueue::isBeingConverted(const HString& lineageUrn) const {
+    std::lock_guard lock(mutex_);
+    return std::ranges::any_of(all<ByConverted>(lineageUrn),
+                               [](const Found& entry) { return entry->state() != State::failed; });
 }
 
 int UploadQueue::size() const {

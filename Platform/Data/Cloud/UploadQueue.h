@@ -48,6 +48,9 @@ public:
     int size() const;
     /// Whether a save of the design is waiting. Imports don't count.
     bool hasSave(const HString& lineageUrn) const;
+    /// Whether a configured design is waiting that was converted from this standard design. A refused one
+    /// doesn't count.
+    bool isBeingConverted(const HString& lineageUrn) const;
     /// Whether an upload is running or will start by itself, or the user has yet to be asked about a refused
     /// one. Uploads that wait for a colleague or for the connection don't count.
     bool isMoving() const;
@@ -64,6 +67,8 @@ private:
     struct Entry {
         QueueItem item;
         const bool isImport;
+        /// The standard design that this configured design was converted from; empty for all others.
+        const HString converts;
         std::shared_ptr<UploadJob> job;
         /// The time of the next attempt after a failure.
         std::chrono::steady_clock::time_point due;
@@ -82,6 +87,7 @@ private:
     struct ByFile {};
     struct ByFolder {};
     struct ByState {};
+    struct ByConverted {};
     template <class Name, auto... Keys>
     using Index = boost::multi_index::ordered_unique<boost::multi_index::tag<Name>,
                                                      boost::multi_index::key<Keys..., &Entry::id>>;
@@ -90,7 +96,8 @@ private:
     using Entries = boost::multi_index_container<
         Found, boost::multi_index::indexed_by<Index<ById>, Index<ByLineage, &Entry::lineage>,
                                               Index<ByFile, &Entry::file>, Index<ByFolder, &Entry::folder>,
-                                              Index<ByState, &Entry::state, &Entry::isImport>>>;
+                                              Index<ByState, &Entry::state, &Entry::isImport>,
+                                              Index<ByConverted, &Entry::converts>>>;
 
     void onlineStatusChanged(OnlineStatusChangeEvent& event) override;
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;

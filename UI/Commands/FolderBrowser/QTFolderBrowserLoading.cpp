@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Support/Icons.h"
@@ -175,6 +176,9 @@ void QTFolderBrowser::fillFolderContent(const FileColl& stored, const FolderColl
     std::vector<std::shared_ptr<File>> all(stored.begin(), stored.end());
     std::ranges::copy_if(m_waitingFiles, std::back_inserter(all),
                          [&](const auto& file) { return !stored.find(file->id()); });
+    std::erase_if(all, [](const auto& file) {
+        return Ks::CloudService::CloudFileStore::get()->isBeingConverted(file->id());
+    });
     const FileColl files(std::move(all));
     m_shownFolders = folders;
     m_folderTable->setUpdatesEnabled(false);

@@ -58,7 +58,7 @@ Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& st
     if (isInTrash || state.isHelpedBy(Ks::DesignState::Remedy::restore))
         return L"<b>" + shownName(document) + L"</b>: " + state.reason();
     if (overtaken && !state.isMissing())
-        return localizedString("NewerVersionSaved", "A project member has saved newer changes to <b>%1%</b>.",
+        return localizedString("NewerVersionSaved", "There are newer changes to <b>%1%</b>.",
                                shownName(document));
     return {};
 }

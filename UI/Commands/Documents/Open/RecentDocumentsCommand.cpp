@@ -32,11 +32,12 @@ std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path)
     return Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(path));
 }
 
-/// Whether the design is in the trash, or its file has left the cache, for example because the user can't
-/// access it any more.
+/// Whether the design is in the trash, or a configured design takes its place, or its file has left the
+/// cache, for example because the user can't access it any more.
 bool isGone(const Ks::IString& path) {
     if (const auto file = cachedFile(path))
-        return file->isReady() && isOnlyInTrash(file->lineageUrn);
+        return (file->isReady() && isOnlyInTrash(file->lineageUrn)) ||
+               Ks::CloudService::CloudFileStore::get()->isBeingConverted(file->lineageUrn);
     return Ks::FileUtil::isBelow(Ks::toPath(path), Ks::CloudService::CloudFileStore::get()->cacheDirectory());
 }
 

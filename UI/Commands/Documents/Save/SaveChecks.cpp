@@ -117,6 +117,9 @@ Ks::IString whyPlaceIsClosed(const Ks::DesignState& state) {
             return localizedString("PlaceProjectArchived", "The project is archived");
         case Ks::DesignState::inTrashedFolder:
             return localizedString("PlaceFolderDeleted", "The folder was deleted");
+        case Ks::DesignState::beingConverted:
+            return localizedString("PlaceTakenByConfiguredDesign",
+                                   "You have converted it to a configured design");
         default:
             return {};
     }

@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Service/DetailsPage.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
@@ -196,7 +197,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"Reserved", "reserve", "Robin Berg is editing it", L"Lock", "Robin Berg is editing",
              R"("reservedBy":"Robin Berg")", nullptr},
         Case{"Locked", "lock", "It is locked", L"Lock", "is locked", R"("locked":"It is locked)", nullptr},
-        Case{"Newer", "save", "There are newer changes", L"Newer", "saved newer changes", R"("version":2)",
+        Case{"Newer", "save", "There are newer changes", L"Newer", "newer changes to", R"("version":2)",
              L"GetLatestComponentCommand"},
         Case{"OnlyReadable", "folderRole reader", "You can only read it", L"Lock", "Insufficient permission",
              R"("permission":"READER")", L"RequestComponentAccessCommand"},
@@ -954,6 +955,36 @@ TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameByProjectOrFolder) {
                 testing::ElementsAre(name + dash + ToIString(project.name),
                                      name + dash + ToIString(ownProject().name), rack->displayName()));
     EXPECT_THAT(distinctNames({fresh, fresh}), testing::ElementsAre(name, name + L" (2)"));
+}
+
+TEST_F(AssemblyWithComponent, GivesWayToItsConfiguredDesignBeforeTheUpload) {
+    auto* const store = CloudService::CloudFileStore::get();
+    activate(pin);
+    run("Configurations.Add Full");
+    run("Configurations.Add Empty");
+    run("Configurations.Show Empty Block off");
+    store->stopUploadThreads();
+    Ku::ScriptedAnswers::get()->add(L"OK");
+    run("Dashboard.SaveCmd Saved");
+    const HString configured = ToHString(pin->lineageId()), entry = "\"id\":\"" + lineage;
+    ASSERT_NE(configured, lineage);
+    for (const HString& list : {listSays(), ticket("get_recent_items", "{}")})
+        EXPECT_THAT(list, testing::AllOf(HasSubstr(configured), Not(HasSubstr(entry))));
+
+    // The rack still contains the standard design, so that can be opened. Its changes would be lost.
+    pin = open(lineage);
+    EXPECT_THAT(windowSays(), HasSubstr("You have converted it"));
+    EXPECT_THAT(treeSays(), HasSubstr("You have converted it"));
+    addBody(pin, L"Rod", 2);
+    EXPECT_EQ(attempt("Dashboard.SaveCmd Saved").code, 1);
+    EXPECT_EQ(store->numQueuedFiles(), 1);
+
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(store->getAllQueuedFiles().at(0).id)));
+    settle();
+    EXPECT_THAT(listSays(), HasSubstr(entry));
+    EXPECT_EQ(attempt("Dashboard.SaveCmd Saved").code, 0);
+    store->startUploadThreads();
+    waitForUploads();
 }
 
 TEST_F(AssemblyWithComponent, IsListedAsAConfiguredDesignBeforeItsUpload) {

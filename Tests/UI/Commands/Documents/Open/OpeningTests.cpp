@@ -409,7 +409,7 @@ TEST_F(Opening, AnOutdatedComponentWithChangesOpensAsItIs) {
     Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(ObjectPath(component))});
     run("Commands.Start CyclonOpenAttachmentCommand");
     EXPECT_EQ(shown(), changed);
-    EXPECT_THAT(notices(), AllOf(Not(HasSubstr("will open the latest")), HasSubstr("saved newer changes")));
+    EXPECT_THAT(notices(), AllOf(Not(HasSubstr("will open the latest")), HasSubstr("newer changes to")));
 }
 
 TEST_F(Opening, TellsDamagedFilesFromLockedOnes) {
