@@ -27,31 +27,41 @@ const Ks::SelectionSet* changeableSelection() {
 /// Puts the selected objects on the clipboard. They stay in their place until they are pasted.
 void cut(const CommandContext& context, Ks::Status& status) {
     const Ks::SelectionSet* selection = changeableSelection();
-    Clipboard& clipboard = *SessionMgr::globalClipboard();
-    if (selection)
-        clipboard.clear();
-    bool anyCut = false, anyDerived = false;
+    std::vector<Ks::ObjectPath> movable;
+    bool anyDerived = false;
     for (const auto& path : selection ? selection->paths() : std::vector<Ks::ObjectPath>()) {
         Ks::Entity* const object = path.leaf();
         const auto* source = Ks::query<IPasteSource>(object);
         if (!source)
             continue;
-        if (isDerived(object)) {
+        if (isDerived(object))
             anyDerived = true;
-        } else if (source->canCut(path) || source->canReorder()) {
-            clipboard.add(path, true);
-            anyCut = true;
-        }
+        else if (source->canCut(path) || source->canReorder())
+            movable.push_back(path);
     }
+    // If there is nothing to cut, the clipboard keeps what was cut before.
+    if (!movable.empty())
+        SessionMgr::globalClipboard()->clear();
+    for (const Ks::ObjectPath& path : movable)
+        SessionMgr::globalClipboard()->add(path, true);
     if (anyDerived)
         status.addWarning(localizedString("DeriveEntitiesCutIsNotSupported",
                                           "Cut/Restructure operation is not supported on Derived entities."));
-    if (anyCut || anyDerived)
+    if (!movable.empty() || anyDerived)
         return;
     CommandTranscript::drop();
     // A user sees that nothing was cut, but a script has to be told.
     if (context.commandAccessPoint() == CommandContext::programCode)
         status.addError(localizedString("CutNothing", "Nothing is selected that can be cut."));
+}
+
+bool isInContextMenu() {
+    const Ks::SelectionSet* selection = changeableSelection();
+    const auto paths = selection ? selection->paths() : std::vector<Ks::ObjectPath>();
+    return std::ranges::any_of(paths, [](const Ks::ObjectPath& path) {
+        const auto* source = Ks::query<IPasteSource>(path.leaf());
+        return source && source->canCut(path) && !isDerived(path.leaf());
+    });
 }
 
 /// On the home tab there is no active design.
@@ -70,18 +80,10 @@ struct CutCmdDef : SimpleCommand {
                          .readonly = false,
                          .repeatable = true,
                          .undisturbing = true,
+                         .inContextMenuIf = isInContextMenu,
                          .whileEditingInPlace = false,
                          .applies = isInDesign,
                          .run = cut}) {}
-
-    bool onAddToContextMenu(const CommandContext*) const override {
-        const Ks::SelectionSet* selection = changeableSelection();
-        const auto paths = selection ? selection->paths() : std::vector<Ks::ObjectPath>();
-        return std::any_of(paths.begin(), paths.end(), [](const Ks::ObjectPath& path) {
-            const auto* source = Ks::query<IPasteSource>(path.leaf());
-            return source && source->canCut(path) && !isDerived(path.leaf());
-        });
-    }
 };
 KU_ADDIN_MEMBER(CutCmdDef);
 

@@ -497,6 +497,18 @@ TEST_F(Editing, CutPutsWhatCanBeMovedOnTheClipboard) {
     EXPECT_EQ(entries[0].path.leaf(), design->plate);
     EXPECT_TRUE(entries[0].cut);
     EXPECT_FALSE(design->plate->isDeleted());
+
+    const auto top = design->asset->children(nullptr);
+    const auto root = std::ranges::find_if(
+        top, [](Ks::Entity* each) { return Ks::query<Ks::Comp::ComponentInstance>(each) != nullptr; });
+    ASSERT_NE(root, top.end());
+    auto* const selection = Ku::SelectionMgr::activeSessionSelectionSet();
+    for (const Ks::ObjectPath& nothing : {Ks::ObjectPath(), Ks::ObjectPath(*root)}) {
+        selection->set({Ks::LogicalSelection::make(nothing)});
+        EXPECT_NE(Ks::TextCommandMgr::get()->executeCommand(L"KuCommands.CutCmd").code, 0);
+        ASSERT_EQ(entries.size(), 1u) << "what was cut before must stay on the clipboard";
+        EXPECT_EQ(entries[0].path.leaf(), design->plate);
+    }
 }
 
 TEST_F(Editing, RecordedClicksSelectTheSameAgain) {
