@@ -935,6 +935,7 @@ TEST_F(LinkedDesignsTest, EditInPlaceGoesOnWhenItsComponentComesBack) {
     Document* const holder = design("Holder");
     activate(holder);
     insert(pin, holder);
+    pin->close();
     const ObjectPath path(root(holder)->instances().at(0));
     Status status;
     for (int i = 0; i < 2; ++i)
