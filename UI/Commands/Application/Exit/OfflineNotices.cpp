@@ -31,22 +31,18 @@ IString reminderText(double days) {
                                        : remaining * 24 >= 1
                                            ? std::tuple("2", "hour(s)", remaining * 24)
                                            : std::tuple("3", "minutes", remaining * 24 * 60);
-    const Ks::HString start =
-        "We noticed that it has been more than %1% days that you worked in offline mode.\n\nWe recommend "
-        "working "
-        "online. This helps you maintain ";
-    const Ks::HString end = Ks::HString("\n\nAfter %2% ") + unit + ", you will be asked to log back in.";
-    return Commands::withArguments(
-        worded(
-            Ks::HString("InOfflineExceedOneWeek-QuerySwitch") + suffix,
-            start +
-                "versions of your design and you will be able to keep in sync with your collaborators' "
-                "work. " +
-                end,
-            start +
-                "your design up to date and you will be able to keep in sync with your collaborators' work." +
-                end),
-        {std::to_wstring(int(days)), std::to_wstring(int(count))});
+    const auto text = [unit](const char* benefit) {
+        return Ks::HString(
+                   "We noticed that it has been more than %1% days that you worked in offline mode.\n\n"
+                   "We recommend working online. This helps you maintain ") +
+               benefit + "\n\nAfter %2% " + unit + ", you will be asked to log back in.";
+    };
+    return withArguments(worded(Ks::HString("InOfflineExceedOneWeek-QuerySwitch") + suffix,
+                                text("versions of your design and you will be able to keep in sync with your "
+                                     "collaborators' work. "),
+                                text("your design up to date and you will be able to keep in sync with your "
+                                     "collaborators' work.")),
+                         {std::to_wstring(int(days)), std::to_wstring(int(count))});
 }
 
 void remind(double days) {

@@ -29,8 +29,7 @@ constexpr int placeHeight = 28;
 QString exportTooltip(const char* key, const Ks::HString& english, const Ks::HString& rebranded) {
     constexpr const char* steps =
         "and saves it to your device.<br><br>Enter a name, select the file type, specify the <br>location, "
-        "then "
-        "click Export.";
+        "then click Export.";
     return Ks::toQString(Commands::worded(key, english + steps, rebranded + steps));
 }
 

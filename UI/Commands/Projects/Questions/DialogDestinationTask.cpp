@@ -33,14 +33,14 @@ void reportCrossProject(bool moves, const Ks::HString& source, const Ks::HString
     AnalyticsMgr::get()->track(report);
 }
 
-/// The tooltips of the check box for drawings. They also tell why it is disabled. The keys of texts about an
-/// earlier version end in "_historicCopy".
 struct Tooltip {
     const char* ending;
     const char* english;
     const char* rebranded = "";
 };
 
+/// The tooltips of the check box for drawings. They also tell why it is disabled. The keys of texts about an
+/// earlier version end in "_historicCopy".
 constexpr Tooltip tooltips[] = {
     {"_MultiSelection",
      "<b>Include Drawings (unavailable)</b><p>Copy a single design to include related drawings.</p>"},
