@@ -90,8 +90,9 @@ export class Listing {
         };
     }
 
+    /** A text that narrows the list is no search: the items are still those of the open folder. */
     get place() {
-        return { section: this.#source.section, isSearchActive: this.#text !== "" };
+        return { section: this.#source.section, isSearchActive: Boolean(this.#source.isSearch) };
     }
 
     get #isFiltered() {

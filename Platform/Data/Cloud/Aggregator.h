@@ -109,12 +109,14 @@ public:
                                          const std::vector<HString>& knownIds, const HString& versionType) {
         return false;
     }
+    /// `missing` has a line of rich text for each missing design.
     virtual void showBlockDialogWithRequestAccess(int commandKind, int count,
                                                   const std::vector<IString>& inaccessibleProjects,
                                                   const std::vector<IString>& archivedProjects,
                                                   int deletedProjects,
                                                   const std::vector<IString>& unreachableReferences,
-                                                  bool joinable, bool& openOverview, bool& act) {}
+                                                  bool joinable, bool& openOverview, bool& act,
+                                                  const std::vector<IString>& missing) {}
     virtual void showBlockDialogWithDetails(int commandKind, int count, bool& act) {}
     virtual void showBlockDialogForDrawing(int commandKind, const IString& sourceDesignName,
                                            const MissingXRefUtil::MissingLinkData& missingLink,

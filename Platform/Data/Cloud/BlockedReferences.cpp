@@ -88,8 +88,8 @@ static BlockedReferences blockedAmong(const std::vector<ReferencedItem>& items) 
     for (const ReferencedItem& item : items) {
         const DesignState state = DesignStates::get()->ask(item.id);
         if (state.isMissing())
-            blocked.missing +=
-                L"<br><b>" + Strings::sanitizeName(ToIString(item.name)) + L"</b>: " + state.reason();
+            blocked.missing.push_back(L"<b>" + Strings::sanitizeName(ToIString(item.name)) + L"</b>: " +
+                                      state.reason());
         if (state.isDeleted() && !item.isComponent)
             continue;
         const auto project = LocalService::get()->project(item.projectId).value_or(Store::Project());

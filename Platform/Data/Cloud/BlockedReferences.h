@@ -32,9 +32,8 @@ struct BlockedReferences {
     bool hasClosedFolder = false;
     /// Whether everybody may join the inaccessible projects.
     bool joinable = false;
-    /// The names of all missing designs, including those in the trash, and the reasons. Rich text with a line
-    /// for each design.
-    IString missing;
+    /// A line of rich text for each missing design, including those in the trash: its name and the reason.
+    std::vector<IString> missing;
 
     bool any() const { return deletedProjects > 0 || anyToRegain(); }
     /// Whether something can be reached again, after the user got access to it or restored its project.

@@ -12,11 +12,30 @@
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QVBoxLayout>
 
+#include <boost/format.hpp>
+
 namespace Ku {
 
 namespace {
 
 constexpr int refreshInterval = 500;
+
+/// Returns the names of the uploads that have failed. Failed imports have left the queue, so only their jobs
+/// know it.
+std::vector<Ks::IString> failedAmong(const std::vector<std::shared_ptr<Ks::UploadJob>>& jobs) {
+    std::vector<Ks::IString> names;
+    for (const auto& job : jobs) {
+        if (job->status() == "failed")
+            names.push_back(job->displayName());
+    }
+    return names;
+}
+
+/// Adds the failed uploads to those that are listed, so that they don't disappear as if they had arrived.
+void addFailed(std::vector<Ks::IString>& names, const std::vector<Ks::IString>& failed) {
+    for (const Ks::IString& name : failed)
+        names.push_back((boost::wformat(clientString("UploadFailed", "%1% (failed)")) % name).str());
+}
 
 /// Whether the job ends with the program. Uploads continue at the next start, and so do transfers of
 /// projects, which have no `onCancel`.
@@ -121,17 +140,14 @@ void UploadShutdownDialog::refresh() {
     Ks::IString text = clientString("UploadsRunning_Text",
                                     "These files are still being uploaded. You can wait until they have "
                                     "arrived, or quit now: the uploads then go on at the next start.");
-    if (names.empty()) {
-        // Failed imports have left the queue.
-        for (const auto& job : jobs_) {
-            if (job->status() == "failed" && std::ranges::count(failed, job->displayName()) == 0)
-                failed.push_back(job->displayName());
-        }
-        if (failed.empty() && heldBack.empty())
-            return accept();
+    for (const Ks::IString& name : failedAmong(jobs_)) {
+        if (std::ranges::count(failed, name) == 0)
+            failed.push_back(name);
     }
+    if (names.empty() && failed.empty() && heldBack.empty())
+        return accept();
     if (names.empty() && !failed.empty()) {
-        names = failed;
+        names = std::exchange(failed, {});
         title = clientString("UploadsFailed", "Uploads failed");
         text =
             clientString("UploadsFailed_Text",
@@ -157,11 +173,14 @@ void UploadShutdownDialog::refresh() {
                             "next start.");
     }
     texts(title, text, clientString("UploadsRunning_Quit", "Quit Now"), clientString("Cancel", "Cancel"));
+    addFailed(names, failed);
     entries(names);
 }
 
 UploadJobListDialog::UploadJobListDialog(const std::vector<Ks::IString>& names, QWidget* parent)
-    : TransferDialog("UploadJobListDialog", parent), names_(names) {
+    : TransferDialog("UploadJobListDialog", parent),
+      names_(names),
+      jobs_(Ks::CloudService::CloudFileStore::get()->getRunningUploadJobs()) {
     texts(clientString("UploadsUnfinished", "Unfinished uploads"),
           clientString("UploadsPaused_Text", "These uploads go on when you start the application again."),
           clientString("OK", "OK"), {});
@@ -172,15 +191,25 @@ UploadJobListDialog::UploadJobListDialog(const std::vector<Ks::IString>& names, 
 }
 
 void UploadJobListDialog::refresh() {
-    const auto jobs = Ks::CloudService::CloudFileStore::get()->getRunningUploadJobs();
-    const auto hasArrived = [&jobs](const Ks::IString& name) {
-        return std::ranges::none_of(jobs, [&name](const auto& job) { return job->displayName() == name; });
+    const auto hasEnded = [this](const Ks::IString& name) {
+        return std::ranges::none_of(
+            jobs_, [&name](const auto& job) { return job->displayName() == name && !job->complete(); });
     };
-    if (std::erase_if(names_, hasArrived) == 0)
+    if (std::erase_if(names_, hasEnded) == 0)
         return;
-    if (names_.empty())
+    std::vector<Ks::IString> names = names_, failed = failedAmong(jobs_);
+    if (names.empty() && failed.empty())
         return accept();
-    entries(names_);
+    if (names.empty()) {
+        names = std::exchange(failed, {});
+        texts(clientString("UploadsFailed", "Uploads failed"),
+              clientString("UploadsFailedAtExit_Text",
+                           "These files did not reach their project. To find out why, open Job Status after "
+                           "the next start."),
+              clientString("OK", "OK"), {});
+    }
+    addFailed(names, failed);
+    entries(names);
 }
 
 QTCancelConfirmMenu::QTCancelConfirmMenu(const char* name, QWidget* parent, int knownType)

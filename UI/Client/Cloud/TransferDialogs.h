@@ -53,7 +53,7 @@ private:
 };
 
 /// Lists uploads that will continue at the next start. Those that arrive meanwhile disappear from the list,
-/// and the dialog closes after the last one.
+/// and the dialog closes after the last one. If some have failed, it stays open and lists these.
 class UploadJobListDialog : public TransferDialog {
     Q_OBJECT
 public:
@@ -63,6 +63,7 @@ private:
     void refresh();
 
     std::vector<Ks::IString> names_;
+    const std::vector<std::shared_ptr<Ks::UploadJob>> jobs_;
 };
 
 /// Lists work that can't be continued after the user has closed the program or signed out, and cancels it if

@@ -498,7 +498,7 @@ Ks::IString whyNothingIsNewer(const Ks::Document& document) {
     if (!blocked.missing.empty())
         return text("ReferencesMissing",
                     "All references that can be had are up to date. These are missing:") +
-               blocked.missing;
+               L"<br>" + MissingXRefDIUtil::listOf(blocked.missing, L"<br>");
     return Ks::MissingXRefUtil::missingLinks(document, true).empty()
                ? text("ReferencesUpToDate", "All references are up to date already.")
                : text("ReferencesNotLoaded",

@@ -227,9 +227,17 @@ TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
         page->press(Qt::Key_Escape);
         page->expect("!find('.menu')");
     };
-    expectMenu("Axle",
-               "Open,Open on the Web,Details,History,Rename,Move,Copy,Create version,"
-               "Make available offline,Share,Move to Trash");
+    const char* const menuOfFile =
+        "Open,Open on the Web,Details,History,Rename,Move,Copy,Create version,"
+        "Make available offline,Share,Move to Trash";
+    expectMenu("Axle", menuOfFile);
+    page->click("#search");
+    page->type("axle");
+    page->expect(names, "Axle");
+    expectMenu("Axle", menuOfFile);
+    page->click("#search");
+    page->type("s");
+    page->click(".state button", "Clear search and filters");
     expectMenu("Old", "Open,Open on the Web,Rename,Copy,Make available offline,Move to Trash");
     page->value("find('.collection').focus()");
     page->press(Qt::Key_A, Qt::ControlModifier);

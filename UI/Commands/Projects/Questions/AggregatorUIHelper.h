@@ -79,7 +79,8 @@ public:
                                           const std::vector<Ks::IString>& archivedProjects,
                                           int deletedProjects,
                                           const std::vector<Ks::IString>& unreachableReferences,
-                                          bool joinable, bool& openOverview, bool& act) override;
+                                          bool joinable, bool& openOverview, bool& act,
+                                          const std::vector<Ks::IString>& missing) override;
     void showBlockDialogWithDetails(int commandKind, int count, bool& act) override;
     void showBlockDialogForDrawing(int commandKind, const Ks::IString& sourceDesignName,
                                    const Ks::MissingXRefUtil::MissingLinkData& missingLink,

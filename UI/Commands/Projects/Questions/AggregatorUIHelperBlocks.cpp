@@ -73,6 +73,11 @@ Ks::IString joined(const std::vector<Ks::IString>& names) {
     return list;
 }
 
+/// Returns the lines about missing designs, to be added to a message.
+Ks::IString listed(const std::vector<Ks::IString>& missing) {
+    return missing.empty() ? L"" : L"<br><br>" + MissingXRefDIUtil::listOf(missing, L"<br>");
+}
+
 Ks::IString resolveComponentsText() {
     return localizedString(
         "VFPResolveComponentsText",
@@ -166,7 +171,7 @@ bool AggregatorUIHelper::showAccessBlockedDialog(int kind, const Ks::IString&, c
     bool overview = false;
     showBlockDialogWithRequestAccess(kind, referenceCount - int(unreachable.size()),
                                      blocked.inaccessibleProjects, blocked.archivedProjects, deletedProjects,
-                                     unreachable, blocked.joinable, overview, act);
+                                     unreachable, blocked.joinable, overview, act, blocked.missing);
     if (act && overview)
         openOverview(fileId);
     else if (act && blocked.joinable)
@@ -176,12 +181,10 @@ bool AggregatorUIHelper::showAccessBlockedDialog(int kind, const Ks::IString&, c
     return true;
 }
 
-void AggregatorUIHelper::showBlockDialogWithRequestAccess(int kind, int,
-                                                          const std::vector<Ks::IString>& inaccessible,
-                                                          const std::vector<Ks::IString>& archived,
-                                                          int deletedProjects,
-                                                          const std::vector<Ks::IString>& unreachable,
-                                                          bool joinable, bool& openOverview, bool& act) {
+void AggregatorUIHelper::showBlockDialogWithRequestAccess(
+    int kind, int, const std::vector<Ks::IString>& inaccessible, const std::vector<Ks::IString>& archived,
+    int deletedProjects, const std::vector<Ks::IString>& unreachable, bool joinable, bool& openOverview,
+    bool& act, const std::vector<Ks::IString>& missing) {
     openOverview = act = false;
     if (Ks::Test::TestMgr::testing())
         return KS_BUG("A test ran into a design that the user can't reach");
@@ -191,7 +194,8 @@ void AggregatorUIHelper::showBlockDialogWithRequestAccess(int kind, int,
         block(
             localizedString("RecursiveAccessToChildrenForXProjectRef_deleted",
                             "We're not able to open the design because it references designs from a deleted "
-                            "project."),
+                            "project.") +
+                listed(missing),
             QTBlockingDialog::ok);
         return done(L"ExperiencingDeletedProjects");
     }
@@ -247,7 +251,7 @@ void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
                   "The source design for this drawing contains references to the external components that "
                   "are unresolved.</b> Open source design <b>%1%</b> to resolve those components.",
                   sanitizeName(sourceDesignName)) +
-                  (blocked.missing.empty() ? L"" : L"<br>" + blocked.missing)
+                  listed(blocked.missing)
             : localizedString(
                   "DirectMissingSourceDesignBlockMsg",
                   "The source design for this drawing is unavailable at this time due to following reason: "

@@ -623,7 +623,7 @@ TEST_F(AssemblyWithComponent, NamesWhatIsInTheTrashInRefusals) {
     settle();
     CloudBrowser::BlockedReferences blocked;
     ASSERT_TRUE(CloudBrowser::BlockedReferences::find(ToHString(rack->lineageId()), blocked).isOk());
-    EXPECT_THAT(ToHString(blocked.missing), HasSubstr(pinName + "</b>: It is in the trash"));
+    EXPECT_THAT(ToHString(blocked.missing.at(0)), HasSubstr(pinName + "</b>: It is in the trash"));
     EXPECT_FALSE(blocked.any()) << "the assembly can be shown without the component, so nothing blocks it";
 
     selectComponent();

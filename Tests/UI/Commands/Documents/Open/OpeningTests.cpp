@@ -35,6 +35,7 @@
 #include <QtCore/QTimer>
 #include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QLabel>
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -102,14 +103,20 @@ protected:
     private:
         QTimer look_;
     };
-    /// Returns whether the dialog for public links was shown.
-    static bool share(const HString& lineage) {
+    /// Returns whether the dialog for public links was shown. If another dialog says why not, `refusal` gets
+    /// its text.
+    static bool share(const HString& lineage, QString* refusal = nullptr) {
         bool wasShown = false;
         QTimer watch;
         watch.callOnTimeout([&] {
             QWidget* const dialog = QApplication::activeModalWidget();
             if (dialog && dialog->objectName() == "QTSimpleSharingDlg")
                 wasShown = dialog->close();
+            if (auto* const text =
+                    dialog && refusal ? dialog->findChild<QLabel*>("content_label") : nullptr) {
+                *refusal = text->text();
+                dialog->close();
+            }
         });
         watch.start(50);
         run("Commands.Start SimpleSharingPublicLinkCommand isOpenedDoc string::false versionUrn string::" +
@@ -468,6 +475,10 @@ TEST_F(Opening, ShowsAnAssemblyWithoutTheComponentsThatAreDeletedForGood) {
     EXPECT_THAT(notices(), HasSubstr("<b>Pin</b>: Its project was deleted"));
     EXPECT_THAT(NotificationStore::get()->getNotifications(),
                 testing::Each(testing::Field(&NotificationInfo::linkText, Not(HasSubstr(L"Find")))));
+    QString refusal;
+    EXPECT_FALSE(share(holder, &refusal));
+    EXPECT_THAT(refusal.toStdString(), testing::AllOf(HasSubstr("from a deleted project"),
+                                                      HasSubstr("<b>Pin</b>"), HasSubstr("choose another")));
 
     // What is still somewhere keeps the design closed, and the dialog says how to get it.
     moveOutOfReach("Bolt");

@@ -123,7 +123,7 @@ TEST_F(Questions, ABlockedWorkflowOffersTheWayOut) {
     const auto ask = [&](const std::vector<IString>& inaccessible, const std::vector<IString>& archived,
                          int deleted, bool joinable) {
         helper.showBlockDialogWithRequestAccess(1, 1, inaccessible, archived, deleted, {}, joinable, overview,
-                                                act);
+                                                act, {});
     };
     press(L"requestBtn");
     ask({L"R&D"}, {L"Old"}, 0, false);

@@ -18,6 +18,7 @@
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QCheckBox>
+#include <QtWidgets/QListWidget>
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QTableWidget>
 
@@ -388,14 +389,20 @@ TEST_F(Upload, WhoeverWaitsAtTheEndForUploadsLearnsWhatStopsThem) {
     }
 }
 
-TEST_F(Upload, AnUploadThatArrivesAtTheLastMomentIsNotCalledUnfinished) {
-    Tests::run(L"Store.Answers slow 1000 upload");
-    ASSERT_TRUE(start({file("notes.txt")}).isOk());
-    Ku::UploadJobListDialog dialog({L"notes.txt"}, nullptr);
-    dialog.show();
-    Tests::waitUntil([&] { return !dialog.isVisible(); });
-    EXPECT_FALSE(dialog.isVisible());
-    EXPECT_EQ(CloudService::CloudFileStore::get()->numQueuedFiles(), 0);
+TEST_F(Upload, WhatEndsAtTheLastMomentIsNotCalledUnfinishedButFailuresAreNamed) {
+    for (const bool fails : {false, true}) {
+        Tests::run(L"Store.Answers slow 1000 upload");
+        ASSERT_TRUE(start({file("gone.txt"), file("notes.txt")}).isOk());
+        if (fails)
+            remove(local / "gone.txt");
+        Ku::UploadJobListDialog dialog({L"gone.txt", L"notes.txt"}, nullptr);
+        dialog.show();
+        Tests::waitUntil([&] { return !dialog.isVisible() || dialog.windowTitle() == "Uploads failed"; });
+        EXPECT_EQ(dialog.isVisible(), fails);
+        EXPECT_EQ(CloudService::CloudFileStore::get()->numQueuedFiles(), 0);
+        if (fails)
+            EXPECT_EQ(dialog.findChild<QListWidget*>()->item(0)->text(), "gone.txt");
+    }
 }
 
 TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatTheServiceRefusesTheUploads) {
