@@ -45,7 +45,9 @@ struct LongWork::Watch {
     explicit Watch(IString title) : title(std::move(title)) {}
 
     void showAfterAMoment() {
-        if (!window && makeWindow && !title.empty() && Time::now() - start > untilShown)
+        // In the event loop of a question, the window would cover the question.
+        const bool isAsking = loop != QThread::currentThread()->loopLevel();
+        if (!window && makeWindow && !title.empty() && !isAsking && Time::now() - start > untilShown)
             window = makeWindow(title, progress);
     }
     void keepPainting() {

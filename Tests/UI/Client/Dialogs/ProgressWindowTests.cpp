@@ -61,6 +61,7 @@ TEST(ProgressWindow, LeavesAQuestionToTheUserAlthoughOtherWorkRunsMeanwhile) {
         QDialog question;
         bool hasRun = false;
         QTimer::singleShot(200, [&] {
+            opening.goOn();  // as a script does when an event calls one of its functions
             hasRun = Ks::LongWork::run(L"Recovery copy",
                                        [](Ks::Progress&) { std::this_thread::sleep_for(200ms); });
         });
