@@ -27,27 +27,26 @@ const Ks::SelectionSet* changeableSelection() {
 /// Puts the selected objects on the clipboard. They stay in their place until they are pasted.
 void cut(const CommandContext& context, Ks::Status& status) {
     const Ks::SelectionSet* selection = changeableSelection();
-    std::vector<Ks::ObjectPath> movable;
-    bool anyDerived = false;
+    Clipboard& clipboard = *SessionMgr::globalClipboard();
+    if (selection)
+        clipboard.clear();
+    bool anyCut = false, anyDerived = false;
     for (const auto& path : selection ? selection->paths() : std::vector<Ks::ObjectPath>()) {
         Ks::Entity* const object = path.leaf();
         const auto* source = Ks::query<IPasteSource>(object);
         if (!source)
             continue;
-        if (isDerived(object))
+        if (isDerived(object)) {
             anyDerived = true;
-        else if (source->canCut(path) || source->canReorder())
-            movable.push_back(path);
+        } else if (source->canCut(path) || source->canReorder()) {
+            clipboard.add(path, true);
+            anyCut = true;
+        }
     }
-    // If there is nothing to cut, the clipboard keeps what was cut before.
-    if (!movable.empty())
-        SessionMgr::globalClipboard()->clear();
-    for (const Ks::ObjectPath& path : movable)
-        SessionMgr::globalClipboard()->add(path, true);
     if (anyDerived)
         status.addWarning(localizedString("DeriveEntitiesCutIsNotSupported",
                                           "Cut/Restructure operation is not supported on Derived entities."));
-    if (!movable.empty() || anyDerived)
+    if (anyCut || anyDerived)
         return;
     CommandTranscript::drop();
     // A user sees that nothing was cut, but a script has to be told.

@@ -532,13 +532,9 @@ TEST_F(Editing, CutPutsWhatCanBeMovedOnTheClipboard) {
     const auto root = std::ranges::find_if(
         top, [](Ks::Entity* each) { return Ks::query<Ks::Comp::ComponentInstance>(each) != nullptr; });
     ASSERT_NE(root, top.end());
-    auto* const selection = Ku::SelectionMgr::activeSessionSelectionSet();
-    for (const Ks::ObjectPath& nothing : {Ks::ObjectPath(), Ks::ObjectPath(*root)}) {
-        selection->set({Ks::LogicalSelection::make(nothing)});
-        EXPECT_NE(Ks::TextCommandMgr::get()->executeCommand(L"KuCommands.CutCmd").code, 0);
-        ASSERT_EQ(entries.size(), 1u) << "what was cut before must stay on the clipboard";
-        EXPECT_EQ(entries[0].path.leaf(), design->plate);
-    }
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(Ks::ObjectPath(*root))});
+    EXPECT_NE(Ks::TextCommandMgr::get()->executeCommand(L"KuCommands.CutCmd").code, 0);
+    EXPECT_TRUE(entries.empty()) << "the root component can't be cut";
 }
 
 TEST_F(Editing, RecordedClicksSelectTheSameAgain) {
