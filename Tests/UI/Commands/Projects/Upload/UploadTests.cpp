@@ -412,6 +412,7 @@ TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatTheServiceRefusesTheUploads) {
     dialog.show();
     Tests::waitUntil([&] { return dialog.windowTitle() == "Uploads paused"; });
     EXPECT_EQ(dialog.windowTitle(), "Uploads paused");
+    dialog.close();
     const Tests::LoggedLines log;
     Tests::run(L"Test.Dialog goOnButton click");
     EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
