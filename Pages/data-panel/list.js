@@ -23,7 +23,9 @@ function caption(item) {
     if (item.type === "Project") return item.description ?? item.ownerFullName;
     const isMixed = place.search || isRecents();
     const isForeign = item.type === "File" && !["v3d", "v2d"].includes(item.extension);
-    const parts = [isForeign && item.extension.toUpperCase(), item.version && `V${item.version}`, when(item.lastModifiedTime), isMixed ? item.location : item.lastModifiedBy];
+    // The time is that of a waiting save, which gets its version only with the upload.
+    const version = item.version && !item.waitsForUpload && `V${item.version}`;
+    const parts = [isForeign && item.extension.toUpperCase(), version, when(item.lastModifiedTime), isMixed ? item.location : item.lastModifiedBy];
     return parts.filter(Boolean).join(" · ");
 }
 

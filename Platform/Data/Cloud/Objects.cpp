@@ -265,6 +265,14 @@ JSONNode Folder::mergedProjectJson() const {
 
 // ---- files
 
+Store::Time File::lastModified() const {
+    return LastChange(*record()).time;
+}
+
+HString File::lastModifiedBy() const {
+    return LastChange(*record()).userId;
+}
+
 std::shared_ptr<Folder> File::parent() const {
     std::shared_ptr<Folder> folder;
     Browser::get()->getFolderById(parentFolderUrn(), folder);

@@ -298,8 +298,8 @@ public:
     HString mimeType() const { return record()->mimeType; }
     HString subType() const { return record()->subType; }
     std::int64_t size() const { return record()->size; }
-    Store::Time lastModified() const { return record()->modified; }
-    HString lastModifiedBy() const { return record()->modifiedBy; }
+    Store::Time lastModified() const;
+    HString lastModifiedBy() const;
     HString projectId() const { return record()->projectId; }
     HString parentFolderUrn() const { return record()->folderId; }
     std::shared_ptr<Folder> parent() const;

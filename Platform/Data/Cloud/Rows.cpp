@@ -51,6 +51,14 @@ Membership::Membership(const Store::Project& project) {
     permissionType = project.isSample() ? "ALL_USERS" : isMember ? "MEMBERS" : "CORP_ADMINS";
 }
 
+LastChange::LastChange(const Store::Item& item) : time(item.modified), userId(item.modifiedBy) {
+    const auto waiting = CloudService::CloudFileStore::get()->queuedFiles(item.id);
+    if (waiting.empty())
+        return;
+    time = waiting.back().queuedTime;
+    userId = LocalService::get()->currentUserId();
+}
+
 std::shared_ptr<File> waitingFile(const HString& lineageUrn) {
     const auto saved = CloudService::CloudFileStore::get()->fileById(lineageUrn);
     const auto folder = saved ? Browser::get()->getCachedFolderById(saved->parentFolderUrn) : nullptr;
@@ -134,9 +142,10 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     row["size"] = item.size;
     row["createdBy"] = person(item.createdBy);
     row["ownerFullName"] = person(item.createdBy);
-    row["lastModifiedBy"] = person(item.modifiedBy);
-    row["lastModifiedTime"] = item.modified;
-    row["lastModifiedDate"] = item.modified;
+    const LastChange last(item);
+    row["lastModifiedBy"] = person(last.userId);
+    row["lastModifiedTime"] = last.time;
+    row["lastModifiedDate"] = last.time;
     row["permission"] = permission(item.folderId);
 
     const Kind& itemKind = kind(item);

@@ -37,6 +37,14 @@ private:
     std::set<HString> locked_;
 };
 
+/// When a file was changed last, and the id of the user who did it. A save that waits for its upload counts.
+struct LastChange {
+    explicit LastChange(const Store::Item& item);
+
+    Store::Time time;
+    HString userId;
+};
+
 /// Returns the files that these uploads will create or change, with the last upload first. A file that isn't
 /// in its project yet has no version.
 std::vector<Store::Recent> arrivingItems(const std::vector<CloudService::QueueItem>& uploads);

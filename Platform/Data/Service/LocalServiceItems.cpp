@@ -124,8 +124,6 @@ Status LocalService::renameItem(const HString& id, const HString& name) {
     return data_->change([&](Change& change) {
         Item item = usableItem(change, id);
         item.name = checkedName(name);
-        item.modified = change.time;
-        item.modifiedBy = change.userId;
         if (taken(change.db, item.folderId, item.name, item))
             throw Refusal("NAME_TAKEN", StringTable::getLocalizedString(
                                             "LocalService", "ItemNameTaken",

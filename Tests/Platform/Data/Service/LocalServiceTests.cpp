@@ -246,6 +246,8 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
     EXPECT_TRUE(rename().matchingError("NO_PERMISSION"));
     ASSERT_TRUE(service.setFolderRole(project.rootFolderId, robin.id, Store::Role::editor).isOk());
     EXPECT_TRUE(rename().isOk());
+    EXPECT_EQ(service.item(version.itemId)->modifiedBy, service.localUserId())
+        << "lists show this name beside the version, which Robin hasn't saved";
 
     Store::Project commons;
     ASSERT_TRUE(service.createProject(hub.id, "Commons", commons, "open").isOk());

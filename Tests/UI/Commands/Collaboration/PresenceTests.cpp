@@ -277,6 +277,14 @@ TEST_F(WorkingTogether, the_notice_of_a_trashed_folder_restores_it) {
     EXPECT_FALSE(service.folder(service.item(hinge)->folderId)->trashed);
 }
 
+TEST_F(WorkingTogether, the_notice_of_a_trashed_design_offers_saving_only_where_that_is_possible) {
+    colleague(L"trash");
+    waitUntil([] { return notices().find("Saving changes brings it back") != std::string::npos; });
+    run(L"Commands.Start EnableReadOnlyCmd");
+    EXPECT_THAT(notices(), HasSubstr("It is in the trash. Restore it"));
+    EXPECT_THAT(notices(), Not(HasSubstr("Saving changes")));
+}
+
 TEST_F(WorkingTogether, a_design_opens_offline_for_editing_whatever_others_have_saved_since) {
     const std::wstring first = current()->url(), name = current()->documentName();
     run(L"Commands.Start CloseAllDocumentsCommand");

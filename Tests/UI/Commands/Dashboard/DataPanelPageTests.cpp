@@ -428,6 +428,12 @@ TEST_F(DataPanelPage, ADesignIsRenamedAndCopiedButNotDeletedWhileItsNextVersionI
     Status status;
     ASSERT_TRUE(design->save(status));
     page->see(".item .badges", "It waits for its upload.");
+    page->expect("!find('.item', 'V1')");
+    const JSONNode row;
+    CloudBrowser::Rows().file(row, *service.item(bracket));
+    const auto saved = CloudBrowser::Browser::get()->getFileById(bracket)->lastModified();
+    EXPECT_GT(saved, service.item(bracket)->modified);
+    EXPECT_EQ(row["lastModifiedTime"].asInt64(), saved);
     choose("Bracket", "Rename");
     confirmName("Lever");
     page->see(".item", "Lever");

@@ -263,7 +263,8 @@ bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForCloudFiles() {
 
 void ExitApplicationCmdDef::pauseRunningJobs(QWidget* parent,
                                              const std::vector<std::shared_ptr<Ks::UploadJob>>& jobs) {
-    if (jobs.empty())
+    // The question before has told when uploads go on that only wait for the service.
+    if (std::ranges::none_of(jobs, [](const auto& job) { return job->status() == "uploading"; }))
         return;
     std::vector<Ks::IString> names;
     for (const auto& job : jobs)

@@ -51,7 +51,7 @@ Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& st
                                Utils::reservationHolder(document), shownName(document)) +
                newer;
     const bool isInTrash = state.main() == Ks::DesignState::inTrash;
-    if (isInTrash && state.mayRestore)
+    if (isInTrash && state.mayRestore && !document->isReadOnly())
         return localizedString("DesignInTrash",
                                "<b>%1%</b> is in the trash. Saving changes brings it back, too.",
                                shownName(document));

@@ -412,6 +412,13 @@ TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatTheServiceRefusesTheUploads) {
     dialog.show();
     Tests::waitUntil([&] { return dialog.windowTitle() == "Uploads paused"; });
     EXPECT_EQ(dialog.windowTitle(), "Uploads paused");
+    dialog.close();
+    const Tests::LoggedLines log;
+    Tests::run(L"Test.Dialog goOnButton click");
+    EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
+    EXPECT_THAT(log.lines(), HasSubstr("Pause jobs in UploadShutdownDialog"));
+    EXPECT_THAT(log.lines(), testing::Not(HasSubstr("UploadJobList dialog")))
+        << "the user has just read when the uploads go on";
     Tests::run(L"Store.Answers good");
     EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job("notes.txt")["id"].asIString()));
 }
