@@ -285,8 +285,11 @@ Status CloudFileStore::removeFromCache(std::string_view lineageUrn) {
 }
 
 void CloudFileStore::giveUpRefusedSaves(const Path& file) {
-    data_->queue.cancelRefused(file);
+    const auto record = fileByPath(file);
+    const bool wasRefused = data_->queue.cancelRefused(file);
     giveUpUnsentSave(file);
+    if (wasRefused && record)
+        forgetRefusedSaves(*record);
 }
 
 CloudFileStore::Path CloudFileStore::thumbnail(std::string_view urn) const {

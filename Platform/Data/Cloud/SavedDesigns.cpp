@@ -1,4 +1,5 @@
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -13,6 +14,8 @@
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
+
+#include <boost/format.hpp>
 
 #include <fstream>
 
@@ -109,9 +112,12 @@ private:
         document->lineageUrl(file->isReady() ? ToIString(file->lineageUrn) : IString());
     }
 
-    /// Marks a design as changed if its last save was never uploaded, because the upload was cancelled or not
-    /// queued. The record names the version before that save, so the changes still have to be saved.
+    /// Marks a design as changed if its last save was never uploaded, because the upload was cancelled,
+    /// refused or not queued. The record names the version before that save, so the changes still have to be
+    /// saved.
     static void markUnsent(Document& document, const CloudFile& file) {
+        if (isRefused(file.localPath))
+            return document.markDirty(false);
         const fs::path mark = unsentMark(file.localPath);
         std::error_code ignored;
         if (fs::exists(mark, ignored))
@@ -218,17 +224,36 @@ private:
             return;
         endConversion(*cached);
         unsentSaves().try_emplace(file, Unsent::interrupted);
-        std::ofstream(unsentMark(file));
     }
 
     /// When a changed design is closed, a save that could not be queued is discarded with the other changes.
-    /// So is an interrupted one that became `unwanted`, since the user chose not to save the design. This
-    /// happens before other documents that show the design open its file again.
+    /// So is an interrupted or refused one that became `unwanted`, since the user chose not to save the
+    /// design. This happens before other documents that show the design open its file again.
     void documentClosed(DocumentEvent& event) override {
         const auto unsent = unsentSaves().find(toPath(event.document()->path()));
-        if (unsent != unsentSaves().end() && unsent->second != Unsent::interrupted &&
-            event.document()->isDirty() && !AutoSaveController::get()->remoteTermination())
-            giveUpUnsentSave(fs::path(unsent->first));
+        if (unsent == unsentSaves().end() || unsent->second == Unsent::interrupted ||
+            !event.document()->isDirty() || AutoSaveController::get()->remoteTermination())
+            return;
+        const fs::path file = unsent->first;
+        if (unsent->second == Unsent::unwanted)
+            CloudFileStore::get()->giveUpRefusedSaves(file);
+        else
+            giveUpUnsentSave(file);
+    }
+
+    /// The user was told that these designs were saved, so the question has to say that this is lost too. The
+    /// question about a recovered design only concerns its recovery copy.
+    void documentSaveMsgGettingDisplayed(DocumentSaveMsgEvent& event) override {
+        if (event.document()->isRecoveredFile())
+            return;
+        const IString text = StringTable::getLocalizedString(
+            "KsData", "RefusedSaveDiscarded",
+            "They include the last save of <b>%1%</b>, which has not reached its project.");
+        for (const Document* design : closedWith(*event.document())) {
+            if (isRefused(toPath(design->path())))
+                event.getAdditionalMsgs().push_back(
+                    (boost::wformat(text) % Strings::sanitizeName(design->documentName())).str());
+        }
     }
 };
 

@@ -8,7 +8,9 @@
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -33,6 +35,25 @@ bool livesOnElsewhere(const Store::Item& item) {
            service.item(asSeparateCopy(std::move(save)).lineageUrn);
 }
 
+/// Whether a design that the user has open shows the one with this lineage.
+bool isShown(const IString& lineage) {
+    const auto* const documents = DocumentMgr::get();
+    for (int i = 0; i < documents->documents(); ++i) {
+        Document* const design = documents->document(i);
+        if (design->openedForReference())
+            continue;
+        std::vector<Document*> holders = Utility::getTopologicallySortedChildren(design);
+        holders.push_back(design);
+        for (const Document* holder : holders) {
+            const LinkInfos& links = holder->linkMgr()->allLinkInfos();
+            if (std::ranges::any_of(links,
+                                    [&](const auto& each) { return each.second->lineageId() == lineage; }))
+                return true;
+        }
+    }
+    return false;
+}
+
 }  // namespace
 
 std::map<fs::path, Unsent>& unsentSaves() {
@@ -42,6 +63,24 @@ std::map<fs::path, Unsent>& unsentSaves() {
 
 fs::path unsentMark(const fs::path& file) {
     return file.parent_path() / ".unsent";
+}
+
+bool isRefused(const fs::path& file) {
+    return unsentSaves().contains(file) &&
+           std::ranges::count(CloudFileStore::get()->queuedFiles(file), QueueItem::State::failed,
+                              &QueueItem::state) > 0;
+}
+
+bool isGivenUp(const fs::path& file) {
+    const auto unsent = unsentSaves().find(file);
+    return unsent != unsentSaves().end() && unsent->second == Unsent::unwanted;
+}
+
+std::vector<Document*> closedWith(Document& document) {
+    std::vector<Document*> closed = Utility::getTopologicallySortedChildren(&document);
+    std::erase_if(closed, [](const Document* component) { return !component->openedForReference(); });
+    closed.push_back(&document);
+    return closed;
 }
 
 void giveUpUnsentSave(const fs::path& file) {
@@ -55,12 +94,14 @@ void giveUpUnsentSave(const fs::path& file) {
     // There is no earlier content for a new design.
     if (before.empty() && !record->isReady())
         return;
+    // The file is linked, since that works even on a full disk, which may be why the save has failed.
+    const bool isRestored = shareFile(before, file).isOk();
     std::error_code ignored;
-    fs::remove(unsentMark(file), ignored);
     // The thumbnail belongs to the discarded save. The service has the one of the stored version.
     fs::remove(fs::path(file).replace_extension("png"), ignored);
-    // The file is linked, since that works even on a full disk, which may be why the save has failed.
-    if (shareFile(before, file).isOk())
+    // The mark is removed last. If the program is killed before, the design still counts as changed.
+    fs::remove(unsentMark(file), ignored);
+    if (isRestored)
         return SharedFiles::get()->separate(before);
     // Removes the file, so that the design is downloaded when it is opened again.
     fs::remove(file, ignored);
@@ -71,15 +112,13 @@ void giveUpWhenClosed(Document& document) {
     // Whether the user was asked if he wants to save the design. For a recovered design he was only asked
     // about its recovery copy, and a replay asks nobody.
     const bool isDecided = !document.isRecoveredFile() && !TranscriptMgr::get()->replaying();
-    std::vector<Document*> closed = Utility::getTopologicallySortedChildren(&document);
-    std::erase_if(closed, [](const Document* component) { return !component->openedForReference(); });
-    closed.push_back(&document);
-    for (const Document* each : closed) {
+    for (const Document* each : closedWith(document)) {
         const auto unsent = unsentSaves().find(toPath(each->path()));
         if (unsent == unsentSaves().end())
             continue;
         const auto record = CloudFileStore::get()->fileByPath(unsent->first);
-        const bool isUnwanted = isDecided && record && cancelledSaves(record->lineageUrn).empty();
+        const bool isUnwanted =
+            isDecided && record && (isRefused(unsent->first) || cancelledSaves(record->lineageUrn).empty());
         unsent->second = isUnwanted ? Unsent::unwanted : Unsent::interrupted;
     }
 }
@@ -121,6 +160,21 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
     if (kept.isOk())
         CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(cached.name) + L"\" " + why);
     return kept;
+}
+
+void forgetRefusedSaves(const CloudFile& cached) {
+    if (!cached.isReady()) {
+        if (isShown(ToIString(cached.lineageUrn)))
+            return;
+        std::error_code ignored;
+        fs::remove(cached.localPath, ignored);
+        CloudFileStore::get()->removeFromCache(cached.lineageUrn);
+    }
+    for (const auto& job : JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave)) {
+        if (job->status() != "complete" &&
+            job->description()["attachment"]["lineageUri"].asHString() == cached.lineageUrn)
+            JobManager::Manager::get()->remove(job->persistentId());
+    }
 }
 
 void recoverNewDesign(const HString& lineageUrn) {

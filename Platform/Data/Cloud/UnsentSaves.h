@@ -5,24 +5,33 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/JobManager.h"
 
-/// Handles saves that are only in the cache, because their upload was cancelled or never queued.
+/// Handles saves that are only on this computer, because their upload was cancelled, refused or never queued.
 namespace Ks::CloudService {
 
 /// `notQueued`: the upload queue has refused the save. It is discarded if its design is closed unsaved.
-/// `interrupted`: the program was killed before the save was queued, or the user has cancelled the upload.
-/// This save stays in the cache, unless the user answers that he doesn't want to save the design: `unwanted`.
+/// `interrupted`: the program was killed before the save was queued, the user has cancelled the upload, or
+/// the project has refused it. This save stays in the cache, and a refused one also in the upload queue,
+/// unless the user answers that he doesn't want to save the design: `unwanted`.
 enum class Unsent { notQueued, interrupted, unwanted };
 /// The files of these saves, and why each wasn't uploaded. Must be called on the user-interface thread.
 std::map<std::filesystem::path, Unsent>& unsentSaves();
 /// Returns the path of a mark beside a cached file. The mark exists from the beginning of a save until it is
 /// queued, and again when its upload is cancelled. So later sessions know that the save has not arrived.
 std::filesystem::path unsentMark(const std::filesystem::path& file);
+/// Whether the design's project has refused this save, and the user was told so. Must be called on the
+/// user-interface thread.
+bool isRefused(const std::filesystem::path& file);
+/// Whether the user doesn't want to save the design, so that this save is discarded when the design closes.
+/// Must be called on the user-interface thread.
+bool isGivenUp(const std::filesystem::path& file);
+/// Returns the design and those of its components that close with it, since they have no tab of their own.
+std::vector<Document*> closedWith(Document& document);
 /// Restores the content that a file had before its unsent save. Called when that save was stored in another
 /// design, or when the user has discarded it. Must be called on the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);
 /// Has to be called when the user doesn't want to save a design that he closes. Then the interrupted saves of
-/// the design and of its components are discarded too, except those that can still be opened from the job
-/// list. Must be called on the user-interface thread.
+/// the design and of its components are discarded too, except cancelled ones that can still be opened from
+/// the job list. Must be called on the user-interface thread.
 void giveUpWhenClosed(Document& document);
 
 /// Whether the cached file has a save that differs from all stored versions of its design. Can be called on
@@ -38,6 +47,10 @@ AutoSavedFileInfo recoveryOf(const CloudFile& cached);
 Status keepUnsent(const CloudFile& cached, const IString& why);
 /// The text for `why` when a newer version replaces the save.
 IString replacedByNewer();
+/// Has to be called when the refused saves of a design were removed from the upload queue, since the user has
+/// given them up. Removes their rows from the job list, and a new design from the cache, unless an open one
+/// shows it. Must be called on the user-interface thread.
+void forgetRefusedSaves(const CloudFile& cached);
 /// Makes a recovery copy of a new design that never arrived and can no longer be opened from the job list.
 void recoverNewDesign(const HString& lineageUrn);
 

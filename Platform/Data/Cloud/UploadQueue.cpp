@@ -93,14 +93,14 @@ void markUnsaved(const QueueItem& item) {
     unsaved->markDirty(false);
 }
 
-/// Tells the user that the upload was refused. Returns true when he has saved the design elsewhere.
-bool offerSaveAs(const QueueItem& item) {
+/// Tells the user that the upload was refused, and lets him save the design elsewhere.
+void offerSaveAs(const QueueItem& item) {
     // The name comes from the root folder, which still exists when the project was deleted.
     auto folder = LocalService::get()->folder(item.parentFolderUrn);
     while (folder && !folder->parentId.empty())
         folder = LocalService::get()->folder(folder->parentId);
     const IString projectName = folder ? ToIString(folder->name) : IString();
-    return CloudBrowser::Aggregator::get()->getUIHelperInterface()->showUploadPermissionDeniedDialog(
+    CloudBrowser::Aggregator::get()->getUIHelperInterface()->showUploadPermissionDeniedDialog(
         {item.name, projectName, ToIString(item.projectId), ToIString(item.localPath)});
 }
 
@@ -445,6 +445,9 @@ bool UploadQueue::cancel(const HString& id) {
             return false;
         if (entry->progress)
             entry->progress->cancel();
+        // Written first, so that the changes don't seem to be stored if the program is killed afterwards.
+        if (!entry->isImport)
+            std::ofstream(unsentMark(entry->item.localPath));
         QueuedFiles::remove(entry->item);
         entries_.erase(id);
     }
@@ -831,7 +834,8 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status, int rele
 
 void UploadQueue::refused(const QueueItem& item, const Status& status) {
     // For a saved design, the user is asked to save it elsewhere. He can't do that with an import.
-    const bool again = isPassing(status), asks = isSavedDesign(item) && isRefusedByPlace(status);
+    const bool again = isPassing(status), isSave = isSavedDesign(item);
+    const bool asks = isSave && isRefusedByPlace(status);
     Found entry;
     int attempts = 0;
     {
@@ -855,9 +859,10 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
     if (again)
         return;
     Application::get()->tasks()->add(LambdaTask::make(
-        [this, entry, asks] {
-            // Waits until no modal dialog is open. That dialog may explain why the project is gone.
-            if (asks && QGuiApplication::modalWindow())
+        [this, entry, isSave, asks] {
+            // Waits until no modal dialog is open. That dialog may explain why the project is gone, or ask
+            // about other changes to the design.
+            if (isSave && QGuiApplication::modalWindow())
                 return false;
             settle(entry, asks);
             return true;
@@ -888,6 +893,8 @@ void UploadQueue::settle(const Found& entry, bool asks) {
     }
     UploadNews::reportProgress(item, CloudBrowser::Browser::kFailed);
     announceProgress();
+    if (isSavedDesign(item))
+        unsentSaves().try_emplace(item.localPath, Unsent::interrupted);
     markUnsaved(item);
     if (!asks)
         return;
@@ -899,11 +906,9 @@ void UploadQueue::settle(const Found& entry, bool asks) {
     if (item.target == QueueItem::Target::newItem && savedOffline && isPlaceOpen) {
         CloudBrowser::Aggregator::get()->getUIHelperInterface()->openUploadAbortedNewDocumentDialog(
             ToIString(item.localPath));
-    } else if (offerSaveAs(item)) {
-        return;
+    } else {
+        offerSaveAs(item);
     }
-    // The dialog may have opened the design. Then it has to be marked as changed too.
-    markUnsaved(item);
 }
 
 }  // namespace Ks::CloudService

@@ -1,6 +1,7 @@
 #include "UI/Client/Cloud/TransferDialogs.h"
 
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Dialogs/DialogScript.h"
@@ -107,6 +108,9 @@ void TransferDialog::entries(const std::vector<Ks::IString>& names) {
 }
 
 bool TransferDialog::ask() {
+    // There may have been nothing to list.
+    if (result() == Accepted)
+        return true;
     auto* workspaces = WorkspaceMgr::get();
     workspaces->showOverlay(true, -1);
     const int result = DialogScript::get()->run(*this);
@@ -134,6 +138,8 @@ void UploadShutdownDialog::refresh() {
         // A refused save stays in the queue until the user has saved the design elsewhere. He is asked for
         // that after this dialog.
         const bool isRefused = item.state == State::asking || item.state == State::failed;
+        if (isRefused && Ks::CloudService::isGivenUp(item.localPath))
+            continue;
         (isRefused ? failed : item.state == State::heldBack ? heldBack : names).push_back(item.fileName());
     }
     Ks::IString title = clientString("UploadsRunning", "Uploads in progress");

@@ -97,6 +97,15 @@ OpCode save(Ks::Document* document, DocumentSession* session, bool offerDontSave
     return queryCloseWithoutSave(document, status);
 }
 
+/// Adds the messages of listeners to the question about unsaved changes.
+Ks::IString withMessages(Ks::Document* document, Ks::IString question) {
+    Ks::DocumentSaveMsgEvent event(document, Ks::Event::before);
+    Ks::DocumentEventSource::get()->fireDocumentSaveMsgGettingDisplayed(event);
+    for (const Ks::IString& message : event.getAdditionalMsgs())
+        question += L"<br />" + message;
+    return question;
+}
+
 /// Asks whether to save a changed design as a new one, since it can't be saved where it is.
 OpCode askAboutReadOnly(Ks::Document* document) {
     const Ks::IString question = localizedString(
@@ -112,7 +121,7 @@ OpCode askAboutReadOnly(Ks::Document* document) {
                  L"<br />" + question);
     } else {
         box.title(localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
-        box.text(question);
+        box.text(withMessages(document, question));
     }
     const int saveAs = box.addButton(localizedString("SaveDirtyReadOnlyDocument", "Save As"), true);
     const int dontSave = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
@@ -181,11 +190,7 @@ Ks::IString unsavedChangesText(Ks::Document* document, const Documents& savable,
         shown = localizedString("ClosingDirtyDocument_generic",
                                 "If you don't save, your unsaved changes to <b>%1%</b> will be discarded.",
                                 shownName(document));
-    Ks::DocumentSaveMsgEvent event(document, Ks::Event::before);
-    Ks::DocumentEventSource::get()->fireDocumentSaveMsgGettingDisplayed(event);
-    for (const Ks::IString& message : event.getAdditionalMsgs())
-        shown += L"<br />" + message;
-    return shown;
+    return withMessages(document, shown);
 }
 
 /// Ends the active command. With `accept`, its changes are committed first, since the user expects them in

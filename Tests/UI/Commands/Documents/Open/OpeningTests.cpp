@@ -125,6 +125,16 @@ protected:
     }
 };
 
+/// The message boxes that the user has seen.
+struct Questions : Ku::MessageBoxEventSite {
+    Questions() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+    void messageBoxShown(Ku::MessageBoxEvent& event) override {
+        if (const auto* const shown = dynamic_cast<Ku::MessageBoxShowEvent*>(&event))
+            all.push_back(shown->getDetails());
+    }
+    std::vector<Ku::MessageBoxDetails> all;
+};
+
 }  // namespace
 
 TEST_F(Opening, GoesBackToAnEarlierVersionWhileTheNewestCantBeHad) {
@@ -792,14 +802,7 @@ TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
 }
 
 TEST_F(Designs, WhoseProjectWasDeletedBeforeTheirFirstUploadCanBeAnsweredForTogether) {
-    struct Questions : Ku::MessageBoxEventSite {
-        Questions() { Ku::MessageBoxEventSource::get()->subscribe(this); }
-        void messageBoxShown(Ku::MessageBoxEvent& event) override {
-            if (const auto* const shown = dynamic_cast<Ku::MessageBoxShowEvent*>(&event))
-                all.push_back(shown->getDetails());
-        }
-        std::vector<Ku::MessageBoxDetails> all;
-    } questions;
+    Questions questions;
     Store::Project gears;
     ASSERT_TRUE(service.createProject(ownProject().hubId, "Gears", gears).isOk());
     CloudBrowser::Browser::get()->setLastUsedProjectId(gears.id);
@@ -817,6 +820,50 @@ TEST_F(Designs, WhoseProjectWasDeletedBeforeTheirFirstUploadCanBeAnsweredForToge
         EXPECT_THAT(ToHString(question.text), HasSubstr("The project was deleted"));
     EXPECT_THAT(ToHString(questions.all[0].checkBoxText), HasSubstr("all other designs"));
     EXPECT_EQ(questions.all[1].checkBoxText, L"") << "there are no others";
+}
+
+TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
+    auto* const store = CloudFileStore::get();
+    const HString project = ownProject().id;
+    Document* const lost = design("Lost");
+    Document* const kept = design("Kept");
+    const HString lostId = ToHString(lost->lineageId()), keptId = ToHString(kept->lineageId());
+    store->stopUploadThreads();
+    Document* const fresh = newDesign(L"Fresh");
+    for (Document* const each : {lost, kept, fresh}) {
+        addBody(each, L"Tip", 2);
+        activate(each);
+        run(each == fresh ? "Dashboard.SaveCmd First Fresh" : "Dashboard.SaveCmd Second");
+        Ku::ScriptedAnswers::get()->add(L"Open");
+    }
+    ASSERT_TRUE(service.archiveProject(project).isOk());
+    store->startUploadThreads();
+    Tests::waitUntil([&] { return lost->isDirty() && kept->isDirty() && fresh->isDirty(); });
+    ASSERT_TRUE(service.archiveProject(project, false).isOk());
+    waitFor([] { return false; }, 50);
+
+    kept->close();
+    EXPECT_TRUE(open(keptId)->isDirty()) << "the design must offer to save the changes again";
+    shown()->close();
+    Questions questions;
+    for (Document* const each : {lost, fresh}) {
+        activate(each);
+        run("Test.Answer \"Don't Save\"");
+        run("KuClientCommands.CloseDocumentCmd");
+        EXPECT_THAT(ToHString(questions.all.back().text), HasSubstr("They include the last save"));
+    }
+    EXPECT_EQ(store->numQueuedFiles(), 1);
+    EXPECT_FALSE(service.reservation(lostId));
+    EXPECT_EQ(visibleBodies(open(lostId)->activeAsset()).size(), 1u);
+    EXPECT_FALSE(shown()->isDirty());
+    closeAll();
+
+    store->authenticate();
+    waitForUploads();
+    EXPECT_EQ(service.versions(lostId).size(), 1u);
+    EXPECT_EQ(service.versions(keptId).size(), 2u);
+    EXPECT_THAT(names(home), testing::UnorderedElementsAre("Lost", "Kept"));
+    EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty());
 }
 
 TEST_F(Designs, AreAsInTheirProjectAgainOnceRefusedChangesAreSavedElsewhere) {
