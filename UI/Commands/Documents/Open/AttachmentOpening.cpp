@@ -9,7 +9,6 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OperationInterrupter.h"
 #include "Platform/Base/Paths.h"
-#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -33,6 +32,7 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Documents/Open/OtherTeams.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 namespace Ku::Commands {
 
@@ -204,17 +204,13 @@ void tellAlreadyOpen(const Ks::Document& document, const Ks::CloudService::Cloud
     Ks::IString message =
         name + localizedString("CyclonOpenFileForEditingError", " is already open for editing.");
     if (document.isCloud() && document.displayName() != file.displayName())
-        message = Ks::Utility::isVersionRebrandingEnabled()
-                      ? localizedString(
-                            "CyclonOpenFileForEditingErrorAnotherVersion_ccy",
-                            "%1% is already open for editing.\nOnly one instance of the document can be open "
-                            "for editing in one moment.",
-                            name)
-                      : localizedString(
-                            "CyclonOpenFileForEditingErrorAnotherVersion",
-                            "%1% is already open for editing.\nOnly one version of the document can be open "
-                            "for editing in one moment.",
-                            name);
+        message = withArguments(
+            worded("CyclonOpenFileForEditingErrorAnotherVersion",
+                   "%1% is already open for editing.\nOnly one version of the document can be open "
+                   "for editing in one moment.",
+                   "%1% is already open for editing.\nOnly one instance of the document can be open "
+                   "for editing in one moment."),
+            {name});
     notify(L"CyclonOpenFileForEditingError", Ks::NotificationInfo::warning,
            Ks::NotificationInfo::unstickyToast,
            localizedString("CyclonFileOpenErrorMessageTitle", "FileOpen Warning Message"), message);
@@ -419,15 +415,6 @@ void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks:
     warn(status, warning);
 }
 
-void makeThumbnail(const Ks::Document& document) {
-    const auto picture = Ks::toPath(document.path()).replace_extension("png");
-    if (CloudFileStore::get()->isCloudFile(Ks::toPath(document.path())) &&
-        Ks::CloudService::pictureBeside(Ks::toPath(document.path())).empty())
-        Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
-                                                               Ks::Strings::quote(Ks::ToIString(picture)) +
-                                                               L" " + Ks::Strings::quote(document.path()));
-}
-
 void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
     if (opening.context) {
         OpenAttachmentPostOpenEvent event(*opening.context);
@@ -462,7 +449,7 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
     if (document->isReadOnly(Ks::ROType::sample))
         return;
     warnOfOtherTeams(document, opening.context, opening.status);
-    makeThumbnail(*document);
+    OpenDocumentUtil::makeThumbnail(document->path());
 }
 
 /// Tells the caller and all listeners that there is no file to open.
