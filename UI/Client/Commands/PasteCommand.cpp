@@ -8,6 +8,8 @@
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 
+#include <ranges>
+
 namespace Ku::Commands {
 
 namespace {
@@ -19,15 +21,29 @@ bool canPaste(const CommandContext& context) {
                                [](const Clipboard::Entry& entry) { return entry.path.leaf(); });
 }
 
-/// The component into which objects are pasted: the selected one, or else the root.
+bool isOnClipboard(const Ks::Entity* object) {
+    return std::ranges::any_of(
+        SessionMgr::globalClipboard()->entries(),
+        [object](const Clipboard::Entry& entry) { return entry.path.leaf() == object; });
+}
+
+/// The component into which objects are pasted: the selected one, or else the one that contains the selected
+/// object. What was cut is often still selected, and inserted designs can't be changed here.
 Ks::Comp::Component* target(const CommandContext& context) {
     const auto selected = context.assetSession()->selectionManager()->selectionSet()->paths();
-    const auto* const instance =
-        selected.size() == 1 ? Ks::query<Ks::Comp::ComponentInstance>(selected[0].leaf()) : nullptr;
-    if (instance && instance->targetComponent())
-        return instance->targetComponent();
-    const auto* const design = Ks::query<Ks::Comp::ComponentAssetAdapter>(context.asset()->adapter());
-    return design ? design->rootComponent() : nullptr;
+    const auto path = selected.empty() ? std::vector<Ks::StrongRef<Ks::Entity>>() : selected[0].entities();
+    for (const auto& object : std::views::reverse(path)) {
+        if (object->asset() != context.asset())
+            continue;
+        const auto* const instance = Ks::query<Ks::Comp::ComponentInstance>(object.get());
+        Ks::Comp::Component* const component = instance ? instance->targetComponent() : nullptr;
+        if (selected.size() == 1 && component && component->asset() == context.asset() &&
+            !isOnClipboard(instance))
+            return component;
+        if (auto* const holder = Ks::query<Ks::Comp::Component>(object->parent()))
+            return holder;
+    }
+    return Ks::Comp::rootComponentOf(context.asset());
 }
 
 void paste(const CommandContext& context, Ks::Status& status) {

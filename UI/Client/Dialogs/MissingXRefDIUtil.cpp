@@ -41,7 +41,15 @@ struct Missing {
             state.name.empty() ? link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute) : state.name;
         return L"<b>" + Ks::Strings::sanitizeName(name) + L"</b>";
     }
+    /// Whether the user sees it nevertheless: a component of which this computer has a copy, or the source of
+    /// a drawing view or derived component, which keep their geometry.
+    bool isShown() const { return link->keepsGeometry() || link->toDocument(); }
 };
+
+/// Whether a project can't provide the design. What is only not on this computer while offline doesn't count.
+bool isGone(const Ks::DesignState& state) {
+    return state.main() < Ks::DesignState::notHere;
+}
 
 /// The designs that are missing in this design or in its components.
 std::vector<Missing> missingOf(const Ks::Document& document) {
@@ -171,28 +179,24 @@ void showMissingXRefDialogs(const Ks::Document* document) {
         offerToRestore(document, missing);
 }
 
-/// The designs in the trash that are shown nevertheless: components of which this computer has a copy, and
-/// the sources of drawing views and derived components, which keep their geometry.
-static std::vector<Missing> shownFromTrash(const Ks::Document& document) {
-    std::vector<Missing> found;
+/// All designs that can't be had from their projects, whether they are shown or not.
+static std::vector<Missing> unavailableIn(const Ks::Document& document) {
+    std::vector<Missing> all = missingOf(document);
     std::set<Ks::IString> seen;
+    for (const Missing& each : all)
+        seen.insert(each.link->lineageId());
     auto holders = Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document));
     holders.push_back(const_cast<Ks::Document*>(&document));
     for (const Ks::Document* const holder : holders) {
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
-            if ((!link->keepsGeometry() && !link->toDocument()) || !seen.insert(link->lineageId()).second)
+            Missing each{link, {}};
+            if (!each.isShown() || !seen.insert(link->lineageId()).second)
                 continue;
-            if (const Ks::DesignState state = Ks::DesignStates::get()->of(*link); state.isInTrash())
-                found.push_back({link, state});
+            each.state = Ks::DesignStates::get()->of(*link);
+            if (isGone(each.state))
+                all.push_back(each);
         }
     }
-    return found;
-}
-
-/// All designs that can't be had from their projects, whether they are shown or not.
-static std::vector<Missing> unavailableIn(const Ks::Document& document) {
-    auto all = missingOf(document);
-    std::ranges::move(shownFromTrash(document), std::back_inserter(all));
     return all;
 }
 
@@ -218,10 +222,11 @@ static Ks::NotificationInfo noticeOf(const Ks::Document* document, const std::ve
     for (const Missing& each : missing)
         reasons.push_back(each.name() + L": " + each.state.reason());
     notice.message += L"<br>" + listOf(reasons, L"<br>");
-    // Looking again can't find what was deleted for good.
-    if (std::ranges::all_of(missing, [](const Missing& each) { return each.state.isDeleted(); }))
-        return notice;
     const auto inTrash = restorable(missing);
+    // Looking again can't find what was deleted for good, and needn't find what is shown.
+    const auto canBeFound = [](const Missing& each) { return !each.isShown() && !each.state.isDeleted(); };
+    if (inTrash.empty() && std::ranges::none_of(missing, canBeFound))
+        return notice;
     notice.linkText = inTrash.empty() ? text("VeltraComputeUnresolvedCommand", "Find References")
                                       : text("Restore", "Restore");
     notice.linkAction = [inTrash,
@@ -234,7 +239,7 @@ static Ks::NotificationInfo noticeOf(const Ks::Document* document, const std::ve
 /// What a notice has told last. The user may have closed it since.
 struct Told {
     Ks::IString message;
-    std::set<Ks::HString> inTrash;
+    std::set<Ks::HString> gone;
 };
 /// By the ids of the notices.
 static std::map<Ks::IString, Told> told;
@@ -244,8 +249,8 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
     const auto notice = noticeOf(document, missing);
     Told& now = told[notice.id] = {notice.message, {}};
     for (const Missing& each : missing) {
-        if (each.state.isInTrash())
-            now.inTrash.insert(each.lineage());
+        if (isGone(each.state))
+            now.gone.insert(each.lineage());
     }
     if (notice.message.empty())
         Ks::NotificationStore::get()->deleteNotification(notice.id);
@@ -256,8 +261,8 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
 namespace {
 
 /// Keeps the notices about missing components true until the user closes them: the reason changes when the
-/// program goes online, and a colleague may restore a component. Shows a new notice when a design that is
-/// shown goes to the trash, and when the active design gets a component, or another version of one, that
+/// program goes online, and a colleague may restore a component. Shows a new notice when another
+/// design can't be had any more, and when the active design gets a component, or another version of one, that
 /// lacks something.
 class MissingReferenceNotices : Ks::DesignStateEventSite, Ks::AssetEventSite, Ks::DocumentEventSite {
 public:
@@ -269,13 +274,13 @@ public:
 
 private:
     void designStatesChanged(Ks::DesignStateEvent& event) override {
-        const auto isInTrash = [](const Ks::HString& lineage) {
-            return Ks::DesignStates::get()->of(lineage).isInTrash();
+        const auto isStillGone = [](const Ks::HString& lineage) {
+            return isGone(Ks::DesignStates::get()->of(lineage));
         };
         // A design that was restored is news when it goes to the trash again.
         for (auto& [id, last] : told)
-            std::erase_if(last.inTrash, std::not_fn(isInTrash));
-        renew(nullptr, event.lineages.empty() || std::ranges::any_of(event.lineages, isInTrash));
+            std::erase_if(last.gone, std::not_fn(isStillGone));
+        renew(nullptr, event.lineages.empty() || std::ranges::any_of(event.lineages, isStillGone));
     }
     void assetRefAdded(Ks::AssetEvent&) override { renew(ActiveAssetUtils::getActiveDocument()); }
     void assetRefDeleted(Ks::AssetEvent&) override { renew(ActiveAssetUtils::getActiveDocument()); }
@@ -288,9 +293,9 @@ private:
     }
 
     /// Updates the notices that are shown, and that of `changed` even if the user has closed it. With
-    /// `anyInTrash`, also looks in all open designs for what has just gone to the trash. This takes long in
+    /// `anyGone`, also looks in all open designs for what can't be had any more. This takes long in
     /// large assemblies.
-    static void renew(const Ks::Document* changed, bool anyInTrash = false) {
+    static void renew(const Ks::Document* changed, bool anyGone = false) {
         const auto shown = Ks::NotificationStore::get()->getNotifications();
         for (const auto& session : SessionMgr::documentSessions()) {
             const Ks::Document* const open = session->document();
@@ -299,12 +304,12 @@ private:
             const Ks::IString id = noticeIdOf(*open);
             const bool isFollowed =
                 open == changed || std::ranges::count(shown, id, &Ks::NotificationInfo::id) > 0;
-            if (!isFollowed && !anyInTrash)
+            if (!isFollowed && !anyGone)
                 continue;
             const auto missing = unavailableIn(*open);
             const Told& last = told[id];
             const auto isNew = [&last](const Missing& each) {
-                return each.state.isInTrash() && !last.inTrash.contains(each.lineage());
+                return isGone(each.state) && !last.gone.contains(each.lineage());
             };
             if ((isFollowed && noticeOf(open, missing).message != last.message) ||
                 std::ranges::any_of(missing, isNew))

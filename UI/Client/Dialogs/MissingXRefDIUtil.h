@@ -20,8 +20,8 @@ Ks::IString listOf(const std::vector<Ks::IString>& lines, const Ks::IString& sep
 /// in the trash or in archived projects. Does nothing while offline.
 void showMissingXRefDialogs(const Ks::Document* document);
 /// Shows a notice that names the missing components of the design, and says why their projects can't provide
-/// them. Components in the trash are named too, even if they are still shown. Removes the notice if there are
-/// no such components.
+/// them. They are named even if they are still shown from copies on this computer. Removes the notice if
+/// there are no such components.
 void showWarningForMissingXRefs(const Ks::Document* document);
 /// Restores the designs with these lineage ids from the trash or from archived projects. Then looks again for
 /// everything that is missing in the open design, even if `lineages` is empty.

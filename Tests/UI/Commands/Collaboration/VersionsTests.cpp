@@ -1573,6 +1573,29 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
 }
 
+TEST_F(Versions, CreateVersionRefusesInPagesWhatTheBrowsersMenuRefuses) {
+    const auto fromPage = [this] {
+        auto context = CommandContext::activeContext(CommandContext::page);
+        context.argumentsFromJSON(
+            JSONNode(R"({"name": "Bracket", "extUrn": ")" + lineage + R"(", "fileUri": ")" + urn(5) + "\"}"));
+        answerWithName(L"From a page");
+        return ToHString(command(L"CreateVersionCommand")->executeCommand(context).toString());
+    };
+    design("Frame", {bracket});
+    bracket->close();
+    for (const auto& [trouble, end] : {std::pair("lock", "unlock"), {"reserve", "release"}}) {
+        run("Store.Colleague " + HString(trouble) + " Bracket");
+        selectInserted();
+        EXPECT_FALSE(isOffered(L"CreateVersionCommandFromCtxMenu")) << trouble;
+        EXPECT_THAT(fromPage(), testing::HasSubstr("Unavailable for read-only designs.")) << trouble;
+        DialogScript::get()->clear();
+        run("Store.Colleague " + HString(end) + " Bracket");
+    }
+    EXPECT_EQ(fromPage(), "");
+    waitUntil([&] { return milestone(5) == "From a page"; });
+    EXPECT_EQ(milestone(5), "From a page");
+}
+
 TEST_F(Versions, CreateVersionSavesNothingWhileOnlyAReservedComponentHasChanges) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();

@@ -5,8 +5,10 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Dialogs/AlertMessage.h"
@@ -33,6 +35,25 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::Document*
     if (Ks::CloudService::CloudFileStore::get()->isDocumentUploading(Ks::toPath(document->path())))
         return "CV_UPLOADING";
     return document->isCloudTipVersion() ? "" : "CV_HISTORICAL";
+}
+
+Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& lineage) {
+    if (lineage.empty())
+        return "CV_UNSUPPORTED";
+    const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
+    // Ignores earlier versions of the design that are open.
+    const auto current = std::ranges::find_if(open, [](const Ks::Document* one) {
+        return !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(one->path()));
+    });
+    Ks::Document* const document = current == open.end() ? nullptr : *current;
+    const bool hasChanges = document && (document->isDirty() || Ks::Utility::hasDirtyXRefs(document));
+    const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineage);
+    const Ks::HString code =
+        getCurrentVersionState(document, false, hasChanges, file ? file->subType() : Ks::HString());
+    // While the last save is being uploaded, the newest version in the project is an older one. If the user
+    // gave the version a name now, that older one would get it instead of the last save.
+    return code.empty() && Ks::CloudService::CloudFileStore::get()->isLineageQueued(lineage) ? "CV_UPLOADING"
+                                                                                             : code;
 }
 
 Ks::HString HistoryControllerUtility::getMaterializedTime(const Ks::HString& versionUrn) {

@@ -17,6 +17,8 @@ namespace Ku::Commands::HistoryControllerUtility {
 /// earlier version is open. `document` is null for a design that isn't open.
 Ks::HString getCurrentVersionState(const Ks::Document* document, bool isGrandXrefDocument, bool isDirty,
                                    const Ks::HString& subType);
+/// The same for the newest version of the design with this lineage, whether it is open or not.
+Ks::HString getCurrentVersionState(const Ks::HString& lineage);
 
 /// Returns the time when the version was created, such as "2026-03-01T12:00:00.000Z". Empty for an unknown
 /// version.

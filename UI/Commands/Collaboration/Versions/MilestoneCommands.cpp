@@ -255,6 +255,14 @@ IString outOfDate() {
     return unavailable("CreateVersionOODTooltip", "This design is out of date and can't be versioned.");
 }
 
+IString readOnly() {
+    return unavailable("CreateVersionReadOnlyTooltip", "Unavailable for read-only designs.");
+}
+
+IString configured() {
+    return unavailable("CreateVersionConfigDesignTooltip", "Unavailable for Configured Designs.");
+}
+
 IString generalTooltip() {
     return localizedString("CreateVersionTooltip",
                            "Marks the current state of the design as a significant \niteration.\n\nBy "
@@ -302,9 +310,9 @@ IString whyNoVersion(bool fromSelection) {
         return localizedString("CreateVersionMissingTooltip", "Create Version (unavailable) \n") +
                state.reason();
     if (document->isReadOnly() && !document->isConfigMember())
-        return unavailable("CreateVersionReadOnlyTooltip", "Unavailable for read-only designs.");
+        return readOnly();
     if (document->isConfiguredDesign())
-        return unavailable("CreateVersionConfigDesignTooltip", "Unavailable for Configured Designs.");
+        return configured();
     return {};
 }
 
@@ -364,6 +372,17 @@ private:
         if (Ks::CloudService::CloudFileStore::get()->isLineageQueued(lineage_))
             return refuse("CreateVersionUploadingTooltip",
                           "Cannot create a version while a file is uploading.", L"Uploading");
+        // Pages offer this command for all designs.
+        const HString state = History::getCurrentVersionState(lineage_);
+        if (state == "CV_UNSUPPORTED" || state == "CV_HISTORICAL") {
+            const auto file = Browser::get()->getCachedFileById(lineage_);
+            const bool isConfigured =
+                file && file->subType() == Ks::CloudFileUtility::ConfiguredDesignSubType;
+            status.addError(state == "CV_HISTORICAL" ? outOfDate()
+                            : isConfigured           ? configured()
+                                                     : readOnly());
+            return false;
+        }
         if (!openDesign() && !Browser::get()->getFileById(lineage_))
             Ks::appLog(Ks::LogType::information,
                        "[CreateVersion] Could not retrieve file info for lineage: " + lineage_ +

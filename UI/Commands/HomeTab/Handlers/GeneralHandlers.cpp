@@ -1,10 +1,6 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Flags.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
-#include "Platform/Data/Cloud/EarlierVersions.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/PushNotifications.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
@@ -53,27 +49,9 @@ void handleCopyToClipboard(const Ks::JSONNode& arguments) {
     Ks::Analytics::trackEvent(report);
 }
 
-Ks::HString createVersionStatusCode(const Ks::HString& lineage) {
-    if (lineage.empty())
-        return "CV_UNSUPPORTED";
-    const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
-    // Ignores earlier versions of the design that are open.
-    const auto current = std::ranges::find_if(open, [](const Ks::Document* one) {
-        return !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(one->path()));
-    });
-    Ks::Document* const document = current == open.end() ? nullptr : *current;
-    const bool hasChanges = document && (document->isDirty() || Ks::Utility::hasDirtyXRefs(document));
-    const auto file = Browser::get()->getCachedFileById(lineage);
-    const Ks::HString code = HistoryControllerUtility::getCurrentVersionState(
-        document, false, hasChanges, file ? file->subType() : Ks::HString());
-    // While the last save is being uploaded, the newest version in the project is an older one. If the user
-    // gave the version a name now, that older one would get it instead of the last save.
-    return code.empty() && Ks::CloudService::CloudFileStore::get()->isLineageQueued(lineage) ? "CV_UPLOADING"
-                                                                                             : code;
-}
-
 Ks::JSONNode handleGetCreateVersionStatusCode(const Ks::JSONNode& arguments) {
-    const Ks::HString code = createVersionStatusCode(arguments["lineageUrn"].asHString());
+    const Ks::HString code =
+        HistoryControllerUtility::getCurrentVersionState(arguments["lineageUrn"].asHString());
     const Ks::JSONNode answer = objectWith("createVersionStatusCode", code);
     answer["isCreateVersionEnabled"] = code.empty();
     return answer;

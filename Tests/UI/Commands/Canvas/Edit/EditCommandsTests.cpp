@@ -519,6 +519,36 @@ TEST_F(Editing, WhatWasCutIsPastedIntoTheSelectedComponent) {
     EXPECT_TRUE(second->name().ends_with(L":2")) << Ks::ToHString(second->name());
 }
 
+TEST_F(Editing, WhatWasCutAndIsStillSelectedIsPastedBesideItsPlace) {
+    const Tests::Design other;
+    const auto insert = [&](Ks::Comp::Component* into) {
+        return Ks::query<Ks::Comp::ComponentAssetAdapter>(design->asset->adapter())
+            ->insert(other.document.get(), into, {});
+    };
+    const Ks::ObjectPath part(insert(design->root)), neighbour(insert(design->root));
+    const Ks::ObjectPath inner = Ks::ObjectPath(design->left).child(insert(design->knob));
+    const struct {
+        Ks::ObjectPath cut, selected;
+        Ks::Entity* holder;
+    } cases[] = {
+        {part, part, design->root},
+        {inner, inner, design->knob},
+        {Ks::ObjectPath(design->left), Ks::ObjectPath(design->left), design->root},
+        {part, inner, design->knob},
+        {part, neighbour, design->root},
+        {inner, neighbour.child(other.plate), design->root},
+    };
+    auto* const selection = Ku::SelectionMgr::activeSessionSelectionSet();
+    for (const auto& [cut, selected, holder] : cases) {
+        Ks::Entity* const moved = cut.leaf();
+        selection->set({Ks::LogicalSelection::make(cut)});
+        Tests::run(L"KuCommands.CutCmd");
+        selection->set({Ks::LogicalSelection::make(selected)});
+        Tests::run(L"Commands.Start PasteCommand");
+        EXPECT_EQ(moved->parent(), holder);
+    }
+}
+
 TEST_F(Editing, CutPutsWhatCanBeMovedOnTheClipboard) {
     click(at(7, 3));
     Tests::run(L"KuCommands.CutCmd");

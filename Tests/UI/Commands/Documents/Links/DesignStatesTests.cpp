@@ -463,6 +463,26 @@ TEST_F(AssemblyWithComponent, IsShownFromACopyWithAWordAboutTheTrash) {
     EXPECT_FALSE(service.item(lineage)->trashed);
 }
 
+TEST_F(AssemblyWithComponent, IsNamedTogetherWithAllThatTheirProjectsNoLongerProvide) {
+    const HString nutName = "Nut " + pinName;
+    const HString shelf = ToHString(design("Shelf " + pinName, {pin, design(nutName)})->lineageId());
+    closeAll();
+    ASSERT_TRUE(open(shelf));
+    const auto told = [] {
+        Tests::waitUntil([] { return notice(L"missingReferences").has_value(); });
+        return ToHString(notice(L"missingReferences").value_or(NotificationInfo()).message);
+    };
+    colleague("role none");
+    EXPECT_THAT(told(), HasSubstr("<b>" + pinName + "</b>: You are not a member"));
+    NotificationStore::get()->deleteNotification(notice(L"missingReferences").value().id);
+    run("Store.Colleague trash \"" + nutName + '"');
+    EXPECT_THAT(told(), AllOf(testing::StartsWith("2 of"), HasSubstr("<b>" + pinName + "</b>: You are"),
+                              HasSubstr("<b>" + nutName + "</b>: It is in the trash")));
+    colleague("role editor");
+    settle();
+    EXPECT_THAT(told(), AllOf(testing::StartsWith("1 of"), HasSubstr(nutName)));
+}
+
 TEST_F(AssemblyWithComponent, IsOfferedForRestorationAsSoonAsItIsInTheTrash) {
     const HString assembly = ToHString(rack->lineageId());
     const HString drawing = ToHString(drawingOf(pin, "Sheet " + pinName)->lineageId());
