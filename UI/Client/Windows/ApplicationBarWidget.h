@@ -1,9 +1,9 @@
 #pragma once
 
-#include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 
 #include <QtWidgets/QTabBar>
+#include <QtWidgets/QToolButton>
 
 namespace Ku {
 
