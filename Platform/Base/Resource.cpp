@@ -47,8 +47,9 @@ namespace {
 
 constexpr const char* suffixes[] = {"", "-highlight", "-dark", "-lightgray", "-darkgray", "-darkblue"};
 
-/// The files of a set, by the size in their names. Vector images without a size have the key 0.
-std::map<int, fs::path> filesOf(const fs::path& folder, const std::string& suffix) {
+/// The files of one type in a set, or else the normal ones, by the size in their names. Vector images without
+/// a size have the key 0.
+std::map<int, fs::path> filesOf(const fs::path& folder, ImageSetResource::EType type) {
     std::map<int, fs::path> files;
     for (const fs::path& entry : folderEntries(folder)) {
         const std::string name = entry.stem().string();
@@ -56,21 +57,18 @@ std::map<int, fs::path> filesOf(const fs::path& folder, const std::string& suffi
         if (extension != ".png" && extension != ".svg" && extension != ".gif")
             continue;
         const auto dash = name.find('-');
-        if ((dash == std::string::npos ? "" : name.substr(dash)) == suffix)
+        if ((dash == std::string::npos ? "" : name.substr(dash)) == suffixes[type])
             files.emplace(std::atoi(name.c_str()), entry);
     }
-    return files;
+    return files.empty() && type != ImageSetResource::typeNormal
+               ? filesOf(folder, ImageSetResource::typeNormal)
+               : files;
 }
 
 }  // namespace
 
 fs::path ImageSetResource::best(int size, EType type) const {
-    std::error_code ignored;
-    if (fs::is_regular_file(localPath(), ignored))
-        return localPath();
-    auto files = filesOf(localPath(), suffixes[type]);
-    if (files.empty() && type != typeNormal)
-        files = filesOf(localPath(), "");
+    const auto files = filesOf(localPath(), type);
     if (files.empty())
         return localPath() / "16x16.png";
     const auto fitting = files.lower_bound(size > 0 ? size : 1);
@@ -91,10 +89,7 @@ ImageResource* ImageSetResource::image(int size, EType type) const {
 
 QIcon ImageSetResource::icon(EType type) const {
     QIcon icon;
-    auto files = filesOf(localPath(), suffixes[type]);
-    if (files.empty())
-        files = filesOf(localPath(), "");
-    for (const auto& [size, path] : files)
+    for (const auto& [size, path] : filesOf(localPath(), type))
         icon.addFile(QString::fromStdString(path.string()));
     return icon;
 }

@@ -42,8 +42,7 @@ public:
     int height() const;
 };
 
-/// One picture in several sizes and kinds: a folder with files such as "16x16.png" or "32x32-dark.svg", or a
-/// single file for all of them.
+/// One picture in several sizes and kinds: a folder with files such as "16x16.png" or "32x32-dark.svg".
 class ImageSetResource : public Resource {
 public:
     enum EType { typeNormal, typeHighlight, typeDark, typeLightGray, typeDarkGray, typeDarkBlue };

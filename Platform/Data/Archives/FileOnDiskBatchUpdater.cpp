@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
-#include "Platform/Base/NamedThread.h"
+#include "Platform/Base/ThreadName.h"
 #include "Platform/Data/Documents/DesignFile.h"
 
 #include <future>
@@ -54,7 +54,7 @@ bool FileOnDiskBatchUpdater::saveAllToDisk() {
             break;
         running.push_back(std::async(std::launch::async, [&entry] {
             const auto& [file, update] = entry;
-            const NamedThread thread("FODBUpdater::saveAllToDisk::path->" + file.string());
+            const ThreadName name("FODBUpdater::saveAllToDisk::path->" + file.string());
             return DocumentMgr::get()->updateLinkInfoOnDisk(ToIString(file), update.unrepairedLinkNames,
                                                             update.updateLinkInfos, update.placedInCache,
                                                             update.properties);

@@ -4,8 +4,8 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
-#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/ThreadName.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -140,7 +140,7 @@ void finishFirst(const Status& status) {
 void runFirst() {
     ThreadPool::sharedThreadPool()->push([conversion = waiting().front().conversion,
                                           user = waiting().front().userId, job = waiting().front().job] {
-        const NamedThread thread("convertToVeltra");
+        const ThreadName name("convertToVeltra");
         notify(conversion, {"ConversionStarted"});
         Outcome outcome;
         Status status;

@@ -7,10 +7,10 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/ThreadName.h"
 #include "Platform/Data/Session/Notifications.h"
 
 #include <QtCore/QCryptographicHash>
@@ -136,7 +136,7 @@ fs::path LiveUpdateBase::packageFile() const {
 void LiveUpdateBase::run(std::function<Status()> work, std::function<void(const Status&)> done) {
     stopping_ = aborted_ = false;
     worker_ = std::thread([this, work, done, number = ++runs_] {
-        const NamedThread thread("LiveUpdate");
+        const ThreadName name("LiveUpdate");
         Application::get()->tasks()->add(
             [this, done, number, status = work()] {
                 if (stopping_ || number != runs_)

@@ -4,8 +4,8 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/ThreadName.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Scene/BatchRender/RenderJob.h"
@@ -204,7 +204,7 @@ void BatchRenderManager::Data::wake(Lane& lane) {
 }
 
 void BatchRenderManager::Data::work(Lane& lane) {
-    const NamedThread name("BatchRender");
+    const ThreadName name("BatchRender");
     std::unique_lock lock(mutex);
     while (Job* const job = next(lane)) {
         job->progress = std::make_shared<Progress>();

@@ -254,22 +254,31 @@ bool BrowserModel::hasEye(const Node& row) const {
     return !all.empty() && canChange(*all.front());
 }
 
-void BrowserModel::toggleVisible(const QModelIndex& index) {
-    const Node* const at = node(index);
-    if (!hasEye(*at))
+void BrowserModel::toggleVisible(const QModelIndexList& rows) {
+    const auto design = [](const Node* row) { return row->visibleObjects().front()->asset(); };
+    std::vector<const Node*> chosen;
+    for (const QModelIndex& index : rows) {
+        // While a component is edited in place, rows of two designs can be selected, but a step belongs to
+        // one of them.
+        const Node* const row = node(index);
+        if (hasEye(*row) && (chosen.empty() || design(row) == design(chosen.front())))
+            chosen.push_back(row);
+    }
+    if (chosen.empty())
         return;
     if (CommandMgr* const commands = CommandMgr::find(SessionMgr::assetSession(asset_)))
         commands->finishSteps();
-    const auto all = at->visibleObjects();
-    const bool show = !at->isVisible();
-    Ks::TransactionScope step(all.front()->asset()->transactionMgr(),
+    const bool show = !chosen.front()->isVisible();
+    Ks::TransactionScope step(design(chosen.front())->transactionMgr(),
                               show ? clientString("Show", "Show") : clientString("Hide", "Hide"));
-    for (DesignObject* object : all)
-        object->isVisible(show);
-    step.commit();
     Ks::IString line = show ? L"Transcripting.Show true" : L"Transcripting.Show false";
-    for (DesignObject* object : all)
-        line += L" " + Ks::ToIString((at->folder ? at->inside().child(object) : at->path).toString());
+    for (const Node* const row : chosen) {
+        for (DesignObject* object : row->visibleObjects()) {
+            object->isVisible(show);
+            line += L" " + Ks::ToIString((row->folder ? row->inside().child(object) : row->path).toString());
+        }
+    }
+    step.commit();
     CommandTranscript::write(line);
 }
 

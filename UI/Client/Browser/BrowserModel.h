@@ -32,8 +32,9 @@ public:
     Ks::HString lineage(const QModelIndex& index) const;
     /// A key that stays the same for an object when the tree is read again.
     QString key(const QModelIndex& index) const;
-    /// Shows or hides the object in a row, or everything in a folder.
-    void toggleVisible(const QModelIndex& index);
+    /// Shows or hides the objects in these rows, and everything in folders, as one step. All get the
+    /// visibility that is new for the first row.
+    void toggleVisible(const QModelIndexList& rows);
 
     QModelIndex index(int row, int column, const QModelIndex& parent = {}) const override;
     QModelIndex parent(const QModelIndex& index) const override;

@@ -58,7 +58,7 @@ public:
         header()->resizeSection(BrowserModel::eyeColumn, 28);
         connect(this, &QTreeView::clicked, this, [this](const QModelIndex& index) {
             if (index.column() == BrowserModel::eyeColumn)
-                model_.toggleVisible(index);
+                toggleVisible(index);
         });
         connect(this, &QTreeView::activated, this, [this](const QModelIndex& index) {
             const auto* const view = Ks::query<Ks::NameView::NamedView>(model_.path(index).leaf());
@@ -130,9 +130,31 @@ private:
     /// The space bar does the same as a click on the eye.
     void keyPressEvent(QKeyEvent* event) override {
         if (event->key() == Qt::Key_Space && !event->modifiers() && currentIndex().isValid())
-            model_.toggleVisible(currentIndex());
+            toggleVisible(currentIndex());
         else
             QTreeView::keyPressEvent(event);
+    }
+
+    /// Shows or hides the object in a row. If the row is selected, so are all selected rows.
+    void toggleVisible(const QModelIndex& index) {
+        const QModelIndex row = index.siblingAtColumn(BrowserModel::nameColumn);
+        QModelIndexList rows = selectionModel()->selectedIndexes();
+        if (!rows.removeOne(row))
+            rows.clear();
+        rows.prepend(row);
+        model_.toggleVisible(rows);
+    }
+
+    /// A click on the eye of a selected row keeps the selection, since it concerns all selected rows.
+    QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex& index,
+                                                         const QEvent* event) const override {
+        const auto type = event ? event->type() : QEvent::None;
+        const bool isClick =
+            type == QEvent::MouseButtonPress || (type == QEvent::MouseMove && index == currentIndex());
+        return isClick && index.column() == BrowserModel::eyeColumn &&
+                       selectionModel()->isSelected(index.siblingAtColumn(BrowserModel::nameColumn))
+                   ? QItemSelectionModel::NoUpdate
+                   : QTreeView::selectionCommand(index, event);
     }
 
     /// Shows another design, with the branches that were open before.

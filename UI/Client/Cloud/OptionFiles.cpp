@@ -3,10 +3,10 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
+#include "Platform/Base/ThreadName.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -108,7 +108,7 @@ void OptionFileUtility::loadCloudFiles() {
     if (Ks::LocalService::get()->answersAtOnce("preferences"))
         return download(user);
     std::thread([user] {
-        const Ks::NamedThread thread("DownloadOptions");
+        const Ks::ThreadName name("DownloadOptions");
         if (Ks::LocalService::get()->answer("preferences").isOk())
             Ks::Application::get()->tasks()->add([user] { download(user); }, "Downloaded options");
     }).detach();
@@ -150,7 +150,7 @@ void UploadOptionsThread::forceUploadFiles() {
     run_ = ++lastRun_;
     // A detached thread, since the user can end the program before the upload has ended.
     std::thread([this, run = lastRun_, content = *file, user] {
-        const Ks::NamedThread thread("UploadOptionsThread");
+        const Ks::ThreadName name("UploadOptionsThread");
         const Ks::Status status = Ks::LocalService::get()->answer("preferences");
         // Locked, so that two uploads don't write at the same time. Otherwise the older preferences could
         // look like changes of another computer.

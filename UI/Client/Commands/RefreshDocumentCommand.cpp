@@ -58,6 +58,61 @@ void reloadWhatIsAvailable(const Ks::Document& document, CommandDefinition& open
     status.reported(opened.reported());
 }
 
+void explainFailedDownload(const Ks::IString& lineage, Ks::Status& status) {
+    const Ks::IString message = text("RefreshDownload", "The newest changes can't be downloaded now.");
+    const Ks::Status failure = CloudFileStore::notDownloaded(message);
+    const auto missing = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(lineage));
+    if (missing && !Ks::LongWork::wasCancelled(failure))
+        status.addError(message + L" " + Ks::MissingXRefUtil::missingReasonAndActionUIString(*missing));
+    else
+        status += failure;
+}
+
+/// Closes the design's tab, and opens the newest version in its place.
+void reopen(DocumentSession* session, CommandDefinition& open, CloseDocumentCmdDef& close,
+            const CommandContext& context, Ks::Status& status) {
+    const Ks::StrongRef<Ks::Document> document = session->document();
+    const Ks::IString lineage = lineageOf(session);
+    const Ks::OperationContextSetter reopening(Ks::OperationContext::eReopeningDocument,
+                                               L"Open Latest Version");
+    const int place = ApplicationBar::get()->indexOf(session), tabs = ApplicationBar::get()->tabs();
+    const bool isShown = session == SessionMgr::get()->activeDocumentSession();
+    CommandContext closing(CommandContext::programCode);
+    closing.addArgument(CommandContext::documentSessionArgumentName(), session);
+    close.executeCommand(closing);
+    if (close.popCloseCancelState()) {
+        // Not shown to the user, who has decided so or was told why the design can't be saved.
+        status.addError(text("RefreshKept", "The design stays open, with its changes."));
+        return status.reported(true);
+    }
+    const auto keepPlace = qScopeGuard([&] {
+        // If the newest version was open already, no tab was added.
+        ApplicationBar* const bar = ApplicationBar::get();
+        if (place >= 0 && bar && bar->tabs() == tabs)
+            bar->moveLastTab(place);
+    });
+
+    CommandContext opening(CommandContext::programCode);
+    opening.runAPIMode(context.runAPIMode());
+    // The user may be looking at another design, and stays there.
+    if (!isShown)
+        opening.addArgument("openButNotActivateDocument", 1);
+    opening.addArgument(CommandContext::pathArgumentName(), lineage);
+    status += open.executeCommand(opening);
+    status += open.extractAndClearCachedCommandStatus();
+    CommandDefinitionMgr::get()
+        ->findCommandDefinitionById(L"CyclonRefreshDocumentCommand")
+        ->cacheCommandResult(open.extractAndClearCachedCommandResult().get());
+    const auto hasTab = [](const Ks::Document* design) { return SessionMgr::documentSession(design); };
+    if (std::ranges::any_of(Ks::DocumentMgr::get()->documentsByLineage(lineage), hasTab) ||
+        document->url().empty() || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
+        return;
+    // The newest version wasn't opened, for example because the user has cancelled while its components were
+    // loaded. So the former version is opened again.
+    opening.addArgument(CommandContext::pathArgumentName(), document->url());
+    open.executeCommand(opening);
+}
+
 /// Replaces the open version of the design by the newest one.
 void openLatest(const CommandContext& context, Ks::Status& status) {
     auto* const definitions = CommandDefinitionMgr::get();
@@ -91,53 +146,9 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     if (newest.empty()) {
         if (outcome == CloudFileStore::latestNotYetAvailable && !context.runAPIMode())
             return reloadWhatIsAvailable(*document, *open, status);
-        const Ks::IString message = text("RefreshDownload", "The newest changes can't be downloaded now.");
-        const Ks::Status failure = CloudFileStore::notDownloaded(message);
-        const auto missing = Ks::MissingXRefUtil::whyMissing(Ks::ToHString(lineage));
-        if (missing && !Ks::LongWork::wasCancelled(failure))
-            status.addError(message + L" " + Ks::MissingXRefUtil::missingReasonAndActionUIString(*missing));
-        else
-            status += failure;
-        return;
+        return explainFailedDownload(lineage, status);
     }
-
-    const Ks::OperationContextSetter reopening(Ks::OperationContext::eReopeningDocument,
-                                               L"Open Latest Version");
-    const int place = ApplicationBar::get()->indexOf(session), tabs = ApplicationBar::get()->tabs();
-    const bool isShown = session == SessionMgr::get()->activeDocumentSession();
-    CommandContext closing(CommandContext::programCode);
-    closing.addArgument(CommandContext::documentSessionArgumentName(), session);
-    close->executeCommand(closing);
-    if (close->popCloseCancelState()) {
-        // Not shown to the user, who has decided so or was told why the design can't be saved.
-        status.addError(text("RefreshKept", "The design stays open, with its changes."));
-        return status.reported(true);
-    }
-    const auto keepPlace = qScopeGuard([&] {
-        // If the newest version was open already, no tab was added.
-        ApplicationBar* const bar = ApplicationBar::get();
-        if (place >= 0 && bar && bar->tabs() == tabs)
-            bar->moveLastTab(place);
-    });
-
-    CommandContext opening(CommandContext::programCode);
-    opening.runAPIMode(context.runAPIMode());
-    // The user may be looking at another design, and stays there.
-    if (!isShown)
-        opening.addArgument("openButNotActivateDocument", 1);
-    opening.addArgument(CommandContext::pathArgumentName(), lineage);
-    status += open->executeCommand(opening);
-    status += open->extractAndClearCachedCommandStatus();
-    definitions->findCommandDefinitionById(L"CyclonRefreshDocumentCommand")
-        ->cacheCommandResult(open->extractAndClearCachedCommandResult().get());
-    const auto hasTab = [](const Ks::Document* design) { return SessionMgr::documentSession(design); };
-    if (std::ranges::any_of(Ks::DocumentMgr::get()->documentsByLineage(lineage), hasTab) ||
-        document->url().empty() || !Ks::BaseAuth::isGlobalInstanceAuthenticated())
-        return;
-    // The newest version wasn't opened, for example because the user has cancelled while its components were
-    // loaded. So the former version is opened again.
-    opening.addArgument(CommandContext::pathArgumentName(), document->url());
-    open->executeCommand(opening);
+    reopen(session, *open, *close, context, status);
 }
 
 const Ks::Initializer makeCommand([] {

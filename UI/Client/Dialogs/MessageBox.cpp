@@ -234,9 +234,10 @@ std::vector<Ks::IString> MessageBox::buttons() const {
     return texts;
 }
 
-int MessageBox::message(int icon, const Ks::IString& text) {
+int MessageBox::message(int icon, const Ks::IString& text, const Ks::IString& title) {
     MessageBox box;
     box.icon(icon);
+    box.title(title);
     box.text(text);
     return box.show();
 }

@@ -42,7 +42,6 @@ public:
     /// Rich text. Names and texts of other people have to be escaped with Strings::sanitizeName.
     void text(const Ks::IString& text) { text_ = text; }
     void icon(int icon) { icon_ = icon; }
-    void dialogStyle(int style) { style_ = style; }
     /// Returns the position of the button.
     int addButton(int standardButton, bool isDefault = false);
     int addButton(const Ks::IString& text, bool isDefault = false);
@@ -65,9 +64,16 @@ public:
     const Ks::IString& text() const { return text_; }
     std::vector<Ks::IString> buttons() const;
 
-    static int error(const Ks::IString& text) { return message(errorIcon, text); }
-    static int warning(const Ks::IString& text) { return message(warningIcon, text); }
-    static int information(const Ks::IString& text) { return message(informationIcon, text); }
+    /// Show a box with OK.
+    static int error(const Ks::IString& text, const Ks::IString& title = {}) {
+        return message(errorIcon, text, title);
+    }
+    static int warning(const Ks::IString& text, const Ks::IString& title = {}) {
+        return message(warningIcon, text, title);
+    }
+    static int information(const Ks::IString& text, const Ks::IString& title = {}) {
+        return message(informationIcon, text, title);
+    }
 
 private:
     class BoxDialog;
@@ -76,14 +82,13 @@ private:
         int standard = -1;
         bool isDefault = false;
     };
-    static int message(int icon, const Ks::IString& text);
+    static int message(int icon, const Ks::IString& text, const Ks::IString& title);
     int scripted() const;
     std::optional<int> recorded() const;
 
     Ks::IString title_;
     Ks::IString text_;
     int icon_ = noIcon;
-    int style_ = 0;
     int refusing_ = -1;
     bool closeButton_ = false;
     Ks::HString key_;

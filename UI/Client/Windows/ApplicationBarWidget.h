@@ -3,7 +3,6 @@
 #include "UI/Client/Windows/ApplicationBar.h"
 
 #include <QtWidgets/QTabBar>
-#include <QtWidgets/QToolButton>
 
 namespace Ku {
 

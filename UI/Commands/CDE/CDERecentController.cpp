@@ -13,12 +13,8 @@ void showWarning(const Ks::JSONNode& json) {
     // Delayed, so that the page gets its answer before the message box opens.
     Ks::Application::get()->tasks(0)->add(
         [json] {
-            MessageBox box;
-            box.title(json["title"].asIString());
-            box.text(Ks::Strings::sanitizeName(json["text"].asIString()));
-            box.icon(MessageBox::warningIcon);
-            box.addButton(MessageBox::ok, true);
-            box.show();
+            MessageBox::warning(Ks::Strings::sanitizeName(json["text"].asIString()),
+                                json["title"].asIString());
         },
         "Ku::Commands::ShowWarningUITask");
 }

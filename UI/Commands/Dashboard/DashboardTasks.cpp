@@ -30,15 +30,6 @@ using Ks::Strings::sanitizeName;
 
 namespace {
 
-void warn(const IString& title, const IString& richText) {
-    MessageBox box;
-    box.title(title);
-    box.text(richText);
-    box.icon(MessageBox::warningIcon);
-    box.addButton(MessageBox::ok, true);
-    box.show();
-}
-
 bool isPageTest(const JSONNode& json) {
     return json["unittest"].asHString() == "true";
 }
@@ -64,7 +55,7 @@ void deleteCachedProjectFiles(const HString& projectId) {
 }  // namespace
 
 void showPageWarning(const IString& title, const IString& text) {
-    warn(title, sanitizeName(text));
+    MessageBox::warning(sanitizeName(text), title);
 }
 
 bool PageMessageTask::onExecute() {
@@ -157,14 +148,15 @@ class UpdatePendingDialogShowingTask : public Ks::Task {
     KS_INTERFACE("UpdatePendingDialogShowingTask", UpdatePendingDialogShowingTask, Ks::Task)
     bool onExecute() override {
         const QString title = localizedQString("WorkOffline-UpdatePendingTitle", "%s Update");
-        warn(QString(title).replace("%s", Ks::toQString(productName())).toStdWString(),
-             localizedString(
-                 "WorkOffline-UpdatePendingBody",
-                 "<p><b>The %1% Team released an update while you were offline.</b></p><p>Please save "
-                 "all open files before restarting so you don't lose any work that you have in "
-                 "progress.</p><p>When you restart %1%, files that you saved will automatically upload "
-                 "into your Data Panel.</p>",
-                 productName()));
+        MessageBox::warning(
+            localizedString(
+                "WorkOffline-UpdatePendingBody",
+                "<p><b>The %1% Team released an update while you were offline.</b></p><p>Please save "
+                "all open files before restarting so you don't lose any work that you have in "
+                "progress.</p><p>When you restart %1%, files that you saved will automatically upload "
+                "into your Data Panel.</p>",
+                productName()),
+            QString(title).replace("%s", Ks::toQString(productName())).toStdWString());
         updatePendingQueued = false;
         return true;
     }
@@ -174,18 +166,17 @@ class ProductReleaseDialogShowingTask : public Ks::Task {
     KS_INTERFACE("ProductReleaseDialogShowingTask", ProductReleaseDialogShowingTask, Ks::Task)
     bool onExecute() override {
         productReleaseQueued = false;
-        warn({},
-             localizedString(
-                 "WorkOffline-UpdatePendingBody2",
-                 "<p><b>The %1% Team is releasing an update.</b></p><p>During the release, %1% will run in "
-                 "offline mode.</p><p>Before going back online, please save all open files so you don't lose "
-                 "any "
-                 "work that you have in progress.</p> <p>When you restart %1%, files that you saved will "
-                 "automatically upload into your Data Panel.</p><p> To learn more about the update, see the "
-                 "<a "
-                 "href=\"%2%\">Update Preview</a> in our Halvenmoor blog.</p>",
-                 productName(),
-                 sanitizeName(Ks::Services::ApplicationEditionService::get()->productWhatsNewURL())));
+        MessageBox::warning(localizedString(
+            "WorkOffline-UpdatePendingBody2",
+            "<p><b>The %1% Team is releasing an update.</b></p><p>During the release, %1% will run in "
+            "offline mode.</p><p>Before going back online, please save all open files so you don't lose "
+            "any "
+            "work that you have in progress.</p> <p>When you restart %1%, files that you saved will "
+            "automatically upload into your Data Panel.</p><p> To learn more about the update, see the "
+            "<a "
+            "href=\"%2%\">Update Preview</a> in our Halvenmoor blog.</p>",
+            productName(),
+            sanitizeName(Ks::Services::ApplicationEditionService::get()->productWhatsNewURL())));
         return true;
     }
 };

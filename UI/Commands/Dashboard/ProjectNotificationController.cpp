@@ -7,7 +7,6 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "Platform/Data/Session/PushNotifications.h"
-#include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 
 namespace Ku::Commands {
@@ -19,14 +18,12 @@ using Ks::HString;
 /// and those of their references, and to the projects that the user has visited. If the service says that the
 /// user was removed from the team, switches to another one.
 class ProjectNotificationController : Ks::DocumentEventSite,
-                                      ApplicationEventSite,
                                       Ks::CloudFileStoreEventSite,
                                       Ks::OnlineStatusEventSite,
                                       AggregatorEventSite {
 public:
     ProjectNotificationController() {
         Ks::DocumentEventSource::get()->subscribe(this);
-        ApplicationEventSource::get()->subscribe(this);
         Ks::CloudFileStoreEventSource::get()->subscribe(this);
         Ks::OnlineStatusEventSource::get()->subscribe(this);
         AggregatorEventSource::get()->subscribe(this);
@@ -119,7 +116,6 @@ private:
         update();
     }
     void onSignOut(Ks::CloudFileStoreEvent& event) override { hubSwitched(event); }
-    void applicationClosing(ApplicationEvent&) override { Ks::DocumentEventSource::get()->unsubscribe(this); }
 
     /// Ids of the designs and projects that are subscribed to.
     std::set<HString> channels_;

@@ -216,6 +216,7 @@ protected:
 private:
     QLayout* setupProjectTree(const QString& heading, QPushButton* refresh);
     QLayout* setupFolderTable();
+    QWidget* setupFolderMessage();
 
     // ---- loading
     void fillDataFromAsync();

@@ -58,11 +58,7 @@ void QTFolderBrowser::blockActionButtons(bool block) {
 /// missing.
 static void showCreationFailed(const Ks::IString& title, const Ks::IString& text, const Ks::Status& status) {
     const Ks::IString reason = status.isError() ? status.toString() : Ks::IString();
-    MessageBox box;
-    box.title(title);
-    box.text(reason.empty() ? text : Ks::Strings::sanitizeName(reason) + L"<br><br>" + text);
-    box.icon(MessageBox::errorIcon);
-    box.show();
+    MessageBox::error(reason.empty() ? text : Ks::Strings::sanitizeName(reason) + L"<br><br>" + text, title);
 }
 
 void QTFolderBrowser::showFolderCreationFailed(const Ks::Status& status) {

@@ -110,6 +110,33 @@ QLayout* QTFolderBrowser::setupProjectTree(const QString& heading, QPushButton* 
     return column;
 }
 
+/// Builds the message that is shown in place of the table. It looks like an empty table, and gets the focus
+/// like one.
+QWidget* QTFolderBrowser::setupFolderMessage() {
+    auto* messagePage = new QWidget(this);
+    auto* messageFrame = new QFrame(messagePage);
+    messageFrame->setObjectName("folderMessageFrame");
+    messageFrame->setFocusPolicy(Qt::TabFocus);
+    auto* page = new QVBoxLayout(messagePage);
+    page->setContentsMargins(0, 0, 0, 0);
+    page->addWidget(messageFrame);
+    auto* message = new QVBoxLayout(messageFrame);
+    message->setSpacing(12);
+    m_messageLabel = new QLabel(messageFrame);
+    m_messageLabel->setWordWrap(true);
+    m_messageLabel->setAlignment(Qt::AlignCenter);
+    m_messageLabel->setObjectName("folderMessage");
+    m_tryAgainButton = new QPushButton(messageFrame);
+    m_tryAgainButton->setObjectName("TryAgainButton");
+    m_tryAgainButton->setAutoDefault(false);
+    connect(m_tryAgainButton, &QPushButton::clicked, this, &QTFolderBrowser::tryAgain);
+    message->addStretch();
+    message->addWidget(m_messageLabel);
+    message->addWidget(m_tryAgainButton, 0, Qt::AlignHCenter);
+    message->addStretch();
+    return messagePage;
+}
+
 QLayout* QTFolderBrowser::setupFolderTable() {
     auto* column = new QVBoxLayout;
     column->setSpacing(0);
@@ -149,31 +176,9 @@ QLayout* QTFolderBrowser::setupFolderTable() {
     connect(m_folderTable->model(), &QAbstractItemModel::rowsAboutToBeRemoved, this, forgetRows);
     connect(m_folderTable->model(), &QAbstractItemModel::modelReset, this, forgetRows);
 
-    // Looks like an empty table, and gets the focus like one.
-    auto* messagePage = new QWidget(this);
-    auto* messageFrame = new QFrame(messagePage);
-    messageFrame->setObjectName("folderMessageFrame");
-    messageFrame->setFocusPolicy(Qt::TabFocus);
-    auto* page = new QVBoxLayout(messagePage);
-    page->setContentsMargins(0, 0, 0, 0);
-    page->addWidget(messageFrame);
-    auto* message = new QVBoxLayout(messageFrame);
-    message->setSpacing(12);
-    m_messageLabel = new QLabel(messageFrame);
-    m_messageLabel->setWordWrap(true);
-    m_messageLabel->setAlignment(Qt::AlignCenter);
-    m_messageLabel->setObjectName("folderMessage");
-    m_tryAgainButton = new QPushButton(messageFrame);
-    m_tryAgainButton->setObjectName("TryAgainButton");
-    m_tryAgainButton->setAutoDefault(false);
-    connect(m_tryAgainButton, &QPushButton::clicked, this, &QTFolderBrowser::tryAgain);
-    message->addStretch();
-    message->addWidget(m_messageLabel);
-    message->addWidget(m_tryAgainButton, 0, Qt::AlignHCenter);
-    message->addStretch();
-
+    QWidget* const messagePage = setupFolderMessage();
     const auto goUp = [this] { on_breadcrumb_pathItemClicked(m_breadcrumbBar->labels().size() - 2); };
-    for (QWidget* const part : {static_cast<QWidget*>(m_folderTable), static_cast<QWidget*>(messageFrame)}) {
+    for (QWidget* const part : {static_cast<QWidget*>(m_folderTable), m_messageLabel->parentWidget()}) {
         for (const QKeySequence& keys : {QKeySequence(Qt::ALT | Qt::Key_Up), QKeySequence(Qt::Key_Backspace)})
             connect(new QShortcut(keys, part, nullptr, nullptr, Qt::WidgetShortcut), &QShortcut::activated,
                     this, goUp);

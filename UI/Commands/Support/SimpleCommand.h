@@ -73,17 +73,16 @@ struct DeclaredInfo {
 };
 }  // namespace Detail
 
-/// A command in one declaration:
-///     struct CycleTabsForwardCmdDef : SimpleCommand {
-///         CycleTabsForwardCmdDef()
-///             : SimpleCommand({.id = "CycleTabsForwardCommand",
-///                              .name = localizedString("CycleTabsForwardCommand", "Show Next Tab"),
-///                              .shortcut = "ctrl+tab",
-///                              .textCommand = {"CycleTabsForwardCmd", "Cycle Tabs Forward.", "%s%s"},
-///                              .applies = windowIsShown,
-///                              .run = [] { cycleTabs(1); }}) {}
+/// A command in one declaration, here with a shortcut and the text command `KuCommands.GreetCmd`:
+///     struct GreetCmdDef : SimpleCommand {
+///         GreetCmdDef()
+///             : SimpleCommand({.id = "GreetCommand",
+///                              .name = localizedString("GreetCommand", "Greet"),
+///                              .shortcut = "ctrl+alt+g",
+///                              .textCommand = {"GreetCmd", "Shows a greeting."},
+///                              .run = [] { MessageBox::information(L"Good morning!"); }}) {}
 ///     };
-///     KU_ADDIN_MEMBER(CycleTabsForwardCmdDef);
+///     KU_ADDIN_MEMBER(GreetCmdDef);
 class SimpleCommand : private Detail::DeclaredInfo, public CommandDefinition {
 public:
     explicit SimpleCommand(CommandDeclaration declaration);

@@ -56,7 +56,7 @@ TEST_F(ComponentTree, finds_the_row_of_an_object_by_its_path) {
 TEST_F(ComponentTree, shows_and_hides_objects_as_steps_that_can_be_undone) {
     const QModelIndex frame = model.index(Ks::ObjectPath(design->rootComponent()->instances().front()));
     const auto isVisible = [&] { return design->rootComponent()->instances().front()->isVisible(); };
-    model.toggleVisible(frame);
+    model.toggleVisible({frame});
     EXPECT_FALSE(isVisible());
     document->transactionMgr()->undo();
     EXPECT_TRUE(isVisible());
@@ -84,7 +84,7 @@ TEST_F(ComponentTree, hides_what_belongs_to_another_design_only_while_that_is_ed
         Ks::Comp::rootComponentOf(lamp->activeAsset()), L"Outline");
     const Ks::ObjectPath place(design->insert(lamp, design->rootComponent(), {}));
     model.refresh();
-    const auto toggle = [&] { model.toggleVisible(model.index(place.child(outline))); };
+    const auto toggle = [&] { model.toggleVisible({model.index(place.child(outline))}); };
     toggle();
     EXPECT_TRUE(outline->isVisible());
 

@@ -1685,6 +1685,40 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     EXPECT_FALSE(panel->isWebControlVisible());
 }
 
+TEST_F(Versions, ThePanelStaysWhenTheLatestVersionTakesThePlaceOfTheDesign) {
+    start(L"ShowHistoryCmd");
+    auto* const panel = ShowHistoryController::get();
+    run("Store.Colleague save Bracket");
+    run("Commands.Start CyclonRefreshDocumentCommand");
+    ASSERT_TRUE(panel->isWebControlVisible());
+    const auto expectInUse = [&](const HString& version) {
+        Tests::PageDriver(panel->webBrowser())
+            .expect("find('.item', 'In use').querySelector('.name').textContent", version);
+    };
+    expectInUse("V6");
+
+    // Update References opens it in the background.
+    Document* const assembly = design("Frame", {shown()});
+    const auto update = [&] {
+        run("Store.Colleague save Bracket");
+        waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
+        run("Commands.Start XRefsBUComputeCmd");
+        EXPECT_EQ(shown(), assembly);
+    };
+    update();
+    EXPECT_FALSE(panel->isWebControlVisible());
+    activate(inserted(assembly)->linkInfo()->toDocument());
+    ASSERT_TRUE(panel->isWebControlVisible());
+    expectInUse("V7");
+
+    activate(assembly);
+    selectInserted();
+    start(L"ShowComponentHistoryCmd");
+    expectInUse("V7");
+    update();
+    expectInUse("V8");
+}
+
 TEST_F(Versions, ThePanelOfAComponentChoosesItsVersion) {
     const Document* const assembly = design("Frame", {bracket});
     selectInserted();

@@ -1,5 +1,5 @@
 #include "Platform/Base/Log.h"
-#include "Platform/Base/NamedThread.h"
+#include "Platform/Base/ThreadName.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Support/LiveUpdateAnalytics.h"
@@ -68,7 +68,7 @@ public:
 
 private:
     static void watch(const std::stop_token& stop, const std::vector<IString>& updates) {
-        const Ks::NamedThread thread("SubscriptionCmd::onExecute");
+        const Ks::ThreadName name("SubscriptionCmd::onExecute");
         for (const IString& name : updates)
             Ks::appLog(Ks::LogType::information, L"Live-update|Waiting: " + name);
         std::mutex mutex;

@@ -147,12 +147,7 @@ bool confirm(const IString& text) {
 void refuse(const IString& title, IString text, const IString& address) {
     if (!address.starts_with(L"https://") && !address.starts_with(L"http://"))
         text = Ks::toQString(text).remove(QRegularExpression("</?a\\b[^>]*>")).toStdWString();
-    MessageBox box;
-    box.title(title);
-    box.text(text);
-    box.icon(MessageBox::errorIcon);
-    box.addButton(MessageBox::ok, true);
-    box.show();
+    MessageBox::error(text, title);
 }
 
 /// The data panel is only available beside a design, so one is created or activated first.

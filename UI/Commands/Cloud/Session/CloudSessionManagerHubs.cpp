@@ -2,11 +2,11 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Thread.h"
+#include "Platform/Base/ThreadName.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -153,7 +153,7 @@ bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors)
     if (status == eReady || status == eSkipCheckAndUseChache) {
         Ks::Scene::GraphicsOptionGroup::get()->firstTimeUser(needsRepair);
         Ks::ThreadPool::sharedThreadPool()->pushQuestion([] {
-            const Ks::NamedThread thread("VeltraTeamManager::getPublicShareStatus");
+            const Ks::ThreadName name("VeltraTeamManager::getPublicShareStatus");
             Ks::VeltraTeamManager::get()->getPublicShareStatus();
         });
         tell<&Ks::CloudFileStoreEventSource::fireHubReady>();

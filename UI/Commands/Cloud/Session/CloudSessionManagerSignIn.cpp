@@ -2,11 +2,11 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Thread.h"
+#include "Platform/Base/ThreadName.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -130,7 +130,7 @@ void CloudSessionManager::takeOverUser() {
     // Destroying the previous future would wait for its answer, which may take long. So the future is kept.
     lateHubsJson.push_back(std::move(hubsJsonFuture));
     hubsJsonFuture = std::async(std::launch::async, [browser] {
-        const Ks::NamedThread thread("CSManager::authenticate");
+        const Ks::ThreadName name("CSManager::authenticate");
         const auto [json, code] = browser->getLatestTenants();
         return std::pair(code, json);
     });

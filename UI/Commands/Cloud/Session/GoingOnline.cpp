@@ -1,8 +1,8 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/ThreadName.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -96,7 +96,7 @@ void OnlineStatusControllerImpl::goOnlineImpl(bool async, const ReasonInfo& reas
     if (!async)
         return finish(canGoOnline());
     attempt_ = std::async(std::launch::async, [this, finish] {
-        const Ks::NamedThread thread("OSCImpl::goOnlineImpl");
+        const Ks::ThreadName name("OSCImpl::goOnlineImpl");
         const ResultInfo result = canGoOnline();
         Ks::Application::get()->tasks()->add([finish, result] { finish(result); }, "SwitchTask");
     });
@@ -140,7 +140,7 @@ void OnlineStatusControllerImpl::startCanGoOnlineCheck() {
     if (earlyCheck_.valid())
         return;
     earlyCheck_ = std::async(std::launch::async, [this] {
-        const Ks::NamedThread thread("CanGoOnlineChecker");
+        const Ks::ThreadName name("CanGoOnlineChecker");
         const ResultInfo result = checkConditions();
         earlyCheckEnd_ = std::chrono::steady_clock::now();
         return result;

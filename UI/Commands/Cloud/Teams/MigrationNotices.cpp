@@ -2,8 +2,8 @@
 
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/LongWork.h"
-#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/ThreadName.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -166,7 +166,7 @@ private:
     void stopPolling() { poller_ = {}; }
 
     static void pollLoop(const std::stop_token& stop, std::chrono::seconds delay) {
-        const Ks::NamedThread thread("CENotificationsThread");
+        const Ks::ThreadName name("CENotificationsThread");
         Ks::appLog(Ks::LogType::information, "CENotificationsThread started");
         // Cancels the running request, since stopping this thread waits for its end.
         const std::stop_callback cancelQuestion(stop,

@@ -2,10 +2,10 @@
 
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Base/ThreadName.h"
 #include "Platform/Base/Utility.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
@@ -143,7 +143,7 @@ QTHubWaitDialog::QTHubWaitDialog(QWidget* parent, bool createSite, bool overlay,
     setupUi();
     if (createSite) {
         start([request] {
-            const Ks::NamedThread thread("threadCreateAndCheckDefaultSite");
+            const Ks::ThreadName name("threadCreateAndCheckDefaultSite");
             return createHub(request);
         });
     }
@@ -247,7 +247,7 @@ void QTHubWaitDialog::tick() {
 void QTHubWaitDialog::ask() {
     showTexts(Texts::waiting());
     start([] {
-        const Ks::NamedThread thread("QTHubWaitDialog::threadHubStatus");
+        const Ks::ThreadName name("QTHubWaitDialog::threadHubStatus");
         return Answer{Session::get()->hubStatus(false)};
     });
 }

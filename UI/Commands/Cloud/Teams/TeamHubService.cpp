@@ -2,8 +2,8 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Http.h"
-#include "Platform/Base/NamedThread.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/ThreadName.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/VeltraTeamManager.h"
@@ -64,7 +64,7 @@ TeamHubService::Hubs TeamHubService::recommendedHubs() const {
 void TeamHubService::getRecommendedHubsAsync(const Ks::HString& tag,
                                              std::function<void(const Hubs&)> callback) {
     Ks::ThreadPool::sharedThreadPool()->pushQuestion([this, tag, callback = std::move(callback)] {
-        const Ks::NamedThread thread("TeamHubService::getRecommendedHubsAsync::" + tag);
+        const Ks::ThreadName name("TeamHubService::getRecommendedHubsAsync::" + tag);
         refresh(tag);
         if (callback)
             Ks::Application::get()->tasks()->add([callback, hubs = recommendedHubs()] { callback(hubs); });

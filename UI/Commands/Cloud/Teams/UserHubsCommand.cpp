@@ -123,14 +123,11 @@ protected:
 
 private:
     void showMessageWhenSwitchNoAccessHub() const {
-        MessageBox box;
-        box.title(localizedString("AccessDenied", "Access Denied"));
-        box.text(localizedString("HubSwitchNoAccess", "You don't have access to <b>") +
-                 Ks::Strings::sanitizeName(name_) + L"</b>.<br>" +
-                 localizedString("HubSwitchContactAdmin", "Contact the admin to request access."));
-        box.icon(MessageBox::informationIcon);
-        box.addButton(MessageBox::ok);
-        box.show();
+        MessageBox::information(
+            localizedString("HubSwitchNoAccess", "You don't have access to <b>") +
+                Ks::Strings::sanitizeName(name_) + L"</b>.<br>" +
+                localizedString("HubSwitchContactAdmin", "Contact the admin to request access."),
+            localizedString("AccessDenied", "Access Denied"));
         // Ends an automated run, because its next lines would work in the previous team.
         Ks::TextCommandMgr::get()->fail(L"There is no team \"" + hub_ + L"\" for you.");
     }
@@ -226,17 +223,14 @@ bool hasUnsavedConfigurations() {
 bool confirmPersonalHub(const Hub& hub) {
     if (hub->type() != Ks::CloudBrowser::Tenant::personal || !hasUnsavedConfigurations())
         return true;
-    MessageBox box;
-    box.icon(MessageBox::errorIcon);
-    box.title(localizedString("PersonalHubTitle", "<b>Cannot switch to Personal Storage</b>"));
-    box.text(localizedString("PersonalHubWarning",
-                             "Cannot switch to <b>Personal Storage</b> because one or more open designs "
-                             "contains <b>Configuration</b> "
-                             "data.<br></br><br></br>Save and close all <b>Configured Designs</b> in this "
-                             "team, then switch to <b>Personal "
-                             "Storage</b>."));
-    box.addButton(MessageBox::ok);
-    box.show();
+    MessageBox::error(
+        localizedString("PersonalHubWarning",
+                        "Cannot switch to <b>Personal Storage</b> because one or more open designs "
+                        "contains <b>Configuration</b> "
+                        "data.<br></br><br></br>Save and close all <b>Configured Designs</b> in this "
+                        "team, then switch to <b>Personal "
+                        "Storage</b>."),
+        localizedString("PersonalHubTitle", "<b>Cannot switch to Personal Storage</b>"));
     return false;
 }
 

@@ -116,18 +116,15 @@ void explainMissingRole(const File& file, const Folder& folder) {
     const auto project = folder.group();
     const auto owner = Ks::LocalService::get()->user(project ? project->ownerId() : HString());
     const auto shown = [](const HString& name) { return sanitizeName(Ks::ToIString(name)); };
-    MessageBox box;
-    box.title(localizedString("CannotShareDesignTitle", "Cannot Share Design"));
-    box.text(localizedString(
-        "CannotShareDesignExplanation",
-        "Cannot share <b>%1%</b> because you do not have the proper role to access <b>%2%</b> . <br></br> "
-        "<br>Contact  <b>%3%</b> to request <b>Editor</b> access so that you can share designs in this "
-        "location.</br> <br></br>",
-        shown(file.name()), shown(folder.name()), shown(owner ? owner->name() : HString())));
-    box.icon(MessageBox::errorIcon);
-    box.addButton(MessageBox::ok, true);
-    box.forceCloseButton(true);
-    box.show();
+    MessageBox::error(
+        localizedString(
+            "CannotShareDesignExplanation",
+            "Cannot share <b>%1%</b> because you do not have the proper role to access <b>%2%</b> . "
+            "<br></br> "
+            "<br>Contact  <b>%3%</b> to request <b>Editor</b> access so that you can share designs in this "
+            "location.</br> <br></br>",
+            shown(file.name()), shown(folder.name()), shown(owner ? owner->name() : HString())),
+        localizedString("CannotShareDesignTitle", "Cannot Share Design"));
 }
 
 /// Tells the user if he may not share the file. Returns false if he cancels the search for references. If the

@@ -44,7 +44,7 @@ void showFailure(const Ks::Status& status) {
 
 // ---- the panel
 
-void showHistory(const CommandContext& context, const ComponentInstance* instance, Ks::Status& status) {
+void showHistory(const CommandContext& context, ComponentInstance* instance, Ks::Status& status) {
     if (!context.asset())
         return status.addError(
             localizedString("HistoryOfWhat", "Open the design whose history you want to see."));
@@ -52,6 +52,7 @@ void showHistory(const CommandContext& context, const ComponentInstance* instanc
     ShowHistoryController::Request request{.session = context.assetSession(), .selectedDocument = design};
     const Ks::Comp::Component* const component = instance ? instance->targetComponent() : nullptr;
     if (component && !instance->isRootComponentInstance()) {
+        request.component = instance;
         request.selectedDocument = component->asset()->document();
         request.isInternalComponent = !instance->isXDocumentRef();
         request.isGrandXrefDocument = instance->asset() != context.asset();

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -54,6 +55,7 @@ ShowHistoryController::ShowHistoryController() : HistoryPage("ShowHistoryJsObjec
     Ks::NimboEventSource::get()->subscribe(this);
     PanelEventSource::get()->subscribe(this);
     Ks::DocumentEventSource::get()->subscribe(this);
+    Ks::AssetEventSource::get()->subscribe(this);
     Ks::DRSEventSource::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
     SessionEventSource::get()->subscribe(this);
@@ -65,6 +67,7 @@ ShowHistoryController::ShowHistoryController() : HistoryPage("ShowHistoryJsObjec
 
 void ShowHistoryController::setRequest(Request request) {
     hideHistory();
+    reopening_.clear();
     request_ = std::move(request);
     activeAction_ = request_.appType == appTypeChooseCommit ? chooseEntry : openEntry;
     attach(Ks::Store::lineageOfVersion(selectedDesignUrn()));
@@ -334,6 +337,19 @@ void ShowHistoryController::designChanges(const Ks::Document* design) {
         Ks::Application::get()->tasks()->add([this] { onInputDataChange(); }, "ShowHistory");
 }
 
+void ShowHistoryController::entitiesChanged(Ks::EntitiesChangedEvent& event) {
+    const auto* const component = request_.component.get();
+    if (!attached_ || !component || component->asset() != event.asset())
+        return;
+    // If the component shows another version now, this is another document.
+    const auto* const target = component->targetComponent();
+    Ks::Document* const design = target ? target->asset()->document() : nullptr;
+    if (!design || design == request_.selectedDocument.get())
+        return;
+    request_.selectedDocument = design;
+    designChanges(design);
+}
+
 void ShowHistoryController::fileUploaded(Ks::CloudFileStoreEvent& event) {
     if (!event.versionUri.empty() && Ks::ToHString(event.lineageUri) == shownLineage())
         onInputDataChange();
@@ -378,13 +394,28 @@ void ShowHistoryController::commandResetToDefaultLayout(CommandManagerEvent&) {
         setWebBrowserVisible(true);
 }
 
+void ShowHistoryController::sessionBeginForAsset(SessionEvent& event) {
+    Ks::Document* const design = event.documentSession()->document();
+    if (reopening_.empty() || Ks::ToHString(design->lineageId()) != reopening_)
+        return;
+    // The panel appears as soon as the user is in the tab.
+    setRequest({.session = event.assetSession(), .selectedDocument = design});
+    attached_ = true;
+}
+
 void ShowHistoryController::sessionPostActivateForAsset(SessionEvent& event) {
     setWebBrowserVisible(attached_ && event.assetSession() == request_.session.get());
 }
 
 void ShowHistoryController::sessionEndForAsset(SessionEvent& event) {
-    if (event.assetSession() == request_.session.get())
-        hideHistory();
+    if (event.assetSession() != request_.session.get())
+        return;
+    const bool isReopening =
+        Ks::OperationContext::isOperationActive(Ks::OperationContext::eReopeningDocument) &&
+        request_.selectedDocument.get() == event.documentSession()->document();
+    const Ks::HString lineage = isReopening ? shownLineage() : Ks::HString();
+    hideHistory();
+    reopening_ = lineage;
 }
 
 }  // namespace Ku

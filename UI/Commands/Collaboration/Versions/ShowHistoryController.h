@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -16,11 +17,13 @@ class QPushButton;
 
 namespace Ku {
 
-/// Shows the history in a panel beside the design. The panel stays open while the user works and saves, until
-/// he opens or chooses an entry, or closes the panel. In the names here, a commit is an entry of the history.
+/// Shows the history in a panel beside the design. The panel stays open while the user works, saves and opens
+/// the latest version in the design's place, until he opens or chooses an entry, or closes the panel. In the
+/// names here, a commit is an entry of the history.
 class ShowHistoryController : public HistoryPage,
                               private WebControlFactory,
                               private Ks::DocumentEventSite,
+                              private Ks::AssetEventSite,
                               private Ks::DRSEventSite,
                               private ApplicationEventSite,
                               private Ks::NimboEventSite,
@@ -38,7 +41,9 @@ public:
         Ks::HString appType = appTypeHistory;
         /// The tab that the panel belongs to.
         Ks::PassiveRef<AssetSession> session;
-        /// The design of that tab, or a design that is inserted in it.
+        /// The selected component; null if the history of the tab's own design is shown.
+        Ks::PassiveRef<Ks::Comp::ComponentInstance> component;
+        /// The design of that tab, or the one that the component shows.
         Ks::PassiveRef<Ks::Document> selectedDocument;
         bool isInternalComponent = false;
         /// Whether the selected component belongs to a design that is itself inserted in another one.
@@ -99,12 +104,14 @@ private:
     }
     void readOnlyStateChanged(Ks::DRSEvent& event) override { designChanges(event.document()); }
     void designChanges(const Ks::Document* design);
+    void entitiesChanged(Ks::EntitiesChangedEvent& event) override;
     void fileUploaded(Ks::CloudFileStoreEvent& event) override;
     void hubSwitched(Ks::CloudFileStoreEvent&) override;
     void applicationClosing(ApplicationEvent& event) override;
     void onLoggedInEvent(Ks::LoggedInEvent& event) override;
     void panelClosed(PanelEvent& event) override;
     void commandResetToDefaultLayout(CommandManagerEvent&) override;
+    void sessionBeginForAsset(SessionEvent& event) override;
     void sessionPostActivateForAsset(SessionEvent& event) override;
     void sessionDeactivateForAsset(SessionEvent&) override { setWebBrowserVisible(false); }
     void sessionEndForAsset(SessionEvent& event) override;
@@ -114,6 +121,8 @@ private:
     HistoryCommit selectedCommit_;
     EActionType activeAction_ = openEntry;
     bool attached_ = false;
+    /// The design whose history was shown when it was closed to open its latest version.
+    Ks::HString reopening_;
     /// The id of the page in the browser; empty if no page is loaded.
     Ks::IString loadedPage_;
     QPointer<QPushButton> confirmButton_;

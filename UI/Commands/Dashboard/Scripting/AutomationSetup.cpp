@@ -12,6 +12,8 @@
 #include "UI/Commands/Dashboard/DashboardUtils.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
+#include "UI/Commands/Dashboard/Scripting/Erasing.h"
+#include "UI/Commands/Dashboard/Scripting/PanelPage.h"
 #include "UI/Commands/Dashboard/Scripting/Requests.h"
 #include "UI/Commands/Support/CommandRun.h"
 
@@ -26,6 +28,9 @@ using Ks::JSONNode;
 using Ks::LogType;
 using Ks::Status;
 using Ks::ToIString;
+using Ks::waitUnlessClosing;
+using Parameters = Ks::TextCommandParameters;
+using Result = Ks::TextCommandResult;
 
 constexpr std::string_view automationHub = "Veltra Automation", automationSamples = "Automation Samples";
 const HString firstProject = "Automations_1", secondProject = "Automations_2";

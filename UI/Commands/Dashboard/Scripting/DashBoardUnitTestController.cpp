@@ -2,6 +2,7 @@
 // reports.
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/UnitTest.h"
@@ -9,7 +10,7 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
-#include "UI/Commands/Dashboard/Scripting/Requests.h"
+#include "UI/Commands/Dashboard/Scripting/PanelPage.h"
 #include "UI/Commands/Dashboard/Scripting/TestReports.h"
 
 #include <QtCore/QDateTime>
@@ -23,6 +24,9 @@ using Ks::HString;
 using Ks::IString;
 using Ks::JSONNode;
 using Ks::ToIString;
+using Ks::waitUnlessClosing;
+using Parameters = Ks::TextCommandParameters;
+using Result = Ks::TextCommandResult;
 
 struct TestSuite {
     const wchar_t* name;
@@ -42,7 +46,7 @@ MainDashboardController& panel() {
 }
 
 void tell(const HString& text, const HString& message, int code = 1) {
-    announce(ToIString(text), {code, ToIString(message)});
+    announceProgress(ToIString(text), {code, ToIString(message)});
 }
 
 void setOnline(bool online) {

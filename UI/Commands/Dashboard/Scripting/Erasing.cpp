@@ -1,8 +1,14 @@
 // Text commands for support and tests that delete data after the user has confirmed it.
 
+#include "UI/Commands/Dashboard/Scripting/Erasing.h"
+
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/VersionDeletion.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
@@ -12,11 +18,55 @@
 
 namespace Ku::Commands::Scripting {
 
-namespace {
-
 using Ks::HString;
 using Ks::IString;
+using Ks::Status;
 using Ks::Strings::sanitizeName;
+using Parameters = Ks::TextCommandParameters;
+using Result = Ks::TextCommandResult;
+
+bool mayErase() {
+    return !Ks::ApplicationOptions::isProductionConfig() || Ks::Test::TestMgr::testing();
+}
+
+static void collectFiles(const HString& folderId, bool withFolders, std::set<HString>& ids) {
+    const Ks::LocalService& service = *Ks::LocalService::get();
+    for (const auto& item : service.items(folderId))
+        ids.insert(item.id);
+    if (withFolders) {
+        for (const auto& folder : service.folders(folderId))
+            collectFiles(folder.id, true, ids);
+    }
+}
+
+Status emptyFolder(const HString& folderId, bool withFolders) {
+    std::set<HString> files;
+    collectFiles(folderId, withFolders, files);
+    const Status status = awaitService("delete", [folderId, withFolders] {
+        Ks::LocalService& service = *Ks::LocalService::get();
+        return service.atomically([&] {
+            Status each;
+            for (const auto& item : service.items(folderId))
+                each += service.trashItem(item.id);
+            if (withFolders) {
+                for (const auto& folder : service.folders(folderId))
+                    each += service.trashFolder(folder.id);
+            }
+            return each;
+        });
+    });
+    if (status.isError())
+        return status;
+    // Keeps the cached files of open designs, since they are needed when these designs are saved.
+    const Ks::DocumentMgr& documents = *Ks::DocumentMgr::get();
+    for (int i = 0; i < documents.documents(); ++i)
+        files.erase(Ks::ToHString(documents.document(i)->lineageUrl()));
+    for (const HString& id : files)
+        Ks::CloudService::CloudFileStore::get()->removeFromCache(id);
+    return {};
+}
+
+namespace {
 
 bool confirm(const wchar_t* title, MessageBox::Icon icon, const IString& text,
              MessageBox::StandardButton confirming = MessageBox::yes) {
@@ -41,7 +91,7 @@ Result eraseCurrentFolder(const Parameters& parameters) {
                      sanitizeName(current.name) + L"</b>",
                  MessageBox::ok))
         return {1, L"You chose not to delete the contents of the active folder"};
-    const Ks::Status status = emptyFolder(current.folder->id(), parameters.hasFlag("deleteSubFolders"));
+    const Status status = emptyFolder(current.folder->id(), parameters.hasFlag("deleteSubFolders"));
     DataPanel::send("ReloadDesigns", "{}");
     return status.isOk() ? Result(0, L"Deleted all files and sub-folders from local cache and WIP")
                          : Result(1, L"Error deleting files and sub-folders");
@@ -94,12 +144,12 @@ bool confirmVersions(const HString& lineage, const QStringList& typed, bool forc
 
 Result deleteVersions(const HString& lineage, const std::vector<int>& versions, bool force) {
     const auto refused = std::make_shared<std::vector<int>>();
-    const Ks::Status status = awaitService("delete", [=] {
+    const Status status = awaitService("delete", [=] {
         for (const int number : versions) {
             if (Ks::Store::deleteVersion(Ks::Store::versionId(lineage, number), force).isError())
                 refused->push_back(number);
         }
-        return Ks::Status();
+        return Status();
     });
     QStringList failed;
     for (const int number : status.isOk() ? *refused : versions)

@@ -1,6 +1,7 @@
 // Text commands that control the data panel's page.
 
 #include "Platform/Base/OS.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
@@ -9,7 +10,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
-#include "UI/Commands/Dashboard/Scripting/Requests.h"
+#include "UI/Commands/Dashboard/Scripting/PanelPage.h"
 #include "UI/Commands/Support/CommandRun.h"
 
 #include <QtWebEngineWidgets/QWebEngineView>
@@ -21,6 +22,8 @@ namespace {
 namespace fs = std::filesystem;
 using Ks::IString;
 using Ks::CloudService::CloudFileStore;
+using Parameters = Ks::TextCommandParameters;
+using Result = Ks::TextCommandResult;
 
 MainDashboardController& panel() {
     return *MainDashboardController::get();
@@ -94,7 +97,7 @@ Result evaluate(const IString& script) {
         "try {\n" +
             Ks::toQString(script) + "\n} catch (error) { ({ thrown: String(error) }); }",
         [value](const QVariant& answer) { *value = answer; });
-    if (!waitUnlessClosing([&] { return value->has_value(); }) || !(*value)->isValid())
+    if (!Ks::waitUnlessClosing([&] { return value->has_value(); }) || !(*value)->isValid())
         return {1, L"The script has returned nothing."};
     const QVariant thrown = (*value)->toMap().value("thrown");
     return {thrown.isValid() ? 1 : 0, (thrown.isValid() ? thrown : **value).toString().toStdWString()};

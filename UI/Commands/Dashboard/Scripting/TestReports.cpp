@@ -1,7 +1,9 @@
 #include "UI/Commands/Dashboard/Scripting/TestReports.h"
 
 #include "Platform/Base/Json.h"
+#include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Xml.h"
+#include "UI/Client/Windows/QTTextCommandControl.h"
 
 #include <QtCore/QRegularExpression>
 
@@ -86,6 +88,12 @@ Ks::Status writeCoverage(const HString& json, const std::filesystem::path& file)
         line["number"] = id.captured(3).toStdString();
     }
     return report.saveAs(file);
+}
+
+void announceProgress(const Ks::IString& text, const Ks::TextCommandResult& result) {
+    QTTextCommandControl::writeOutput(text + L" " + result.message);
+    Ks::TextCommandEvent event(text, result, Ks::Event::plain);
+    Ks::TextCommandEventSource::get()->fireTextCommandResultChanged(event);
 }
 
 }  // namespace Ku

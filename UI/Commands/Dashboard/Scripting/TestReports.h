@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Status.h"
+#include "Platform/Base/TextCommand.h"
 
 #include <filesystem>
 #include <optional>
@@ -25,5 +25,10 @@ Ks::Status writeResults(const std::vector<TestCase>& tests, const std::filesyste
 /// Converts [{"id": "/package/file#line", "hit"}, …] to a simplified Cobertura report. "hit" is how often the
 /// line has run.
 Ks::Status writeCoverage(const Ks::HString& json, const std::filesystem::path& file);
+
+/// Reports the progress of a long test to the text-command window and to the listeners of text commands. The
+/// window shows the message of `result` after the text. Nothing depends on its code.
+void announceProgress(const Ks::IString& text,
+                      const Ks::TextCommandResult& result = Ks::TextCommandResult(1));
 
 }  // namespace Ku

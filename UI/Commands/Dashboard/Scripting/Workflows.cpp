@@ -1,5 +1,6 @@
 // Text commands that run a whole workflow and report whether it succeeded.
 
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
@@ -12,6 +13,7 @@
 #include "Platform/Data/Session/NetworkMonitor.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Dashboard/Scripting/Requests.h"
+#include "UI/Commands/Dashboard/Scripting/TestReports.h"
 #include "UI/Commands/Support/CommandRun.h"
 
 #include <QtCore/QDateTime>
@@ -29,6 +31,9 @@ using Ks::IString;
 using Ks::JSONNode;
 using Ks::JSONRef;
 using Ks::Status;
+using Ks::waitUnlessClosing;
+using Parameters = Ks::TextCommandParameters;
+using Result = Ks::TextCommandResult;
 using Design = Ks::StrongRef<Ks::Document>;
 
 // ---- workflows of the cloud browser
@@ -123,7 +128,7 @@ int numberAt(const Parameters& parameters, int index, int otherwise) {
 
 /// Announces a text and returns `outcome`.
 bool publishTestNotice(const IString& text, bool outcome = true) {
-    announce(text);
+    announceProgress(text);
     return outcome;
 }
 

@@ -43,7 +43,6 @@ static MessageBox prompt(int icon, const Ks::IString& title, const Ks::IString& 
     MessageBox box;
     box.title(title);
     box.icon(icon);
-    box.dialogStyle(1);
     box.text(text);
     box.addButton(MessageBox::cancel, icon == MessageBox::errorIcon);
     box.forceCloseButton(true);

@@ -9,7 +9,6 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OperationInterrupter.h"
 #include "Platform/Base/Paths.h"
-#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -419,15 +418,6 @@ void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks:
     warn(status, warning);
 }
 
-void makeThumbnail(const Ks::Document& document) {
-    const auto picture = Ks::toPath(document.path()).replace_extension("png");
-    if (CloudFileStore::get()->isCloudFile(Ks::toPath(document.path())) &&
-        Ks::CloudService::pictureBeside(Ks::toPath(document.path())).empty())
-        Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
-                                                               Ks::Strings::quote(Ks::ToIString(picture)) +
-                                                               L" " + Ks::Strings::quote(document.path()));
-}
-
 void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
     if (opening.context) {
         OpenAttachmentPostOpenEvent event(*opening.context);
@@ -462,7 +452,7 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
     if (document->isReadOnly(Ks::ROType::sample))
         return;
     warnOfOtherTeams(document, opening.context, opening.status);
-    makeThumbnail(*document);
+    OpenDocumentUtil::makeThumbnail(document->path());
 }
 
 /// Tells the caller and all listeners that there is no file to open.

@@ -220,16 +220,6 @@ bool show(const OpenDocumentParams& params, Ks::Status& status) {
     return false;
 }
 
-/// While offline, creates a missing thumbnail beside the cached file. Lists show it if the service has none.
-void makeThumbnail(const Ks::IString& path) {
-    const auto picture = Ks::toPath(path).replace_extension("png");
-    if (Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(path)) &&
-        Ks::OfflineFileCache::get()->isOffline() && Ks::CloudService::pictureBeside(Ks::toPath(path)).empty())
-        Ks::TextCommandMgr::get()->executeCommandWithoutOutput(L"Document.SaveThumbnail " +
-                                                               Ks::Strings::quote(Ks::ToIString(picture)) +
-                                                               L" " + Ks::Strings::quote(path));
-}
-
 /// Warns the user about instances of components that the design doesn't contain. A faulty program may have
 /// saved them. The rest of the design can still be used.
 void validateReferences(const Ks::Document& document) {
@@ -352,6 +342,16 @@ bool isNewFromLocal(const CommandContext* context) {
     return isSet(context, "NewFromLocal");
 }
 
+void makeThumbnail(const Ks::IString& path) {
+    const auto file = Ks::toPath(path);
+    if (!Ks::CloudService::CloudFileStore::get()->isCloudFile(file) ||
+        !Ks::CloudService::pictureBeside(file).empty())
+        return;
+    const Ks::IString picture = Ks::ToIString(std::filesystem::path(file).replace_extension("png"));
+    Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
+        L"Document.SaveThumbnail " + Ks::Strings::quote(picture) + L" " + Ks::Strings::quote(path));
+}
+
 Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
                            bool isCloud, CommandContext* context, Ku::CommandDefinition* definition) {
     OpenDocumentParams params(path, displayName, isCloud);
@@ -415,7 +415,8 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     if (params.alreadyOpen)
         Ks::ICollaborationService::addCollaborator(params.document, "openDocument");
     announce(params);
-    makeThumbnail(params.filePath);
+    if (Ks::OfflineFileCache::get()->isOffline())
+        makeThumbnail(params.filePath);
     if (params.commandDefinition && params.commandContext && params.commandContext->runAPIMode())
         params.commandDefinition->cacheCommandResult(params.document);
     noteAsRecent(params);

@@ -85,6 +85,10 @@ bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* st
 /// Whether the command creates a new design from a file.
 bool isNewFromLocal(const Ku::CommandContext* context);
 
+/// Draws the thumbnail of a cached design that has none beside its file. Lists show it if the service has
+/// none.
+void makeThumbnail(const Ks::IString& path);
+
 /// Finds the version of the design at `path` that was saved on this computer and still waits for its upload.
 /// If this is another version than the one at `path`, asks the user whether to open it instead. Returns false
 /// when there is none, or when the user doesn't want it.

@@ -20,7 +20,6 @@ public:
         box_.title(title);
         box_.text(text);
         box_.icon(icon);
-        box_.dialogStyle(1);
     }
     void configured(State state) {
         answers_[box_.addButton(localizedString("SaveConfigured", "Configured"), true)] = {state};
@@ -82,17 +81,13 @@ SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
         return question.ask(offerDontSave);
     }
     if (isOffline()) {
-        MessageBox box;
-        box.title(localizedString("CDConvertBlocked", "Cannot convert while offline"));
-        box.text(localizedString(
-            "CannotConvertOffline",
-            "<b>%1%</b> can only be saved as a <b>Configured Design</b>. Go online, then save it "
-            "again.",
-            name));
-        box.icon(MessageBox::errorIcon);
-        box.dialogStyle(1);
-        box.addButton(MessageBox::ok, true);
-        box.show();
+        MessageBox::error(
+            localizedString(
+                "CannotConvertOffline",
+                "<b>%1%</b> can only be saved as a <b>Configured Design</b>. Go online, then save it "
+                "again.",
+                name),
+            localizedString("CDConvertBlocked", "Cannot convert while offline"));
         return cancelled;
     }
     Question question(

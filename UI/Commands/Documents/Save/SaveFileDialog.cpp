@@ -303,14 +303,11 @@ int SaveFileDialog::getFileNameAndProject(CloudPlace& place) {
 }
 
 void SaveFileDialog::showErrorMessage() {
-    MessageBox box;
-    box.title(localizedString("SaveFileErrTitle", "Cannot Save"));
-    box.text(localizedString(
-        "SaveFileErrText",
-        "Cannot save file because Veltra cannot connect to a required service in this session."));
-    box.icon(MessageBox::errorIcon);
-    box.addButton(MessageBox::ok, true);
-    box.show();
+    MessageBox::error(
+        localizedString(
+            "SaveFileErrText",
+            "Cannot save file because Veltra cannot connect to a required service in this session."),
+        localizedString("SaveFileErrTitle", "Cannot Save"));
 }
 
 }  // namespace Ku

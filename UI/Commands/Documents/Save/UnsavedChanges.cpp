@@ -277,7 +277,6 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
                   : localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
     box.text(unsavedChangesText(document, losing, unsavable, text));
     box.icon(MessageBox::warningIcon);
-    box.dialogStyle(1);
     std::optional<int> saveButton;
     if (canSave) {
         saveButton = box.addButton(localizedString("SaveDirtyDocument", "Save"), true);

@@ -65,15 +65,11 @@ QElapsedTimer guideOpenTimer;
 void openGuide() {
     guide().hideFirstCloseNotification();
     if (!VeltraGuideController::isDesignWorkspace()) {
-        MessageBox box;
-        box.icon(MessageBox::informationIcon);
-        box.title(localizedString("VeltraGuideComingSoonTitle", "Coming soon"));
-        box.text(
+        MessageBox::information(
             localizedString("VeltraGuideComingSoonMessage",
                             "Currently, the Guide is only available in certain workspaces. Thanks for your "
-                            "patience as we put all the pieces in place."));
-        box.addButton(MessageBox::ok, true);
-        box.show();
+                            "patience as we put all the pieces in place."),
+            localizedString("VeltraGuideComingSoonTitle", "Coming soon"));
         return;
     }
     Area* const panel = VeltraGuideController::palette();

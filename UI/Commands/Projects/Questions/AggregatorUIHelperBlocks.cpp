@@ -311,11 +311,8 @@ void AggregatorUIHelper::showManyformBlockDialog(int kind) {
 bool AggregatorUIHelper::showResolveComponentsDialog(int kind) {
     if (!Ks::Test::TestMgr::testing())
         trackResolveComponents(kind, L"CONTROLLED", L"NoFolderAccess");
-    MessageBox box;
-    box.title(localizedString("VFPResolveComponentsTitle", "Resolve Components"));
-    box.text(resolveComponentsText());
-    box.icon(MessageBox::informationIcon);
-    return box.show() == 0;
+    return MessageBox::information(resolveComponentsText(),
+                                   localizedString("VFPResolveComponentsTitle", "Resolve Components")) == 0;
 }
 
 void AggregatorUIHelper::trackResolveComponents(int kind, const Ks::IString& projectType,

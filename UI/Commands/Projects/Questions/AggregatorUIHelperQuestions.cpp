@@ -288,12 +288,7 @@ bool AggregatorUIHelper::confirmDocumentDeactivation() {
 }
 
 void AggregatorUIHelper::showMessage(const Ks::IString& title, const Ks::IString& text) {
-    MessageBox box;
-    box.title(title);
-    box.text(text);
-    box.icon(MessageBox::warningIcon);
-    box.addButton(MessageBox::ok, true);
-    box.show();
+    MessageBox::warning(text, title);
 }
 
 void AggregatorUIHelper::openUploadAbortedNewDocumentDialog(const Ks::IString& documentPath) {
@@ -343,14 +338,11 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
 }
 
 void AggregatorUIHelper::showFileSharingNotAllowedDialog() {
-    MessageBox box;
-    box.title(localizedString("fileSharingNotAllowedDueToForlderPermission", "File sharing not allowed"));
-    box.text(localizedString(
-        "fileSharingNotAllowedDueToForlderPermissionMessage",
-        "File cannot be shared because of insufficient permissions. Please contact the project "
-        "administrator for assistance."));
-    box.icon(MessageBox::errorIcon);
-    box.show();
+    MessageBox::error(
+        localizedString("fileSharingNotAllowedDueToForlderPermissionMessage",
+                        "File cannot be shared because of insufficient permissions. Please contact the "
+                        "project administrator for assistance."),
+        localizedString("fileSharingNotAllowedDueToForlderPermission", "File sharing not allowed"));
 }
 
 }  // namespace Ku::Commands

@@ -162,6 +162,36 @@ TEST_F(Editing, TheSpaceBarHidesALineOfTheBrowserAndShowsItAgain) {
     EXPECT_FALSE(tree->isExpanded(tree->currentIndex()));
 }
 
+TEST_F(Editing, AnEyeHidesAllSelectedLinesOfTheBrowserInOneStep) {
+    auto* const window = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    window->show();
+    auto* const tree = window->findChild<QTreeView*>("componentBrowser");
+    ASSERT_TRUE(tree);
+    const auto visible = [&] { return std::pair(design->left->isVisible(), design->right->isVisible()); };
+    const auto clickEye = [&](const Ks::ObjectPath& path) {
+        Ku::BrowserManager::createAndDisplay(Ku::SessionMgr::get()->activeAssetSession(), path);
+        const QModelIndex eye = tree->currentIndex().siblingAtColumn(Ku::BrowserModel::eyeColumn);
+        QTest::mouseClick(tree->viewport(), Qt::LeftButton, {}, tree->visualRect(eye).center());
+        Ks::waitFor([] { return false; }, 10);
+    };
+    const Ks::ObjectPath left(design->left), right(design->right);
+    Ku::SelectionMgr::activeSessionSelectionSet()->set(
+        {Ks::LogicalSelection::make(left), Ks::LogicalSelection::make(right)});
+    clickEye(left);
+    EXPECT_EQ(visible(), std::pair(false, false));
+    EXPECT_EQ(selected().size(), 2u);
+    QTest::keyClick(tree, Qt::Key_Space);
+    EXPECT_EQ(visible(), std::pair(true, true));
+    design->document->transactionMgr()->undo();
+    EXPECT_EQ(visible(), std::pair(false, false));
+    design->document->transactionMgr()->undo();
+    EXPECT_EQ(visible(), std::pair(true, true));
+
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(left)});
+    clickEye(right);
+    EXPECT_EQ(visible(), std::pair(true, false)) << "the eye of another line must not hide what is selected";
+}
+
 TEST_F(Editing, TheFilterLeavesOutKindsOfObjects) {
     auto* filter = Ks::query<Ku::Commands::SelectionFilterCmdDef>(command(L"SelectionFilterCommand"));
     auto* menu = dynamic_cast<Ku::MenuControl*>(Ku::CmdDefUIUtility::inputControl(filter));

@@ -5,12 +5,12 @@
 namespace Ks {
 
 /// Gives the current thread a name, and logs when the thread's work begins and how it ends.
-class NamedThread {
+class ThreadName {
 public:
-    explicit NamedThread(HString name);
-    ~NamedThread();
-    NamedThread(const NamedThread&) = delete;
-    NamedThread& operator=(const NamedThread&) = delete;
+    explicit ThreadName(HString name);
+    ~ThreadName();
+    ThreadName(const ThreadName&) = delete;
+    ThreadName& operator=(const ThreadName&) = delete;
 
 private:
     const HString name_;

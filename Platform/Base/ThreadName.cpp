@@ -1,4 +1,4 @@
-#include "Platform/Base/NamedThread.h"
+#include "Platform/Base/ThreadName.h"
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
@@ -7,12 +7,12 @@
 
 namespace Ks {
 
-NamedThread::NamedThread(HString name) : name_(std::move(name)) {
+ThreadName::ThreadName(HString name) : name_(std::move(name)) {
     OS::platformThreadSetName(name_);
     appLog(LogType::information, "Thread " + name_ + " has been started");
 }
 
-NamedThread::~NamedThread() {
+ThreadName::~ThreadName() {
     if (std::uncaught_exceptions() > 0)
         appLog(LogType::error, "Thread " + name_ + " ended with exception");
     else
