@@ -52,6 +52,8 @@ QString makeAssembly(const QTemporaryDir& folder, int components) {
     const int side = int(std::sqrt(components));
     int i = 0;
     for (const auto& part : makeParts(folder, components)) {
+        if (!QFile::exists(toQString(part->path())))
+            return {};
         // `ComponentAssetAdapter::insert` isn't used here, since it would compare the instance's name with
         // those of all other components.
         auto* const instance = asset->create<Comp::ComponentInstance>(root, part->displayName() + L":1");

@@ -59,7 +59,8 @@ TextCommandResult measure(const IString& line, const std::function<bool()>& isDo
     waitFor([] { return false; }, 1000);
     QElapsedTimer clock;
     clock.start();
-    TextCommandMgr::get()->executeCommand(line);
+    if (const auto result = TextCommandMgr::get()->executeCommand(line); result.code != 0)
+        return result;
     if (!waitFor(isDone, patience))
         return {1, L"Nothing came."};
     return {0, reportOf({double(clock.elapsed()), 0}).toStdWString()};
@@ -70,7 +71,9 @@ TextCommandResult show(const TextCommandParameters&) {
     QWebEngineView* page = commentsPage();
     if (page) {
         page->page()->runJavaScript("document.title = 'Comments'");
-        TextCommandMgr::get()->executeCommand(L"Commands.Start CycleTabsForwardCommand");
+        const auto away = TextCommandMgr::get()->executeCommand(L"Commands.Start CycleTabsForwardCommand");
+        if (away.code != 0)
+            return away;
     }
     bool isWatched = false;
     return measure(page ? L"Commands.Start CycleTabsBackwardCommand" : L"KuCommands.ShowActivityFeedCommand",

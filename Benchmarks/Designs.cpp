@@ -51,8 +51,10 @@ void openingAThousandInstances(benchmark::State& state) {
 BENCHMARK(openingAThousandInstances)->Unit(benchmark::kMillisecond);
 
 void readingItsBytes(benchmark::State& state) {
-    for (auto _ : state)
-        benchmark::DoNotOptimize(FileUtil::readTextFile(bigDesign()));
+    for (auto _ : state) {
+        if (!FileUtil::readTextFile(bigDesign()))
+            return state.SkipWithError("the design is missing");
+    }
 }
 BENCHMARK(readingItsBytes)->Unit(benchmark::kMillisecond);
 

@@ -20,11 +20,14 @@ BENCHMARK(loadingTheAddIn)->Iterations(1)->Unit(benchmark::kMillisecond);
 /// Limit: under 20 µs from the line to the result.
 void textCommandThatDoesNothing(benchmark::State& state) {
     const Ks::TextCommandFunction nothing{
-        "Benchmark", "Nothing", "", "",
+        "Benchmark", "Nothing", "", "<first> <second> /flag",
         [](const Ks::TextCommandParameters&) { return Ks::TextCommandResult(); }};
-    for (auto _ : state)
-        benchmark::DoNotOptimize(
-            Ks::TextCommandMgr::get()->executeCommand(L"Benchmark.Nothing one \"two three\" /flag"));
+    for (auto _ : state) {
+        const auto result =
+            Ks::TextCommandMgr::get()->executeCommand(L"Benchmark.Nothing one \"two three\" /flag");
+        if (result.code != 0)
+            return state.SkipWithError(Ks::ToHString(result.message).c_str());
+    }
 }
 BENCHMARK(textCommandThatDoesNothing)->Unit(benchmark::kMicrosecond);
 

@@ -77,7 +77,8 @@ TextCommandResult show(const TextCommandParameters& parameters) {
     page->page()->runJavaScript(
         "watching = undefined; document.title = 'History'; dispatchEvent(new KeyboardEvent('keydown', {key: "
         "'Escape'}))");
-    waitFor([] { return !historyPage(); }, patience);
+    if (!waitFor([] { return !historyPage(); }, patience))
+        return {1, L"The history did not close."};
     return {0, reportOf({milliseconds, 0}).toStdWString()};
 }
 

@@ -175,6 +175,11 @@ double peakMegabytes() {
     return kilobytes / 1024;
 }
 
+int storedFiles() {
+    const auto& service = *Ks::LocalService::get();
+    return int(service.search(service.hubs().at(0).id, "", std::numeric_limits<int>::max()).size());
+}
+
 double processorTime(clockid_t whose) {
     timespec time{};
     clock_gettime(whose, &time);

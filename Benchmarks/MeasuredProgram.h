@@ -24,6 +24,9 @@ struct Measurement {
 };
 
 double peakMegabytes();
+/// The number of files in the user's projects. An empty upload queue doesn't show that files have arrived,
+/// since failed imports leave it too.
+int storedFiles();
 /// The processor time in milliseconds, of this thread or of the whole program: `CLOCK_THREAD_CPUTIME_ID` or
 /// `CLOCK_PROCESS_CPUTIME_ID`.
 double processorTime(clockid_t whose);

@@ -22,12 +22,12 @@ int showBarePage() {
 
 namespace {
 
-/// Seconds from the start of a program to its end.
+/// Seconds from the start of a program to its end, or 0 if it fails.
 double run(const QString& program, const QStringList& arguments) {
     QElapsedTimer timer;
     timer.start();
-    QProcess::execute(QCoreApplication::applicationDirPath() + "/" + program, arguments);
-    return double(timer.elapsed()) / 1000;
+    const int exitCode = QProcess::execute(QCoreApplication::applicationDirPath() + "/" + program, arguments);
+    return exitCode == 0 ? double(timer.elapsed()) / 1000 : 0;
 }
 
 /// Limit: from start to end at most 1.25 times the time of a bare program that shows one web page.
@@ -37,10 +37,14 @@ void start(benchmark::State& state) {
     run("veltra", arguments);  // the first start makes the sample designs
     double own = 0, bare = 0;
     for (auto _ : state) {
-        own += run("veltra", arguments);
+        const double ownSeconds = run("veltra", arguments);
         state.PauseTiming();
-        bare += run("benchmarks", {barePageArgument});
+        const double bareSeconds = run("benchmarks", {barePageArgument});
         state.ResumeTiming();
+        if (ownSeconds == 0 || bareSeconds == 0)
+            return state.SkipWithError("a program failed");
+        own += ownSeconds;
+        bare += bareSeconds;
     }
     state.counters["timesBareProgram"] = own / bare;
 }
@@ -69,13 +73,14 @@ double memoryOf(qint64 process) {
     return memory;
 }
 
-/// The memory of a program that no longer does anything.
+/// The memory of a program that runs but no longer does anything, or 0 if it ends before.
 double restingMemory(const QString& program, const QStringList& arguments) {
     QProcess process;
     process.start(QCoreApplication::applicationDirPath() + "/" + program, arguments);
     double memory = 0;
     for (int unchanged = 0, seconds = 0; unchanged < 5 && seconds < 120; ++seconds) {
-        process.waitForFinished(1000);
+        if (process.waitForFinished(1000))
+            return 0;
         const double now = memoryOf(process.processId());
         unchanged = now > 0 && std::abs(now - memory) < 2 ? unchanged + 1 : 0;
         memory = now;
@@ -95,10 +100,14 @@ void memoryAtRest(benchmark::State& state) {
                                 "Store.Answers slow 60000 upload",
                                 "Document.Create VeltraAssetType",
                                 "Dashboard.SaveCmd First Part"};
+    double own = 0;
     for (auto _ : state)
-        state.counters["MB"] = restingMemory("veltra", arguments);
-    state.counters["MBMoreThanBareProgram"] =
-        state.counters["MB"] - restingMemory("benchmarks", {barePageArgument, stayArgument});
+        own = restingMemory("veltra", arguments);
+    const double bare = restingMemory("benchmarks", {barePageArgument, stayArgument});
+    if (own == 0 || bare == 0)
+        return state.SkipWithError("a program failed");
+    state.counters["MB"] = own;
+    state.counters["MBMoreThanBareProgram"] = own - bare;
 }
 BENCHMARK(memoryAtRest)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
 

@@ -59,8 +59,9 @@ private:
 void contentsOfALargeFolder(benchmark::State& state) {
     LargeProject& project = LargeProject::get();
     for (auto _ : state) {
-        benchmark::DoNotOptimize(project.service.items(project.folderId));
-        benchmark::DoNotOptimize(project.service.folders(project.folderId));
+        if (project.service.items(project.folderId).size() < 10'000 ||
+            project.service.folders(project.folderId).size() < 500)
+            return state.SkipWithError("the folder is incomplete");
     }
 }
 BENCHMARK(contentsOfALargeFolder)->Unit(benchmark::kMillisecond);
@@ -166,6 +167,8 @@ void summaryOfALargeCopy(benchmark::State& state) {
         });
         opened.start(0);
         Ku::CommandDefinitionMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
+        if (opened.isActive())
+            return state.SkipWithError("the dialog did not open");
     }
 }
 BENCHMARK(summaryOfALargeCopy)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
@@ -174,12 +177,17 @@ BENCHMARK(summaryOfALargeCopy)->Unit(benchmark::kMillisecond)->UseManualTime()->
 void recentFilesAsPageData(benchmark::State& state) {
     LargeProject::get();
     for (auto _ : state) {
-        bool done = false;
+        bool done = false, hasFailed = false;
         CloudBrowser::Aggregator::get()->openTicket(
             "get_recent_items", HString("{}"),
-            [&](const HString&, const HString& data, bool, bool, bool) { done = !data.empty(); });
+            [&](const HString&, const HString& data, bool, bool, bool failed) {
+                hasFailed = failed;
+                done = failed || !data.empty();
+            });
         while (!done)
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        if (hasFailed)
+            return state.SkipWithError("the request failed");
     }
 }
 BENCHMARK(recentFilesAsPageData)->Unit(benchmark::kMillisecond);

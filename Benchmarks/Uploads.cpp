@@ -5,7 +5,7 @@
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/CommandMgr.h"
 
-#include <QtCore/QDir>
+#include <QtCore/QDirIterator>
 #include <QtCore/QElapsedTimer>
 #include <QtCore/QRandomGenerator>
 #include <QtCore/QTemporaryDir>
@@ -27,6 +27,10 @@ Ks::TextCommandResult upload(const Ks::TextCommandParameters& parameters) {
     Ku::CommandContext context(Ku::CommandContext::programCode);
     context.addArgument("files", files.toIString());
     context.addArgument("append", L"true");
+    QDirIterator inner(Ks::toQString(parameters[0]), QDir::Files, QDirIterator::Subdirectories);
+    int expected = storedFiles() + !QFileInfo(Ks::toQString(parameters[0])).isDir();
+    for (; inner.hasNext(); inner.next())
+        ++expected;
     Measurement listed, queued, arrived;
     QElapsedTimer clock, sinceBeat;
     QTimer beat;
@@ -48,6 +52,8 @@ Ks::TextCommandResult upload(const Ks::TextCommandParameters& parameters) {
         !Ks::waitFor([] { return !Ks::CloudService::CloudFileStore::get()->isUploading(); }, 100'000))
         return {1, L"The files have not arrived."};
     arrived.milliseconds = double(clock.elapsed());
+    if (storedFiles() < expected)
+        return {1, L"Some files could not be uploaded."};
     arrived.peakMegabytes = peakMegabytes();
     return {0, (reportOf(listed) + "\n" + reportOf(arrived) + "\n" + reportOf(queued)).toStdWString()};
 }

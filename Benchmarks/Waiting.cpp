@@ -54,7 +54,7 @@ TextCommandResult importMany(const TextCommandParameters& parameters) {
     waitFor([] { return false; }, untilCalm);
     store.startUploadThreads();
     waitFor([] { return false; }, start);
-    const int before = store.numQueuedFiles();
+    const int before = storedFiles();
     const double ownBefore = processorTime(CLOCK_THREAD_CPUTIME_ID),
                  allBefore = processorTime(CLOCK_PROCESS_CPUTIME_ID);
     QElapsedTimer clock;
@@ -69,14 +69,16 @@ TextCommandResult importMany(const TextCommandParameters& parameters) {
     asks.start(50);
     loop.exec();
     const double time = double(clock.elapsed());
-    const int arrived = before - store.numQueuedFiles();
     const double own = processorTime(CLOCK_THREAD_CPUTIME_ID) - ownBefore,
                  all = processorTime(CLOCK_PROCESS_CPUTIME_ID) - allBefore;
+    const int arrived = storedFiles() - before;
     // Cancelled, since the program waits for its uploads when it ends.
     for (const auto& job : store.getRunningUploadJobs())
         job->onCancel();
+    if (arrived <= 0)
+        return {1, L"No file has arrived."};
     return {0, (reportOf({1000 * arrived / time}) + "\n" + reportOf({100 * own / time}) + "\n" +
-                reportOf({all / std::max(1, arrived)}))
+                reportOf({all / arrived}))
                    .toStdWString()};
 }
 
@@ -85,20 +87,22 @@ TextCommandResult changeMeanwhile(const TextCommandParameters& parameters) {
     auto& service = *LocalService::get();
     const auto sample = service.search(service.hubs().at(0).id, "").at(0);
     const QTemporaryDir folder;
+    const int count = parameters.parameterAsInt(0), before = storedFiles();
     std::string sources;
-    for (const std::string& file : makeFiles(folder, parameters.parameterAsInt(0)))
+    for (const std::string& file : makeFiles(folder, count))
         sources += (sources.empty() ? "" : ";") + file;
     if (const Status status = import(sources, CloudService::ImportType::assembly); status.isError())
         return TextCommandResult(status);
     double longest = 0;
+    Status changes;
     const auto hasArrived = [&] {
         QElapsedTimer clock;
         clock.start();
-        service.addRecent(sample.id);
+        changes += service.addRecent(sample.id);
         longest = std::max(longest, double(clock.nsecsElapsed()) / 1e6);
         return CloudFileStore::get()->numQueuedFiles() == 0;
     };
-    if (!waitFor(hasArrived, 600'000))
+    if (!waitFor(hasArrived, 600'000) || changes.isError() || storedFiles() < before + count)
         return {1, L"The files have not arrived."};
     return {0, reportOf({longest}).toStdWString()};
 }

@@ -35,13 +35,8 @@ int waiting = 0;
 /// count as one piece: `busySince` is the time since which the window couldn't paint.
 Time::time_point busySince, lastEnd;
 
-/// The series that long work on the user-interface thread belongs to.
+/// The innermost series on the user-interface thread.
 std::shared_ptr<LongWork::Watch> series;
-
-void noteBeginning() {
-    if (const auto now = Time::now(); !series && now - lastEnd > betweenPaints)
-        busySince = now;
-}
 
 }  // namespace
 
@@ -50,7 +45,9 @@ struct LongWork::Watch {
     explicit Watch(IString title) : title(std::move(title)) {}
 
     void showAfterAMoment() {
-        if (!window && makeWindow && !title.empty() && Time::now() - start > untilShown)
+        // In the event loop of a question, the window would cover the question.
+        const bool isAsking = loop != QThread::currentThread()->loopLevel();
+        if (!window && makeWindow && !title.empty() && !isAsking && Time::now() - start > untilShown)
             window = makeWindow(title, progress);
     }
     void keepPainting() {
@@ -64,12 +61,26 @@ struct LongWork::Watch {
     }
 
     const IString title;
+    /// The event loop in which the work has begun.
+    const int loop = QThread::currentThread()->loopLevel();
     Time::time_point start = Time::now(), painted;
     /// How long the window isn't painted after `painted`.
     Time::duration rest = untilPainting;
     Progress progress;
     std::unique_ptr<QObject> window;
 };
+
+/// Returns the series to which work that begins now belongs, or null. A question to the user has an event
+/// loop of its own. Work that begins there, such as a recovery copy, isn't a part of the series that has
+/// asked.
+static std::shared_ptr<LongWork::Watch> ownSeries() {
+    return series && series->loop == QThread::currentThread()->loopLevel() ? series : nullptr;
+}
+
+static void noteBeginning() {
+    if (const auto now = Time::now(); !ownSeries() && now - lastEnd > betweenPaints)
+        busySince = now;
+}
 
 Progress& Progress::current() {
     thread_local Progress unwatched;
@@ -101,10 +112,11 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
         Application::get()->wake();
     });
 
+    const auto whole = ownSeries();
     Watch own(title);
-    Watch& watch = series ? *series : own;
+    Watch& watch = whole ? *whole : own;
     // A series shows no percentage, since nobody knows how much of the series one piece of work is.
-    const double from = series ? -1 : 0, to = series ? -1 : 1;
+    const double from = whole ? -1 : 0, to = whole ? -1 : 1;
     std::latch begun(1);
     auto ended = std::async(std::launch::async, [&] {
         begun.count_down();
@@ -125,8 +137,10 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
 bool LongWork::wait(const IString& title, const std::function<bool()>& done) {
     std::shared_ptr<Watch> watch, waitingSeries;
     if (isUIThread()) {
+        watch = ownSeries();
+        if (!watch)
+            watch = std::make_shared<Watch>(title);
         waitingSeries = std::exchange(series, nullptr);
-        watch = waitingSeries ? waitingSeries : std::make_shared<Watch>(title);
     }
     const auto goOn = qScopeGuard([&] {
         if (waitingSeries)
@@ -145,14 +159,13 @@ bool LongWork::wait(const IString& title, const std::function<bool()>& done) {
 }
 
 LongWork::Series::Series(const IString& title)
-    : outermost_(!series), watch_(series ? series : std::make_shared<Watch>(title)) {
+    : outer_(series), watch_(ownSeries() ? series : std::make_shared<Watch>(title)) {
     noteBeginning();
     series = watch_;
 }
 
 LongWork::Series::~Series() {
-    if (outermost_)
-        series.reset();
+    series = outer_;
 }
 
 bool LongWork::Series::isCancelled() const {

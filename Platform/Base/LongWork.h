@@ -64,7 +64,8 @@ struct Watch;
 
 /// While this object exists, all long work on the user-interface thread shares one progress window, even if
 /// each piece is short. Once the user cancels, all further pieces are cancelled too. A series inside another
-/// one belongs to the outer one. Without a title, no progress window appears.
+/// one belongs to the outer one. Work that begins while the user is being asked something belongs to no
+/// series that has begun before. Without a title, no progress window appears.
 class Series {
 public:
     explicit Series(const IString& title);
@@ -75,7 +76,7 @@ public:
     bool isCancelled() const;
 
 private:
-    const bool outermost_;
+    const std::shared_ptr<Watch> outer_;
 
 protected:
     const std::shared_ptr<Watch> watch_;

@@ -9,7 +9,6 @@ namespace {
 
 /// After each four rounds, the samples of a pixel lie evenly around its middle.
 constexpr int roundsPerPicture = 4;
-constexpr int largestSide = 16384;
 /// After this time `refine` returns, so that the window can react to the user.
 constexpr int millisecondsPerCall = 10;
 

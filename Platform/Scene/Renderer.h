@@ -10,6 +10,9 @@ namespace Ks::Scene {
 /// calls `refine` from the event loop until that returns false.
 class Renderer {
 public:
+    /// No picture is wider or higher, in pixels.
+    static constexpr int largestSide = 16384;
+
     Renderer();
     ~Renderer();
 

@@ -3,7 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/LongWork.h"
-#include "Platform/Base/StringTable.h"
+#include "Platform/Base/VersionTexts.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/Tickets.h"
@@ -20,10 +20,8 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-IString text(const HString& key, const char* english, const char* rebranded = nullptr) {
-    return rebranded && Utility::isVersionRebrandingEnabled()
-               ? StringTable::getLocalizedString("KsData", key + "_ccy", rebranded)
-               : StringTable::getLocalizedString("KsData", key, english);
+IString worded(const HString& key, const char* english, const char* rebranded = "") {
+    return Ks::worded("KsData", key, english, rebranded);
 }
 
 /// Names a version. With `exists`, the version must be a milestone, which gets another name. Otherwise it
@@ -31,15 +29,15 @@ IString text(const HString& key, const char* english, const char* rebranded = nu
 Status store(const HString& versionUrn, const HString& name, const HString& description, bool exists) {
     const HString plain = ToHString(Strings::trimmed(ToIString(name)));
     if (plain.empty())
-        return StatusCode::makeError(text("NoName", "Enter a name."), "INVALID_NAME");
+        return StatusCode::makeError(worded("NoName", "Enter a name."), "INVALID_NAME");
     return service().atomically([&]() -> Status {
         if (MilestoneDataCache::isMilestoneversionUrn(versionUrn) == exists)
             return service().setMilestone(versionUrn, plain, description);
         return StatusCode::makeError(
-            exists ? text("NoMilestone", "This version is no milestone.", "This change is no version.")
-                   : text("MilestoneExists",
-                          "This version is a milestone already. You can rename it in the history.",
-                          "This change is a version already. You can rename it in the history."));
+            exists ? worded("NoMilestone", "This version is no milestone.", "This change is no version.")
+                   : worded("MilestoneExists",
+                            "This version is a milestone already. You can rename it in the history.",
+                            "This change is a version already. You can rename it in the history."));
     });
 }
 
@@ -47,7 +45,7 @@ Status storeAndWait(const HString& versionUrn, const HString& name, const HStrin
     Status status = CloudBrowser::requireOnline();
     if (status.isError())
         return status;
-    LongWork::run(text("SavingMilestone", "Saving the milestone", "Saving the version"),
+    LongWork::run(worded("SavingMilestone", "Saving the milestone", "Saving the version"),
                   [&](Progress& progress) {
                       status = service().answer(serviceName);
                       if (status.isOk())
@@ -122,8 +120,8 @@ void VersionPluginsService::reportCreation(const HString& lineageUrn, const HStr
     notice.id = L"createVersion" + ToIString(lineageUrn);
     notice.type = failed ? NotificationInfo::error : NotificationInfo::success;
     notice.presentation = failed ? NotificationInfo::stickyToast : NotificationInfo::unstickyToast;
-    notice.heading = failed ? text("VersionNotCreated", "The version was not created")
-                            : text("VersionCreated", "Version created");
+    notice.heading = failed ? worded("VersionNotCreated", "The version was not created")
+                            : worded("VersionCreated", "Version created");
     notice.message = Strings::sanitizeName(design + L": " + (failed ? outcome.toString() : ToIString(name)));
     Application::get()->tasks()->add([notice] { NotificationStore::get()->createNotification(notice); });
 }

@@ -117,6 +117,7 @@ public:
     bool canDelete(const ObjectPath&) const override { return !isRootComponentInstance(); }
     bool requiresMultiDelete(const ObjectPath&) const override { return true; }
     bool canCut(const ObjectPath&) const override { return !isRootComponentInstance(); }
+    bool canReorder() const override { return !isRootComponentInstance(); }
     StrongRef<LogicalSelection> makeSelection(const ObjectPath& path) override;
 };
 using ComponentBaseInstance = ComponentInstance;

@@ -78,10 +78,17 @@ struct NoticeWatch : DocumentEventSite, AssetEventSite {
     /// Ends the editing inside the closed design. If the closed design is itself being edited inside another
     /// one, that goes on, since the other one still shows it.
     void documentClosing(DocumentEvent& event) override { EIPMgr::get()->endEditInPlace(event.document()); }
+    /// The edited component can be deleted, which ends the editing until an undo brings the component back.
     void entitiesChanged(EntitiesChangedEvent& event) override {
-        const Document* const document = event.asset()->document();
-        if (!event.removed.empty() && !EIPMgr::get()->isEditInPlaceSessionActive(document))
+        Document* const document = event.asset()->document();
+        const Asset* const edited = EIPMgr::get()->editingAsset(document);
+        const auto isEdited = [document](const StrongRef<Entity>& entity) {
+            return EIPMgr::get()->isEdited(document, ObjectPath(entity.get()));
+        };
+        if (!edited && !event.removed.empty())
             EIPMgr::hideNotice(document);
+        else if (edited && std::ranges::any_of(event.added, isEdited))
+            showNotice(document, edited->document());
     }
 };
 
@@ -119,6 +126,11 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
             chain.emplace_back(step->targetComponent()->asset()->document());
     }
     auto chains = document->refdRWDocChains();
+    const auto isSame = [&chain](const auto& known) {
+        return std::ranges::equal(known, chain, {}, &PassiveRef<Document>::get, &PassiveRef<Document>::get);
+    };
+    if (std::ranges::any_of(chains, isSame))
+        return;
     chains.push_back(std::move(chain));
     document->refdRWDocChains(chains);
 }

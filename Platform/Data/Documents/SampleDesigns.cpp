@@ -49,8 +49,8 @@ public:
         body(made, L"Body", std::move(mesh), look);
         return made;
     }
-    void insert(Comp::Component* component, const DrGeMatrix3d& place) const {
-        adapter_->insert(component, root(), place);
+    Comp::ComponentInstance* insert(Comp::Component* component, const DrGeMatrix3d& place) const {
+        return adapter_->insert(component, root(), place);
     }
     void insert(Document* other, const DrGeMatrix3d& place) const { adapter_->insert(other, root(), place); }
     void jointOrigin(std::wstring_view name, const DrGePoint3d& at) const {
@@ -146,16 +146,19 @@ void shelfUnit(const Draft& design, const Open&) {
     auto* shelf = design.component(L"Shelf", Shapes::box({-2, -2, 0}, {42, 26, 1.5}), wood);
     for (const DrGeVector3d at : {DrGeVector3d{0, 0, 0}, {40, 0, 0}, {0, 24, 0}, {40, 24, 0}})
         design.insert(post, DrGeMatrix3d::translation(at));
-    for (const double height : {60, 8, 34})
-        design.insert(shelf, DrGeMatrix3d::translation({0, 0, height}));
-    const auto instances = design.root()->instances();
+    const auto shelfAt = [&](double height) {
+        return design.insert(shelf, DrGeMatrix3d::translation({0, 0, height}));
+    };
+    shelfAt(60);
+    Comp::ComponentInstance* const lower = shelfAt(8);
+    Comp::ComponentInstance* const middle = shelfAt(34);
     ConfigurationTable* const table = ConfigurationTable::make(&design.document());
     table->addRow(L"Three Shelves");
     Entity* const two = table->addRow(L"Two Shelves");
     Entity* const one = table->addRow(L"One Shelf");
-    table->show(two, instances[6], false);
-    table->show(one, instances[6], false);
-    table->show(one, instances[5], false);
+    table->show(two, middle, false);
+    table->show(one, middle, false);
+    table->show(one, lower, false);
     table->hasRules(true);
     ConfigurationTable::markConfigured(design.document(), true);
 }

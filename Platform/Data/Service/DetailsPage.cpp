@@ -2,9 +2,8 @@
 
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Files.h"
-#include "Platform/Base/Flags.h"
 #include "Platform/Base/Product.h"
-#include "Platform/Base/StringTable.h"
+#include "Platform/Base/VersionTexts.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -24,17 +23,16 @@ HString escaped(const HString& text) {
     return toQString(text).toHtmlEscaped().toStdString();
 }
 
-HString word(const char* english) {
-    return escaped(
-        ToHString(StringTable::getLocalizedString("LocalService", "Details " + HString(english), english)));
+HString word(const char* english, const char* rebranded = "") {
+    return escaped(ToHString(worded("LocalService", "Details " + HString(english), english, rebranded)));
 }
 
 /// The word for a saved version.
 HString save() {
-    return word(Utility::isVersionRebrandingEnabled() ? "Change" : "Version");
+    return word("Version", "Change");
 }
 HString milestone() {
-    return word(Utility::isVersionRebrandingEnabled() ? "Version" : "Milestone");
+    return word("Milestone", "Version");
 }
 
 HString element(const HString& tag, const HString& html) {

@@ -59,9 +59,7 @@ VELTRA_TABLE(Invitation, "invitations", "id, hub, project, email, role, fromUser
 template <>
 struct Table<Recent> {
     static constexpr const char* name = "recents JOIN items ON id = item";
-    static constexpr const char* columns =
-        "id, folder, project, name, extension, mimeType, subType, tipVersion, milestone, size, createdBy, "
-        "modifiedBy, created, modified, trashed, used";
+    static inline const HString& columns = *new HString(HString(Table<Item>::columns) + ", used");
     static auto fields(Recent& r) { return std::tuple_cat(Table<Item>::fields(r), std::tie(r.opened)); }
 };
 

@@ -1,5 +1,6 @@
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 
+#include "Platform/Base/VersionTexts.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Dialogs/DialogTitle.h"
@@ -18,11 +19,8 @@ namespace Ku {
 
 namespace {
 
-/// The text in the user's vocabulary. In the newer one, a save makes a change, and a milestone is called a
-/// version.
 QString worded(const Ks::HString& key, const char* english, const char* rebranded) {
-    return Ks::Utility::isVersionRebrandingEnabled() ? clientText(key + "_ccy", rebranded)
-                                                     : clientText(key, english);
+    return Ks::toQString(Ks::worded("KuClient", key, english, rebranded));
 }
 
 /// A text field in which Enter saves, as in other dialogs, and Shift+Enter starts a new line.

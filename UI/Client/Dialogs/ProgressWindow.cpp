@@ -53,10 +53,11 @@ private:
     void timerEvent(QTimerEvent*) override {
         follow();
         // Between two pieces of work, a command of a running script may ask the user something. This window
-        // is hidden meanwhile, and also while there is one for work that has begun later.
+        // is hidden meanwhile, even if other work runs in the event loop of the question, and also while
+        // there is a window for work that has begun later.
         const QWidget* const other = QApplication::activeModalWidget();
-        setVisible(!other || other == this ||
-                   (Ks::LongWork::isRunning() && !dynamic_cast<const ProgressWindow*>(other)));
+        const bool isOwnWork = Ks::LongWork::isRunning() && thread()->loopLevel() == loop_;
+        setVisible(!other || other == this || (isOwnWork && !dynamic_cast<const ProgressWindow*>(other)));
     }
     void follow() {
         const double done = progress_.done();
@@ -65,6 +66,7 @@ private:
     }
 
     Ks::Progress& progress_;
+    const int loop_ = thread()->loopLevel();
     QProgressBar* const bar_ = new QProgressBar;
     QPushButton* const cancel_ = new QPushButton(clientText("Cancel", "Cancel"));
 };

@@ -13,8 +13,6 @@
 
 namespace Ku {
 
-namespace {
-
 class HUDFrame : public QFrame, private SessionEventSite {
 public:
     /// If a design is given, the frame is visible only while this design is active.
@@ -55,6 +53,8 @@ private:
     const AssetSession* const design_;
     QPoint grip_;
 };
+
+namespace {
 
 QLabel* plainLabel(const Ks::IString& text) {
     auto* label = new QLabel(Ks::toQString(text));
@@ -107,6 +107,10 @@ void HUD::clearAllDynamicControls() {
     refresh();
 }
 
+QWidget* HUD::widget() const {
+    return frame_;
+}
+
 void HUD::refresh() {
     if (frame_)
         show(frame_->mapToGlobal(QPoint()));
@@ -115,7 +119,7 @@ void HUD::refresh() {
 void HUD::hide() {
     if (!frame_)
         return;
-    static_cast<HUDFrame*>(frame_.data())->retire();
+    frame_->retire();
     frame_ = nullptr;
 }
 
@@ -168,7 +172,7 @@ QWidget* HUD::addField(CommandInputBase* input, const Ks::IString& label, QFormL
     const InputField field = input ? CommandInputBaseUI::of(input)->inputControl() : InputField();
     if (field.widget) {
         form->addRow(plainLabel(label), field.widget);
-        static_cast<HUDFrame*>(frame_.data())->fields.push_back(field);
+        frame_->fields.push_back(field);
         field.follow();
     }
     return field.widget;
@@ -177,7 +181,7 @@ QWidget* HUD::addField(CommandInputBase* input, const Ks::IString& label, QFormL
 void HUD::follow(const CommandInputBase* input) const {
     if (!frame_)
         return;
-    for (const InputField& field : static_cast<HUDFrame*>(frame_.data())->fields) {
+    for (const InputField& field : frame_->fields) {
         if (field.input.get() == input)
             field.follow();
     }

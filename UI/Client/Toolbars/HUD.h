@@ -11,6 +11,7 @@ class QFormLayout;
 
 namespace Ku {
 
+class HUDFrame;
 class Toolbar;
 
 /// A slider of a heads-up display. While the display shows the inputs of a command, an input with the same
@@ -42,7 +43,7 @@ public:
                                   int width);
     void clearAllDynamicControls();
     /// Null before `showHUD` and after `hideHUD`.
-    QWidget* widget() const { return frame_; }
+    QWidget* widget() const;
 
 private:
     friend class HUDManager;
@@ -64,7 +65,7 @@ private:
     std::list<ToolbarSlider> sliders_;
     std::map<Ks::HString, std::vector<DynamicControl>> dynamicControls_;
     Ks::PassiveRef<CommandInputSet> inputs_;
-    QPointer<QWidget> frame_;
+    QPointer<HUDFrame> frame_;
 };
 
 /// The heads-up displays, by id. Calls with an unknown id do nothing.

@@ -29,6 +29,7 @@ public:
     QWidget* getQWidget() const { return widget_; }
     bool visible() const;
     void visible(bool value);
+    /// The size and position of a control outside the layout. The layout arranges those in its areas.
     void size(const Ks::Size2& size);
     void position(const Ks::Point2& position);
     void reparent(QWidget* parent);
@@ -62,6 +63,7 @@ public:
     /// Deletes the control. The layout doesn't call this, but derived classes do when their page is no longer
     /// needed.
     virtual void destroyWebControl(WebControl* control);
+    /// For factories that show and hide their own panel. They call it themselves, the layout doesn't.
     virtual void visibilityChanged(bool) {}
 
     SingleTabBrowser* getWebBrowser() const { return webControl ? webControl->browser() : nullptr; }

@@ -23,6 +23,7 @@
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Documents/Save/ReadOnlyKinds.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 namespace Ku::Commands {
 
@@ -132,7 +133,7 @@ struct PageText {
     const char* key;
     const char* english;
     const char* name = nullptr;
-    const char* rebranded = nullptr;
+    const char* rebranded = "";
 };
 
 constexpr PageText pageTexts[] = {
@@ -145,13 +146,11 @@ bool debugLocalization = false;
 
 HString DashboardUtils::getDashboardLocalizeStrings() {
     const IString prefix = debugLocalization ? L"你好-" : L"";
-    const bool rebranding = Ks::Utility::isVersionRebrandingEnabled();
     const IString product = Ks::ToIString(Ks::Services::ApplicationEditionService::get()->productName());
     Ks::JSONNode json;
     const Ks::JSONRef table = json["table"];
     for (const PageText& row : pageTexts) {
-        IString text = rebranding && row.rebranded ? localizedString(row.key + HString("_ccy"), row.rebranded)
-                                                   : localizedString(row.key, row.english);
+        IString text = worded(row.key, row.english, row.rebranded);
         // The pages fill in the placeholders of all other texts.
         if (row.key == std::string_view("ActivityFeedOffline"))
             text = withArguments(text, {product});

@@ -7,6 +7,7 @@
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Commands/FolderBrowser/ActionTypes.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 #include <QtCore/QTimer>
 
@@ -44,6 +45,7 @@ void QTDestinationsDlg::_cancel(const QString& reason, bool referenced, int used
     struct Refusal {
         const char* key;
         const char* text;
+        const char* rebranded = "";
     };
     // The first index tells whether items are copied or moved, and the second index whether there are
     // several.
@@ -55,38 +57,31 @@ void QTDestinationsDlg::_cancel(const QString& reason, bool referenced, int used
     static constexpr Refusal versionReferenced[2][2] = {
         {{"QTDestinationsDlg_CannotCopy_copy_rel",
           "A version of this design has been referenced by drawings, other designs, or manufacturing-related "
+          "files and cannot be copied.",
+          "A change of this design has been referenced by drawings, other designs, or manufacturing-related "
           "files and cannot be copied."},
          {"QTDestinationsDlg_CannotCopy_copy_rel_multi",
           "A version of some design has been referenced by drawings, other designs, or manufacturing-related "
+          "files and cannot be copied.",
+          "A change of some design has been referenced by drawings, other designs, or manufacturing-related "
           "files and cannot be copied."}},
         {{"QTDestinationsDlg_CannotCopy_move_rel",
           "A version of this design has been referenced by drawings, other designs, or manufacturing-related "
+          "files and cannot be moved.",
+          "A change of this design has been referenced by drawings, other designs, or manufacturing-related "
           "files and cannot be moved."},
          {"QTDestinationsDlg_CannotCopy_move_rel_multi",
           "A version of some design has been referenced by drawings, other designs, or manufacturing-related "
-          "files and cannot be moved."}}};
-    static constexpr Refusal changeReferenced[2][2] = {
-        {{"QTDestinationsDlg_CannotCopy_copy_rel_ccy",
-          "A change of this design has been referenced by drawings, other designs, or manufacturing-related "
-          "files and cannot be copied."},
-         {"QTDestinationsDlg_CannotCopy_copy_rel_multi_ccy",
-          "A change of some design has been referenced by drawings, other designs, or manufacturing-related "
-          "files and cannot be copied."}},
-        {{"QTDestinationsDlg_CannotCopy_move_rel_ccy",
-          "A change of this design has been referenced by drawings, other designs, or manufacturing-related "
-          "files and cannot be moved."},
-         {"QTDestinationsDlg_CannotCopy_move_rel_multi_ccy",
+          "files and cannot be moved.",
           "A change of some design has been referenced by drawings, other designs, or manufacturing-related "
           "files and cannot be moved."}}};
     static constexpr Refusal branches{"QTDestinationsDlg_CannotCopy_move_branch",
                                       "Designs of different branches cannot be moved."};
 
-    const auto& table = !referenced                                 ? inUse
-                        : Ks::Utility::isVersionRebrandingEnabled() ? changeReferenced
-                                                                    : versionReferenced;
+    const auto& table = referenced ? versionReferenced : inUse;
     const Refusal& refusal =
         !referenced && reason == "multipleBranches" ? branches : table[m_action == eMove][used + users >= 2];
-    m_overlayLabel->setText(localizedQString(refusal.key, refusal.text));
+    m_overlayLabel->setText(Ks::toQString(Commands::worded(refusal.key, refusal.text, refusal.rebranded)));
     for (QWidget* widget :
          {static_cast<QWidget*>(m_saveButton), static_cast<QWidget*>(m_newProjectButton),
           static_cast<QWidget*>(m_newFolderButton), static_cast<QWidget*>(m_includeDrawings),

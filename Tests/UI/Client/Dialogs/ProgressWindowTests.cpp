@@ -48,3 +48,30 @@ TEST(ProgressWindow, StaysWithAScriptExceptWhileOneOfItsCommandsAsksTheUser) {
     Tests::waitUntil([&] { return window->isVisible(); });
     EXPECT_TRUE(window->isVisible()) << "the progress must remain visible while the command waits";
 }
+
+TEST(ProgressWindow, LeavesAQuestionToTheUserAlthoughOtherWorkRunsMeanwhile) {
+    const Ks::LongWork::InSteps opening(L"Opening");
+    for (const bool isVisibleBefore : {false, true}) {
+        if (isVisibleBefore)
+            Tests::waitUntil([&] {
+                opening.goOn();
+                return QApplication::activeModalWidget() != nullptr;
+            });
+        std::this_thread::sleep_for(700ms);
+        QDialog question;
+        bool hasRun = false;
+        QTimer::singleShot(200, [&] {
+            opening.goOn();  // as a script does when an event calls one of its functions
+            hasRun = Ks::LongWork::run(L"Recovery copy",
+                                       [](Ks::Progress&) { std::this_thread::sleep_for(200ms); });
+        });
+        QTimer user;
+        QObject::connect(&user, &QTimer::timeout, [&] {
+            if (hasRun && QApplication::activeModalWidget() == &question)
+                question.accept();
+        });
+        user.start(100);
+        QTimer::singleShot(2000, &question, &QDialog::reject);
+        EXPECT_EQ(question.exec(), QDialog::Accepted) << isVisibleBefore;
+    }
+}

@@ -5,8 +5,8 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Session/Diagnostics.h"
 #include "UI/Client/Dialogs/MessageBox.h"
-#include "UI/Client/Dialogs/OpenFile.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/Application/Diagnostics/SupportFile.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/DialogParts.h"
 
@@ -97,17 +97,6 @@ void QTReportProblemDialog::accept() {
         file);
     if (alive)
         deleteLater();
-}
-
-void showSupportFile(const Ks::IString& title, const Ks::IString& text, const std::filesystem::path& file) {
-    MessageBox box;
-    box.title(title);
-    box.text(text);
-    box.icon(MessageBox::informationIcon);
-    const int open = box.addButton(localizedString("DiagnosticsFolderOpenWin", "Open File Location"));
-    box.addButton(localizedString("CloseDiagnosticsDialog", "Close"), true);
-    if (box.show() == open)
-        openFile(file.parent_path());
 }
 
 }  // namespace Ku

@@ -3,8 +3,6 @@
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 
-#include <filesystem>
-
 class QCheckBox;
 class QHBoxLayout;
 class QPlainTextEdit;
@@ -29,8 +27,5 @@ private:
     QPushButton* add_ = nullptr;
     std::vector<QPixmap> screenshots_;
 };
-
-/// Tells the user where a file for support was saved, and offers to open its folder.
-void showSupportFile(const Ks::IString& title, const Ks::IString& text, const std::filesystem::path& file);
 
 }  // namespace Ku

@@ -12,6 +12,7 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Application/Diagnostics/ReportProblemDialog.h"
+#include "UI/Commands/Application/Diagnostics/SupportFile.h"
 #include "UI/Commands/Application/Exit/Exit.h"
 #include "UI/Commands/Help/Edition.h"
 #include "UI/Commands/Support/SimpleCommand.h"

@@ -10,6 +10,7 @@
 #include "UI/Commands/Application/Sites.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 #include <QtCore/QScopedValueRollback>
 
@@ -30,15 +31,18 @@ IString reminderText(double days) {
                                        : remaining * 24 >= 1
                                            ? std::tuple("2", "hour(s)", remaining * 24)
                                            : std::tuple("3", "minutes", remaining * 24 * 60);
-    const bool rebranded = Ks::Utility::isVersionRebrandingEnabled();
-    return localizedString(
-        Ks::HString("InOfflineExceedOneWeek-QuerySwitch") + suffix + (rebranded ? "_ccy" : ""),
-        Ks::HString("We noticed that it has been more than %1% days that you worked in offline mode.\n\nWe "
-                    "recommend working online. This helps you maintain ") +
-            (rebranded ? "your design up to date" : "versions of your design") +
-            " and you will be able to keep in sync with your collaborators' work." + (rebranded ? "" : " ") +
-            "\n\nAfter %2% " + unit + ", you will be asked to log back in.",
-        int(days), int(count));
+    const auto text = [unit](const char* benefit) {
+        return Ks::HString(
+                   "We noticed that it has been more than %1% days that you worked in offline mode.\n\n"
+                   "We recommend working online. This helps you maintain ") +
+               benefit + "\n\nAfter %2% " + unit + ", you will be asked to log back in.";
+    };
+    return withArguments(worded(Ks::HString("InOfflineExceedOneWeek-QuerySwitch") + suffix,
+                                text("versions of your design and you will be able to keep in sync with your "
+                                     "collaborators' work. "),
+                                text("your design up to date and you will be able to keep in sync with your "
+                                     "collaborators' work.")),
+                         {std::to_wstring(int(days)), std::to_wstring(int(count))});
 }
 
 void remind(double days) {

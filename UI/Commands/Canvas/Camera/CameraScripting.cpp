@@ -22,7 +22,6 @@ using Result = Ks::TextCommandResult;
 using Ks::Scene::Camera;
 
 constexpr int largestSmoothSide = 4096;
-constexpr int largestSide = 16384;
 
 /// Makes a picture of a design. The parameters describe a camera only for this picture, so the views don't
 /// change.
@@ -37,9 +36,9 @@ Result snapshot(const Parameters& parameters) {
     const double scale = Ks::Types::StringToDouble(parameters[3]);
     const int width = Ks::Types::StringToInt(parameters[4]), height = Ks::Types::StringToInt(parameters[5]);
     if (!(scale > 0) || !std::isfinite(scale) || width < 1 || height < 1 ||
-        std::max(width, height) > largestSide)
-        return {1,
-                L"The scale and the size of the picture must be greater than 0, and the size at most 16384."};
+        std::max(width, height) > Ks::Scene::Renderer::largestSide)
+        return {1, L"The scale and the size of the picture must be greater than 0, and the size at most " +
+                       std::to_wstring(Ks::Scene::Renderer::largestSide) + L"."};
 
     const auto fragment = Ks::Scene::ViewFragment::make();
     adapter->show(fragment.get());

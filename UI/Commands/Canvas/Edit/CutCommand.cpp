@@ -54,6 +54,15 @@ void cut(const CommandContext& context, Ks::Status& status) {
         status.addError(localizedString("CutNothing", "Nothing is selected that can be cut."));
 }
 
+bool isInContextMenu() {
+    const Ks::SelectionSet* selection = changeableSelection();
+    const auto paths = selection ? selection->paths() : std::vector<Ks::ObjectPath>();
+    return std::ranges::any_of(paths, [](const Ks::ObjectPath& path) {
+        const auto* source = Ks::query<IPasteSource>(path.leaf());
+        return source && source->canCut(path) && !isDerived(path.leaf());
+    });
+}
+
 /// On the home tab there is no active design.
 bool isInDesign(const CommandContext& context) {
     return context.assetSession() && ActiveAssetUtils::assetSession();
@@ -70,18 +79,10 @@ struct CutCmdDef : SimpleCommand {
                          .readonly = false,
                          .repeatable = true,
                          .undisturbing = true,
+                         .inContextMenuIf = isInContextMenu,
                          .whileEditingInPlace = false,
                          .applies = isInDesign,
                          .run = cut}) {}
-
-    bool onAddToContextMenu(const CommandContext*) const override {
-        const Ks::SelectionSet* selection = changeableSelection();
-        const auto paths = selection ? selection->paths() : std::vector<Ks::ObjectPath>();
-        return std::any_of(paths.begin(), paths.end(), [](const Ks::ObjectPath& path) {
-            const auto* source = Ks::query<IPasteSource>(path.leaf());
-            return source && source->canCut(path) && !isDerived(path.leaf());
-        });
-    }
 };
 KU_ADDIN_MEMBER(CutCmdDef);
 

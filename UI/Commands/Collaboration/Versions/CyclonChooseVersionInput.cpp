@@ -7,7 +7,7 @@
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Service/ServiceServer.h"
-#include "UI/Commands/Collaboration/Versions/VersionTexts.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 namespace Ku::Commands {
 

@@ -12,8 +12,8 @@
 #include "UI/Commands/Collaboration/Versions/CyclonChooseVersionInput.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
 #include "UI/Commands/Collaboration/Versions/ShowHistoryController.h"
-#include "UI/Commands/Collaboration/Versions/VersionTexts.h"
 #include "UI/Commands/Support/SimpleCommand.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 namespace Ku::Commands {
 

@@ -11,8 +11,8 @@
 #include "UI/Commands/CDE/CDEStatus.h"
 #include "UI/Commands/CDE/PageCommandList.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
-#include "UI/Commands/Collaboration/Versions/VersionTexts.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 #include <QtCore/QLocale>
 #include <QtGui/QCursor>
@@ -65,7 +65,7 @@ CDEHistory2Def history2Def;
 struct PageText {
     const char* name;
     const char* english;
-    const char* rebranded = nullptr;
+    const char* rebranded = "";
 };
 
 constexpr PageText pageTexts[] = {

@@ -2,8 +2,8 @@
 
 #include "Platform/Data/Cloud/Milestones.h"
 #include "UI/Client/Support/Icons.h"
-#include "UI/Commands/Collaboration/Versions/VersionTexts.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 #include <QtWidgets/QBoxLayout>
 

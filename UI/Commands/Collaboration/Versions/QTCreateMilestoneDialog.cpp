@@ -1,9 +1,10 @@
 #include "UI/Commands/Collaboration/Versions/QTCreateMilestoneDialog.h"
 
+#include "Platform/Base/Flags.h"
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/Theme.h"
-#include "UI/Commands/Collaboration/Versions/VersionTexts.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/VersionTexts.h"
 #include "UI/Commands/Widgets/DialogParts.h"
 
 #include <QtWidgets/QBoxLayout>
@@ -14,19 +15,16 @@
 namespace Ku {
 
 using Commands::localizedQString;
+using Commands::worded;
 using Ks::Utility::isVersionRebrandingEnabled;
-
-static QString worded(const char* key, const char* english, const char* rebranded) {
-    return Ks::toQString(Commands::worded(key, english, rebranded));
-}
 
 QTCreateMilestoneDialog::QTCreateMilestoneDialog(int versionNumber, const Ks::IString& fileName)
     : versionNumber_(versionNumber), name_(new QLineEdit(defaultName())) {
     setObjectName("QTCreateMilestoneDialog");
     setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::CreateMilestoneStyle()->asHString(),
                                            "QTCreateMilestoneDialog"));
-    const QString title =
-        worded("QTCreateMilestoneDialog_CreateMilestone", "Create Milestone", "Create Version");
+    const QString title = Ks::toQString(
+        worded("QTCreateMilestoneDialog_CreateMilestone", "Create Milestone", "Create Version"));
     QVBoxLayout* const column = DialogParts::addHeader(this, title, 402, "CloseButton");
     findChild<QLabel*>("title_lbl")->setObjectName("titleLabel");
     if (!isVersionRebrandingEnabled()) {
@@ -36,7 +34,8 @@ QTCreateMilestoneDialog::QTCreateMilestoneDialog(int versionNumber, const Ks::IS
                                          QString::number(versionNumber) + ")</b>")
             ->setObjectName("fileNameLabel");
     }
-    const QString word = worded("dlgCreateMilestone_Name", "Milestone Name", "Version Description");
+    const QString word =
+        Ks::toQString(worded("dlgCreateMilestone_Name", "Milestone Name", "Version Description"));
     DialogParts::addText(
         column, "<b>" + word + "</b> (" + localizedQString("dlgCreateMilestone_Required", "required") + ")")
         ->setObjectName("nameLabel");
@@ -50,10 +49,10 @@ QTCreateMilestoneDialog::QTCreateMilestoneDialog(int versionNumber, const Ks::IS
     connect(DialogParts::addButton(buttons, "CancelButton",
                                    localizedQString("dlgCreateMilestone_Cancel", "Cancel")),
             &QPushButton::clicked, this, &QDialog::reject);
-    connect(
-        DialogParts::addButton(buttons, "SaveButton",
-                               worded("dlgCreateMilestone_Save", "Create Milestone", "Create Version"), true),
-        &QPushButton::clicked, this, &QTCreateMilestoneDialog::onSaveButtonClicked);
+    connect(DialogParts::addButton(
+                buttons, "SaveButton",
+                Ks::toQString(worded("dlgCreateMilestone_Save", "Create Milestone", "Create Version")), true),
+            &QPushButton::clicked, this, &QTCreateMilestoneDialog::onSaveButtonClicked);
     setupUI();
 }
 
@@ -76,7 +75,7 @@ void QTCreateMilestoneDialog::addLimitWarning(QVBoxLayout* column) {
 }
 
 QString QTCreateMilestoneDialog::defaultName() const {
-    const QString word = worded("MilestoneName", "Milestone", "Version");
+    const QString word = Ks::toQString(worded("MilestoneName", "Milestone", "Version"));
     if (isVersionRebrandingEnabled())
         return word + ' ' + QString::number(versionNumber_ + 1);
     return versionNumber_ ? word + " V" + QString::number(versionNumber_) : word;

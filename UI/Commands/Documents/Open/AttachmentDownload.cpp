@@ -17,6 +17,7 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Open/AttachmentOpening.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 namespace Ku::Commands {
 
@@ -273,8 +274,7 @@ bool AttachmentOpening::askLatestNotYetAvailable() const {
         {.lookupKind = "Query", .contextId = L"ASM-DESIGN-NOT-YET-AVAILABLE"});
     MessageBox box;
     box.icon(MessageBox::errorIcon);
-    box.title(changes ? localizedString("OpenPreviousVersion_ccy", "Cannot open latest change")
-                      : localizedString("OpenPreviousVersion", "Cannot open latest version"));
+    box.title(worded("OpenPreviousVersion", "Cannot open latest version", "Cannot open latest change"));
     box.text(localizedString(changes ? question.changeKey : question.key,
                              changes ? question.changeText : question.text, nameForPeople(), help));
     box.forceCloseButton(true);
@@ -299,9 +299,8 @@ void AttachmentOpening::useCachedDesign() {
     path = cachedPath();
     if (path.empty())
         return;
-    const bool changes = Ks::Utility::isVersionRebrandingEnabled();
     Ks::IString which;
-    if (version && changes)
+    if (version && Ks::Utility::isVersionRebrandingEnabled())
         which = Ks::timeText(QDateTime::fromMSecsSinceEpoch(version->creationTime()));
     else if (version)
         which = std::to_wstring(version->number());
@@ -311,14 +310,12 @@ void AttachmentOpening::useCachedDesign() {
     notice.presentation = Ks::NotificationInfo::unstickyToast;
     notice.heading = localizedString("OpeningCachedDesign", "Opening cached design");
     notice.message =
-        changes ? localizedString("OpeningCachedDesignMsg_ccy",
-                                  "Could not download change committed at %1% to document %2% due to "
-                                  "heavy system load. Opening a cached document instead\n\n",
-                                  which, nameForPeople())
-                : localizedString("OpeningCachedDesignMsg",
-                                  "Could not download version %1% of the document %2% due to heavy system "
-                                  "load. Opening a cached version of it instead\n\n",
-                                  which, nameForPeople());
+        withArguments(worded("OpeningCachedDesignMsg",
+                             "Could not download version %1% of the document %2% due to heavy system "
+                             "load. Opening a cached version of it instead\n\n",
+                             "Could not download change committed at %1% to document %2% due to "
+                             "heavy system load. Opening a cached document instead\n\n"),
+                      {which, nameForPeople()});
     Ks::NotificationStore::get()->createNotification(notice);
     status.reported(true);
 }

@@ -32,6 +32,7 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Documents/Open/OtherTeams.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 namespace Ku::Commands {
 
@@ -203,17 +204,13 @@ void tellAlreadyOpen(const Ks::Document& document, const Ks::CloudService::Cloud
     Ks::IString message =
         name + localizedString("CyclonOpenFileForEditingError", " is already open for editing.");
     if (document.isCloud() && document.displayName() != file.displayName())
-        message = Ks::Utility::isVersionRebrandingEnabled()
-                      ? localizedString(
-                            "CyclonOpenFileForEditingErrorAnotherVersion_ccy",
-                            "%1% is already open for editing.\nOnly one instance of the document can be open "
-                            "for editing in one moment.",
-                            name)
-                      : localizedString(
-                            "CyclonOpenFileForEditingErrorAnotherVersion",
-                            "%1% is already open for editing.\nOnly one version of the document can be open "
-                            "for editing in one moment.",
-                            name);
+        message = withArguments(
+            worded("CyclonOpenFileForEditingErrorAnotherVersion",
+                   "%1% is already open for editing.\nOnly one version of the document can be open "
+                   "for editing in one moment.",
+                   "%1% is already open for editing.\nOnly one instance of the document can be open "
+                   "for editing in one moment."),
+            {name});
     notify(L"CyclonOpenFileForEditingError", Ks::NotificationInfo::warning,
            Ks::NotificationInfo::unstickyToast,
            localizedString("CyclonFileOpenErrorMessageTitle", "FileOpen Warning Message"), message);

@@ -34,6 +34,7 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/StepLog.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 namespace Ku::Commands {
 
@@ -277,12 +278,9 @@ bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOff
         shown && Ks::EarlierVersions::isOutdated(*shown) && Ks::EarlierVersions::isInWork(*shown);
     if (Ks::LinkUtility::isSourceDocDirectlyOOD(link) && !opensOlder) {
         Ks::Status warning;
-        warning.addWarning(
-            Ks::Utility::isVersionRebrandingEnabled()
-                ? localizedString("NotLastestVersion_ccy",
-                                  "Referred component is not latest. Command will open the latest change")
-                : localizedString("NotLastestVersion",
-                                  "Referred component is not latest. Command will open the latest version"));
+        warning.addWarning(worded("NotLastestVersion",
+                                  "Referred component is not latest. Command will open the latest version",
+                                  "Referred component is not latest. Command will open the latest change"));
         AlertMessage::pushAlert(session, warning);
     }
     return true;

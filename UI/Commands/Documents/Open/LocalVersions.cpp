@@ -1,4 +1,3 @@
-#include "Platform/Base/Flags.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
@@ -8,10 +7,12 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 #include <boost/format.hpp>
 
 using Ku::Commands::localizedString;
+using Ku::Commands::worded;
 
 namespace OpenDocumentUtil {
 
@@ -26,14 +27,11 @@ bool isOtherVersion(const Ks::CloudService::CloudFileStore& store, const std::fi
 }
 
 bool userWants(const Ks::UploadQueuedFileInfo& queued) {
-    const auto text =
-        Ks::Utility::isVersionRebrandingEnabled()
-            ? localizedString("OpenLocalFileIfQueuedMsg_ccy",
-                              "Previously saved change of the file exists and is being uploaded. Do you "
-                              "want to open that file instead?\n\nPreviously saved file info: %1%")
-            : localizedString("OpenLocalFileIfQueuedMsg",
-                              "A previously saved version of the file exists and is being uploaded. Do "
-                              "you want to open that file instead?\n\nPreviously saved file info: %1%");
+    const auto text = worded("OpenLocalFileIfQueuedMsg",
+                             "A previously saved version of the file exists and is being uploaded. Do "
+                             "you want to open that file instead?\n\nPreviously saved file info: %1%",
+                             "Previously saved change of the file exists and is being uploaded. Do you "
+                             "want to open that file instead?\n\nPreviously saved file info: %1%");
     const auto file =
         Ks::Strings::sanitizeName(queued.fileName) + L": saved at " + formatSavedTime(queued.queuedTime);
     Ku::MessageBox box;

@@ -21,10 +21,13 @@
 #include "UI/Commands/Documents/Recovery/CrashRecoveryLinkResolver.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 #include <boost/format.hpp>
 
 using Ku::Commands::localizedString;
+using Ku::Commands::withArguments;
+using Ku::Commands::worded;
 
 namespace OpenDocumentUtil {
 
@@ -168,15 +171,12 @@ void warnOfNewerVersion(const Ks::Document* document, const Ks::AutoSavedFileInf
     const Ks::IString name = Ks::Strings::sanitizeName(copy.fileName),
                       time = formatSavedTime(copy.fileSavedTime);
     Ku::MessageBox::warning(
-        Ks::Utility::isVersionRebrandingEnabled()
-            ? localizedString("CrashRecoveryInputWarning_ccy",
-                              "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer change. "
-                              "Use \" Save As Latest \" if you want to save it as the latest change.",
-                              name, time)
-            : localizedString("CrashRecoveryInputWarning",
-                              "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer version. "
-                              "Use \" Save As Latest \" if you want to save it as the latest version.",
-                              name, time));
+        withArguments(worded("CrashRecoveryInputWarning",
+                             "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer version. "
+                             "Use \" Save As Latest \" if you want to save it as the latest version.",
+                             "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer change. "
+                             "Use \" Save As Latest \" if you want to save it as the latest change."),
+                      {name, time}));
 }
 
 /// Whether the file exists. A file in the cache must also have a record there, or else it belongs to no

@@ -1,6 +1,5 @@
 #include "UI/Commands/Documents/Save/QTSaveFileOptionsCallback.h"
 
-#include "Platform/Base/Flags.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "UI/Client/Dialogs/AlertMessage.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -9,10 +8,12 @@
 #include "UI/Commands/Documents/Save/DocumentUtility.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 namespace Ku {
 
 using Commands::localizedString;
+using Commands::worded;
 
 void QTSaveFileOptionsCallback::setQTSaveFileOptions(QTSaveFileOptions* panel) {
     panel_ = panel;
@@ -62,7 +63,6 @@ void FileExportOptionsCallback::commentOnTranslation() {
                                   "This file type requires cloud translation, but there is no internet "
                                   "connection.<br>Please connect to the internet and try again."),
             true);
-    const bool rebranded = Ks::Utility::isVersionRebrandingEnabled();
     switch (context_) {
         case savedDesign:
             return showFileFilterStatus(
@@ -73,15 +73,11 @@ void FileExportOptionsCallback::commentOnTranslation() {
         case pendingChanges:
             return showFileFilterStatus(
                 note,
-                rebranded
-                    ? localizedString(
-                          "dlgSaveFileOptions_StatusCloudDirty_ccy",
-                          "This file type requires cloud translation, which may take a few minutes.<br>The "
-                          "design has pending changes.  A new change will be saved before exporting.")
-                    : localizedString(
-                          "dlgSaveFileOptions_StatusCloudDirty",
-                          "This file type requires cloud translation, which may take a few minutes.<br>The "
-                          "design has pending changes.  A new version will be saved before exporting."),
+                worded("dlgSaveFileOptions_StatusCloudDirty",
+                       "This file type requires cloud translation, which may take a few minutes.<br>The "
+                       "design has pending changes.  A new version will be saved before exporting.",
+                       "This file type requires cloud translation, which may take a few minutes.<br>The "
+                       "design has pending changes.  A new change will be saved before exporting."),
                 false);
         case neverSaved:
             return showFileFilterStatus(

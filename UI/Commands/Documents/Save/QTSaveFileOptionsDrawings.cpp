@@ -5,10 +5,12 @@
 #include "Platform/Data/Documents/Document.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 namespace Ku {
 
 using Commands::localizedString;
+using Commands::worded;
 using Commands::Utils::DocumentUtils;
 
 namespace {
@@ -68,7 +70,6 @@ void QTSaveFileOptions::updateIncludeDrawings() {
     if (!m_IncludeDrawingsButton || !document || !Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled())
         return;
     const bool historic = DocumentUtils::isHistoricVersion(document, false);
-    const bool rebranded = Ks::Utility::isVersionRebrandingEnabled();
     const bool copiesOutOfDate = Ks::Utility::selworthSaveasIncludeOutdatedDrawingEnabled();
     const bool isMember = !m_question.configurationId.empty();
     const bool configured = document->isConfiguredDesign() || document->isConfigMember();
@@ -103,14 +104,11 @@ void QTSaveFileOptions::updateIncludeDrawings() {
                    "Dashboard</a> or try again <br/>later.</p>",
                    Ks::Strings::sanitizeName(Ks::ApplicationOptions::tryGet(L"healthDashboardUrl"))));
     if (historic && found.upToDate == 0 && (hasConfigurations || found.outOfDate == 0))
-        return unavailable(
-            0, rebranded
-                   ? localizedString("IncludeDrawingsTooltip_NoDrawingsFound_historicCopy_ccy",
+        return unavailable(0, worded("IncludeDrawingsTooltip_NoDrawingsFound_historicCopy",
                                      "<b>Include Drawings (unavailable)</b><p>There are no drawings that "
-                                     "reference the <br/>selected design change.</p>")
-                   : localizedString("IncludeDrawingsTooltip_NoDrawingsFound_historicCopy",
+                                     "reference the <br/>selected design version.</p>",
                                      "<b>Include Drawings (unavailable)</b><p>There are no drawings that "
-                                     "reference the <br/>selected design version.</p>"));
+                                     "reference the <br/>selected design change.</p>"));
     if ((hasConfigurations ? found.total : found.upToDate) > limit)
         return unavailable(
             found.total,
@@ -144,12 +142,11 @@ void QTSaveFileOptions::updateIncludeDrawings() {
             localizedString("IncludeDrawingsTooltip_Design_Default",
                             "<b>Include Drawings</b><p>Copies all drawings related to the selected "
                             "design.</p>"));
-    available(rebranded ? localizedString("IncludeDrawingsTooltip_historicCopy_ccy",
-                                          "<b>Include Drawings</b><p>Copies all drawings that reference the "
-                                          "<br/>selected design change.</p>")
-                        : localizedString("IncludeDrawingsTooltip_historicCopy",
-                                          "<b>Include Drawings</b><p>Copies all drawings that reference the "
-                                          "<br/>selected design version.</p>"));
+    available(worded("IncludeDrawingsTooltip_historicCopy",
+                     "<b>Include Drawings</b><p>Copies all drawings that reference the "
+                     "<br/>selected design version.</p>",
+                     "<b>Include Drawings</b><p>Copies all drawings that reference the "
+                     "<br/>selected design change.</p>"));
 }
 
 void QTSaveFileOptions::setIncludeDrawings(const Ks::IString& text, const Ks::IString& tooltip,

@@ -9,6 +9,7 @@
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 #include <QtGui/QScreen>
 
@@ -21,22 +22,16 @@ using Intent = SaveDialogSubdialogIntent;
 
 namespace {
 
-/// Returns a tooltip, which says "change" instead of "version" if that wording is enabled.
-QString versionText(const Ks::HString& key, const Ks::HString& english) {
-    if (!Ks::Utility::isVersionRebrandingEnabled())
-        return localizedQString(key, english);
-    return localizedQString(
-        key + "_ccy",
-        QString::fromStdString(english).replace("latest version", "latest change").toStdString());
-}
-
 /// The height of the lines that show a place, and of the buttons beside them.
 constexpr int placeHeight = 28;
 
-constexpr const char* exportSteps =
-    "and saves it to your device.<br><br>Enter a name, select the file type, specify the <br>location, then "
-    "click "
-    "Export.";
+/// Returns a tooltip for a kind of export.
+QString exportTooltip(const char* key, const Ks::HString& english, const Ks::HString& rebranded) {
+    constexpr const char* steps =
+        "and saves it to your device.<br><br>Enter a name, select the file type, specify the <br>location, "
+        "then click Export.";
+    return Ks::toQString(Commands::worded(key, english + steps, rebranded + steps));
+}
 
 }  // namespace
 
@@ -111,19 +106,19 @@ void QTSaveFileOptions::buildConfigExport() {
         };
         add(Resources::ConfiguredFileImage(), localizedQString("ConfigExportTypeCD", "Configured Design"),
             ConfigExport::configuredDesign,
-            versionText(
-                "ExportDCTooltipMenu",
-                Ks::HString("<b>Configured Design</b><br><br>Exports the latest version of the Configured "
-                            "<br>Design as a separate Configured Design document <br>") +
-                    exportSteps));
+            exportTooltip("ExportDCTooltipMenu",
+                          "<b>Configured Design</b><br><br>Exports the latest version of the Configured "
+                          "<br>Design as a separate Configured Design document <br>",
+                          "<b>Configured Design</b><br><br>Exports the latest change of the Configured "
+                          "<br>Design as a separate Configured Design document <br>"));
         add(Resources::ConfigurationFileImage(),
             localizedQString("ConfigExportTypeActiveConfig", "Active Configuration"),
             ConfigExport::activeConfiguration,
-            versionText(
-                "ExportActiveTooltipMenu",
-                Ks::HString("<b>Active Configuration</b><br><br>Exports the latest version of the Active "
-                            "<br>Configuration as a Standard Design document <br>") +
-                    exportSteps));
+            exportTooltip("ExportActiveTooltipMenu",
+                          "<b>Active Configuration</b><br><br>Exports the latest version of the Active "
+                          "<br>Configuration as a Standard Design document <br>",
+                          "<b>Active Configuration</b><br><br>Exports the latest change of the Active "
+                          "<br>Configuration as a Standard Design document <br>"));
         m_contentLayout->addWidget(m_configExportType);
     }
     if (options.offerConfiguredDesigns) {

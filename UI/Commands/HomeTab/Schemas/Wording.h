@@ -1,7 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Flags.h"
-#include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 namespace Ku::Commands::HomeTabSchemas {
 
@@ -9,15 +8,9 @@ namespace Ku::Commands::HomeTabSchemas {
 struct Wording {
     Ks::HString key;
     const char* english = "";
-    /// The text that is used if versions are called changes and milestones are called versions. Null if it is
-    /// the same.
-    const char* rebranded = nullptr;
+    const char* rebranded = "";
 
-    Ks::IString text() const {
-        return rebranded && Ks::Utility::isVersionRebrandingEnabled()
-                   ? localizedString(key + "_ccy", rebranded)
-                   : localizedString(key, english);
-    }
+    Ks::IString text() const { return worded(key, english, rebranded); }
 };
 
 }  // namespace Ku::Commands::HomeTabSchemas

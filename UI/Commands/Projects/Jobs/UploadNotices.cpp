@@ -10,6 +10,7 @@
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 #include "UI/Commands/Widgets/DialogParts.h"
 #include "UI/Commands/Widgets/LinkLabel.h"
 
@@ -24,17 +25,12 @@ namespace Ku {
 
 using Commands::localizedQString;
 using Commands::localizedString;
+using Commands::worded;
 using Ks::JobManager::Job;
 using Ks::JobManager::Manager;
 using Ks::Strings::sanitizeName;
 
 namespace {
-
-/// Returns the translation of `versions` or, if users read "change" instead of "version", that of `changes`.
-Ks::IString worded(const Ks::HString& key, const char* versions, const char* changes) {
-    return Ks::Utility::isVersionRebrandingEnabled() ? localizedString(key + "_ccy", changes)
-                                                     : localizedString(key, versions);
-}
 
 /// Shows a list of designs between two texts, and a button that opens Job Status.
 class UploadNotice : public QTFrameWindow {

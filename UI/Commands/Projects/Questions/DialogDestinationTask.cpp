@@ -8,6 +8,7 @@
 #include "UI/Commands/Documents/CloudBrowserUtilities.h"
 #include "UI/Commands/Documents/Copy/CopyPrompts.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 namespace Ku::Commands {
 
@@ -32,15 +33,23 @@ void reportCrossProject(bool moves, const Ks::HString& source, const Ks::HString
     AnalyticsMgr::get()->track(report);
 }
 
+struct Tooltip {
+    const char* ending;
+    const char* english;
+    const char* rebranded = "";
+};
+
 /// The tooltips of the check box for drawings. They also tell why it is disabled. The keys of texts about an
 /// earlier version end in "_historicCopy".
-constexpr std::pair<const char*, const char*> tooltips[] = {
+constexpr Tooltip tooltips[] = {
     {"_MultiSelection",
      "<b>Include Drawings (unavailable)</b><p>Copy a single design to include related drawings.</p>"},
     {"_NoDrawingsFound", "<p>No drawings found</p>"},
     {"_NoDrawingsFound_historicCopy",
      "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference the <br/>selected design "
-     "version.</p>"},
+     "version.</p>",
+     "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference the <br/>selected design "
+     "change.</p>"},
     {"_CopyWorkerDown",
      "<b>Include Drawings (unavailable)</b><p>Drawing copy failed multiple times due to an issue with "
      "dependent "
@@ -55,7 +64,9 @@ constexpr std::pair<const char*, const char*> tooltips[] = {
      "design.</p>"},
     {"_NoDrawings_historicCopy",
      "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference the <br/>selected design "
-     "version.</p>"},
+     "version.</p>",
+     "<b>Include Drawings (unavailable)</b><p>There are no drawings that reference the <br/>selected design "
+     "change.</p>"},
     {"_LimitExceeded",
      "<b>Include Drawings (unavailable)</b><p>You can only include drawings when you <br/>copy a design with "
      "20 or "
@@ -70,37 +81,35 @@ constexpr std::pair<const char*, const char*> tooltips[] = {
      "insufficient access.</p>"},
     {"", "<b>Include Drawings</b><p>Copies all drawings related to the selected design.</p>"},
     {"_historicCopy",
-     "<b>Include Drawings</b><p>Copies all drawings that reference the <br/>selected design version.</p>"},
+     "<b>Include Drawings</b><p>Copies all drawings that reference the <br/>selected design version.</p>",
+     "<b>Include Drawings</b><p>Copies all drawings that reference the <br/>selected design change.</p>"},
     {"_OneDrawing", "<b>Include Drawings</b><p>Copy 1 drawing related to the selected design.</p>"},
     {"_OneDrawing_historicCopy",
-     "<b>Include Drawings</b><p>Copy 1 drawing that references the selected design version.</p>"},
+     "<b>Include Drawings</b><p>Copy 1 drawing that references the selected design version.</p>",
+     "<b>Include Drawings</b><p>Copy 1 drawing that references the selected design change.</p>"},
     {"_MultipleDrawings", "<b>Include Drawings</b><p>Copy %1% drawings related to the selected design.</p>"},
     {"_MultipleDrawings_historicCopy",
-     "<b>Include Drawings</b><p>Copy %1% drawings that reference the selected design version.</p>"},
+     "<b>Include Drawings</b><p>Copy %1% drawings that reference the selected design version.</p>",
+     "<b>Include Drawings</b><p>Copy %1% drawings that reference the selected design change.</p>"},
     // The next four texts are for designs with drawings that are out of date. One of the last two texts in
     // this table is appended to them.
     {"_OneDrawingWithOOD_Base", "<b>Include Drawings</b><p>Copy 1 drawing related to the selected design."},
     {"_OneDrawingWithOOD_Base_historicCopy",
-     "<b>Include Drawings</b><p>Copy 1 drawing that references the selected design version."},
+     "<b>Include Drawings</b><p>Copy 1 drawing that references the selected design version.",
+     "<b>Include Drawings</b><p>Copy 1 drawing that references the selected design change."},
     {"_MultipleDrawingsWithOOD_Base",
      "<b>Include Drawings</b><p>Copy %1% drawings related to the selected design."},
     {"_MultipleDrawingsWithOOD_Base_historicCopy",
-     "<b>Include Drawings</b><p>Copy %1% drawings that reference the selected design version."},
+     "<b>Include Drawings</b><p>Copy %1% drawings that reference the selected design version.",
+     "<b>Include Drawings</b><p>Copy %1% drawings that reference the selected design change."},
     {"_OneOOD", "<br/>The 1 drawing that is out-of-date <br/>will also be copied.</p>"},
     {"_MultipleOOD", "<br/>The %1% drawings that are out-of-date <br/>will also be copied.</p>"},
 };
 
-/// If users read "change" instead of "version", the tooltip uses that word too.
 Ks::IString tooltip(const Ks::HString& ending, int count = 0) {
-    const auto* const found =
-        std::ranges::find_if(tooltips, [&](const auto& each) { return ending == each.first; });
-    QString english = found->second;
-    Ks::HString key = "IncludeDrawingsTooltip" + ending;
-    if (ending.ends_with("_historicCopy") && Ks::Utility::isVersionRebrandingEnabled()) {
-        english.replace("design version", "design change");
-        key += "_ccy";
-    }
-    return localizedString(key, english.toStdString(), count);
+    const Tooltip& found = *std::ranges::find(tooltips, ending, &Tooltip::ending);
+    return withArguments(worded("IncludeDrawingsTooltip" + ending, found.english, found.rebranded),
+                         {std::to_wstring(count)});
 }
 
 }  // namespace

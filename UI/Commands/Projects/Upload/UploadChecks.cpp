@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 #include <QtCore/QFileInfo>
 
@@ -12,6 +13,7 @@ namespace Ku {
 namespace {
 
 using Commands::localizedQString;
+using Commands::worded;
 using Kind = UploadFileKind;
 
 bool canCreateConfiguredDesigns() {
@@ -100,18 +102,13 @@ std::optional<UploadProblem> findUploadProblem(const UploadFiles& files, const U
 QString whyRefused(const UploadFile& file, const UploadFileTypes& types) {
     if (!file.isConfiguredDesign)
         return {};
-    if (types.reImport && Ks::Utility::isVersionRebrandingEnabled())
-        return localizedQString(
-            "cdReImportWarningTooltip_ccy",
-            "<b>Cannot Use Configured Design</b><br>Cannot import Configured Designs as new changes of "
-            "existing "
-            "designs.</br><br></br><br>Select a Standard Design to import as a new change.</br>");
     if (types.reImport)
-        return localizedQString(
+        return Ks::toQString(worded(
             "cdReImportWarningTooltip",
             "<b>Cannot Use Configured Design</b><br>Cannot import Configured Designs as new versions of "
-            "existing "
-            "designs.</br><br></br><br>Select a Standard Design to import as a new version.</br>");
+            "existing designs.</br><br></br><br>Select a Standard Design to import as a new version.</br>",
+            "<b>Cannot Use Configured Design</b><br>Cannot import Configured Designs as new changes of "
+            "existing designs.</br><br></br><br>Select a Standard Design to import as a new change.</br>"));
     if (!canCreateConfiguredDesigns())
         return localizedQString(
             "cdPersonalHubWarningTooltip",

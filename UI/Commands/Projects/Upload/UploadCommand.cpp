@@ -24,6 +24,7 @@
 #include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 #include <QtWidgets/QApplication>
 
@@ -424,14 +425,12 @@ private:
         else if (!isOpenForEditing(context.argumentAsString("extUrn")) &&
                  !isOpenForEditing(context.argumentAsString("dmsId")))
             return std::make_unique<UploadCmd>(this, context);
-        else if (Ks::Utility::isVersionRebrandingEnabled())
-            reason = localizedString("DoNotAllowNewVerOfOpened_ccy",
-                                     "Design is being currently changed. Please close the design before "
-                                     "uploading new change.");
         else
-            reason = localizedString("DoNotAllowNewVerOfOpened",
-                                     "Design is being currently changed. Please close the design before "
-                                     "uploading new version.");
+            reason = worded("DoNotAllowNewVerOfOpened",
+                            "Design is being currently changed. Please close the design before "
+                            "uploading new version.",
+                            "Design is being currently changed. Please close the design before "
+                            "uploading new change.");
         cacheCommandStatus(refusal(reason));
         return nullptr;
     }

@@ -1,7 +1,6 @@
 #include "UI/Commands/Render/Pages/RenderSettingsPage.h"
 
 #include "Platform/Base/Analytics.h"
-#include "Platform/Base/Flags.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -23,6 +22,7 @@
 #include "UI/Commands/Render/Pages/NimboRenderUtility.h"
 #include "UI/Commands/Render/RenderAnalytics.h"
 #include "UI/Commands/Support/Localized.h"
+#include "UI/Commands/Support/VersionTexts.h"
 
 #include <QtWidgets/QDialog>
 
@@ -63,12 +63,10 @@ Ks::HString buildCameraOverride(const Ks::IString& viewName) {
 bool saveForCloudRender(Ks::Document& document) {
     if (!hasChanges(document))
         return true;
-    showNotification(localizedString("NimboRenderCmd_E41", "Saving Document"),
-                     Ks::Utility::isVersionRebrandingEnabled()
-                         ? localizedString("NimboRenderCmd_E42_ccy",
-                                           "Please wait while latest change of the document is saved.")
-                         : localizedString("NimboRenderCmd_E42",
-                                           "Please wait while latest version of the document is saved."));
+    showNotification(
+        localizedString("NimboRenderCmd_E41", "Saving Document"),
+        worded("NimboRenderCmd_E42", "Please wait while latest version of the document is saved.",
+               "Please wait while latest change of the document is saved."));
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.addArgument(CommandContext::documentSessionArgumentName(),
                         SessionMgr::documentSession(&document));

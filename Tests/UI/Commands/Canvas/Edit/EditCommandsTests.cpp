@@ -527,6 +527,14 @@ TEST_F(Editing, CutPutsWhatCanBeMovedOnTheClipboard) {
     EXPECT_EQ(entries[0].path.leaf(), design->plate);
     EXPECT_TRUE(entries[0].cut);
     EXPECT_FALSE(design->plate->isDeleted());
+
+    const auto top = design->asset->children(nullptr);
+    const auto root = std::ranges::find_if(
+        top, [](Ks::Entity* each) { return Ks::query<Ks::Comp::ComponentInstance>(each) != nullptr; });
+    ASSERT_NE(root, top.end());
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(Ks::ObjectPath(*root))});
+    EXPECT_NE(Ks::TextCommandMgr::get()->executeCommand(L"KuCommands.CutCmd").code, 0);
+    EXPECT_TRUE(entries.empty()) << "the root component can't be cut";
 }
 
 TEST_F(Editing, RecordedClicksSelectTheSameAgain) {

@@ -930,6 +930,26 @@ TEST_F(LinkedDesignsTest, EditInPlaceGoesOnInAComponentWhoseTabIsClosed) {
         << "the component has unsaved changes, so Save As must ask about them";
 }
 
+TEST_F(LinkedDesignsTest, EditInPlaceGoesOnWhenItsComponentComesBack) {
+    Document* const pin = design("Pin");
+    Document* const holder = design("Holder");
+    activate(holder);
+    insert(pin, holder);
+    pin->close();
+    const ObjectPath path(root(holder)->instances().at(0));
+    Status status;
+    for (int i = 0; i < 2; ++i)
+        EIPMgr::get()->startEditInPlace(holder, path, status);
+    EXPECT_EQ(holder->refdRWDocChains().size(), 1u);
+    ASSERT_TRUE(notice(L"editInPlace"));
+    ASSERT_TRUE(holder->transactionMgr()->undo());
+    EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(holder));
+    ASSERT_TRUE(holder->transactionMgr()->redo());
+    EXPECT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(holder));
+    EXPECT_TRUE(notice(L"editInPlace")) << "without the notice, the user doesn't see how to finish";
+    EIPMgr::get()->endEditInPlace(holder);
+}
+
 TEST_F(LinkedDesignsTest, WhatWasChangedInPlaceIsSavedForACloudRendering) {
     const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
     closeAll();
