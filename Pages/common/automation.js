@@ -1,7 +1,7 @@
 // Executes the requests of automated tests in any page. The bridge loads this module with the first request.
 
 import { call, isWaiting, on } from "./bridge.js";
-import { endHaste } from "./dom.js";
+import { endHaste } from "./second-click.js";
 
 /** The time in seconds for which a step waits for its element, unless the step has its own `timeout`. */
 const usualPatience = 30;
@@ -124,6 +124,8 @@ function lookUp(table, name, kind) {
     throw new BadRequest(`There is no ${kind} "${name}"; there are ${Object.keys(table).join(", ")}`);
 }
 
+const listOf = (query) => lookUp(queries, query, "query")().join(", ");
+
 function expectEqual(what, actual, wanted) {
     if (String(actual) !== wanted) throw new Error(`${what} is "${actual}", not "${wanted}"`);
 }
@@ -179,22 +181,22 @@ function press(key) {
 }
 
 /**
- * The actions of steps. Each throws an error until the page is ready for it. It returns the text that it has read, or a
- * function for work that may close the page.
+ * The actions of steps. `run` throws an error until the page is ready for it. It returns the text that it has read, or a
+ * function for work that may close the page. With `settlesFirst`, the action waits until the page has stopped changing,
+ * since it would succeed immediately while the page is still loading.
  */
 const actions = {
-    find: see,
-    read: ({ locator }) => properties.value(locator),
-    query: ({ text }) => lookUp(queries, text, "query")().join(", "),
-    list: ({ query, text }) => expectEqual(`The list of ${query}`, actions.query({ text: query }), text),
-    click: mouse("click"),
-    doubleClick: mouse("click", "dblclick"),
-    rightClick: mouse("contextmenu"),
-    type,
-    press: ({ text }) => () => press(text),
-    assert,
-    // Nothing is left to do, since `perform` waits for the page before this step.
-    wait() {},
+    find: { run: see },
+    read: { run: ({ locator }) => properties.value(locator), settlesFirst: true },
+    query: { run: ({ text }) => listOf(text), settlesFirst: true },
+    list: { run: ({ query, text }) => expectEqual(`The list of ${query}`, listOf(query), text) },
+    click: { run: mouse("click") },
+    doubleClick: { run: mouse("click", "dblclick") },
+    rightClick: { run: mouse("contextmenu") },
+    type: { run: type },
+    press: { run: ({ text }) => () => press(text), settlesFirst: true },
+    assert: { run: assert },
+    wait: { run() {}, settlesFirst: true },
 };
 
 // ---- waiting
@@ -227,10 +229,10 @@ async function settle() {
  * page.
  */
 async function perform(step, beforeClosing) {
-    const action = lookUp(actions, step.action, "action");
-    // These steps would succeed immediately while the page is still loading.
-    if (step.not || step.expectedValue === "false" || ["read", "query", "press", "wait"].includes(step.action)) await settle();
-    const outcome = await retry(() => action(step), Number(step.timeout ?? usualPatience));
+    const { run, settlesFirst } = lookUp(actions, step.action, "action");
+    // Steps that expect something to be absent would also succeed too early.
+    if (settlesFirst || step.not || step.expectedValue === "false") await settle();
+    const outcome = await retry(() => run(step), Number(step.timeout ?? usualPatience));
     if (typeof outcome !== "function") return outcome;
     beforeClosing?.();
     outcome();

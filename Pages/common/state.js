@@ -48,41 +48,43 @@ export function abandon(place) {
  * Fills a place: waits for `work()` and passes its result to `show`, which may return a message to show instead.
  * Meanwhile a spinner is shown. If the request is slow or fails, the user can try again. Only the newest request of a
  * place counts. With `quiet`, the present content stays visible during the request, and also if it fails.
- * `failure(error)` returns the parts of the error message that differ from the usual ones. `request` is only passed by
- * this function itself: when the user tries again during a slow request, both attempts count as one request.
+ * `failure(error)` returns the parts of the error message that differ from the usual ones.
  */
-export async function load(place, work, show = () => {}, { quiet = false, failure, request } = {}) {
+export function load(place, work, show = () => {}, { quiet = false, failure } = {}) {
     // Content that is covered by a spinner or an error message can't stay visible.
     quiet &&= requests.get(place)?.isShown ?? false;
-    request ??= { isShown: quiet };
-    requests.set(place, request);
+    const request = { isShown: quiet };
     const isCurrent = () => requests.get(place) === request;
-    const repeat = (as) => ({ title: words.tryAgain, run: () => load(place, work, show, { quiet, failure, request: as }) });
-    const again = repeat();
     const after = (time, state) => setTimeout(() => isCurrent() && !quiet && cover(place, state), time);
-    const timers = [
-        after(patience.spinner, { icon: "spinner", text: words.loading }),
-        // The first answer to any attempt is shown. Otherwise a user who tries again repeatedly would never see a
-        // result.
-        after(patience.slow, { icon: "spinner", text: words.slow, action: repeat(request) }),
-    ];
-    dismiss(place);
-    if (!quiet) cover(place);
-    place.setAttribute("aria-busy", !quiet);
-    try {
-        const result = await work();
-        if (!isCurrent()) return;
-        cover(place, show(result));
-        if (!isCurrent()) return;
-        place.removeAttribute("aria-busy");
-        requests.set(place, { isShown: true });
-    } catch (error) {
-        if (!isCurrent()) return;
-        const state = { icon: "error", title: words.failed, text: error.message, ...failure?.(error) };
-        if (quiet) notify(error.message, { level: "warning", action: again, key: place });
-        else cover(place, { ...state, action: { ...again, ...state.action } });
-    } finally {
-        timers.forEach(clearTimeout);
-        if (isCurrent()) place.removeAttribute("aria-busy");
+    const again = { title: words.tryAgain, run: () => load(place, work, show, { quiet, failure }) };
+
+    // When the user tries again during a slow request, the first answer to any attempt is shown. Otherwise a user who
+    // tries again repeatedly would never see a result.
+    async function attempt() {
+        requests.set(place, request);
+        const timers = [
+            after(patience.spinner, { icon: "spinner", text: words.loading }),
+            after(patience.slow, { icon: "spinner", text: words.slow, action: { title: words.tryAgain, run: attempt } }),
+        ];
+        dismiss(place);
+        if (!quiet) cover(place);
+        place.setAttribute("aria-busy", !quiet);
+        try {
+            const result = await work();
+            if (!isCurrent()) return;
+            cover(place, show(result));
+            if (!isCurrent()) return;
+            place.removeAttribute("aria-busy");
+            requests.set(place, { isShown: true });
+        } catch (error) {
+            if (!isCurrent()) return;
+            const state = { icon: "error", title: words.failed, text: error.message, ...failure?.(error) };
+            if (quiet) notify(error.message, { level: "warning", action: again, key: place });
+            else cover(place, { ...state, action: { ...again, ...state.action } });
+        } finally {
+            timers.forEach(clearTimeout);
+            if (isCurrent()) place.removeAttribute("aria-busy");
+        }
     }
+    return attempt();
 }

@@ -1,7 +1,7 @@
 // Starts the data panel and handles the application's events.
 
 import { call, on, ticket } from "../common/bridge.js";
-import { batched, following } from "../common/dom.js";
+import { batched, reloader } from "../common/dom.js";
 import { dismiss, notify } from "../common/notice.js";
 import { format, named, words } from "../common/texts.js";
 import { forgetThumbnail } from "../common/thumbnails.js";
@@ -13,14 +13,14 @@ import { app, guarded, option, readLocalState, readSession, run, text } from "./
 import { drawStatus, followStatus } from "./status.js";
 
 const redraw = batched(() => list.redraw());
-const relist = following(
+const relist = reloader(
     async () => {
         const loss = await followChanges();
         if (loss) notify(loss, { level: "warning", key: "lostPlace" });
     },
     () => list.items.length,
 );
-const remark = following(
+const remark = reloader(
     () => readLocalState().then(redraw),
     () => app.cached.size,
 );

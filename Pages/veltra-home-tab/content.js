@@ -2,7 +2,7 @@
 
 import { call, on, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
-import { batched, following, make, put } from "../common/dom.js";
+import { batched, make, put, reloader } from "../common/dom.js";
 import { dismiss, notify } from "../common/notice.js";
 import { abandon, cover, load } from "../common/state.js";
 import { rich } from "../common/texts.js";
@@ -98,7 +98,7 @@ function read(quiet) {
 /** Loads the list again. While the page is hidden, this is postponed until it becomes visible. */
 const refresh = batched(() => (document.hidden ? (isStale = true) : read(true)));
 
-const follow = following(refresh, () => data.items?.length ?? 0);
+const follow = reloader(refresh, () => data.items?.length ?? 0);
 
 /** The files that are being uploaded to the open folder. Undefined until an event reports them. */
 let uploads;
@@ -107,7 +107,7 @@ let uploads;
  * Shows the uploads, but not after each change: small files are uploaded in milliseconds, and drawing a long list takes
  * longer.
  */
-const showUploads = following(
+const showUploads = reloader(
     () => uploads && source?.folderId && data.columns && cover(place, listing.show({ uploads })),
     () => data.items?.length ?? 0,
 );

@@ -122,10 +122,10 @@ public:
     Attribute<bool> nonVeltraCADFile;
     Attribute<HString> nonVeltraCADFileMimeType;
 
-    // For editing in place. A component's document knows the assembly inside which it was edited. The
-    // assembly's document has, for each component edited inside it, the documents on the way from the
-    // assembly to it.
+    // ---- editing in place
+    /// The assembly inside which this component's design was edited, or null.
     Attribute<PassiveRef<Document>> contextDocumentForRWOpen;
+    /// For each component that was edited inside this assembly, the designs from the assembly down to it.
     Attribute<std::vector<std::vector<PassiveRef<Document>>>> refdRWDocChains;
 
     // ---- content

@@ -16,7 +16,7 @@
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
-#include "UI/Client/Toolbars/ToolbarWidget.h"
+#include "UI/Client/Toolbars/Menus.h"
 #include "UI/Client/Windows/Shortcuts.h"
 
 #include <QtGui/QContextMenuEvent>

@@ -20,7 +20,7 @@
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Client/Support/ClientText.h"
-#include "UI/Client/Toolbars/ToolbarWidget.h"
+#include "UI/Client/Toolbars/Menus.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 
 #include <QtGui/QMouseEvent>

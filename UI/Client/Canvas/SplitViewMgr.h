@@ -11,9 +11,11 @@ class CommandBase;
 class ISplitViewArrangement {
 public:
     virtual ~ISplitViewArrangement() = default;
-    /// "" or "1" is one canvas, "2H" a row of two, "2V" a column of two, and "2x2" two rows of two. "1V2H"
-    /// and "1V3H" have one canvas above a row of two or three, "1H2V" and "1H3V" one beside a column.
+    /// Divides the area. "" or "1" is one canvas, "2H" a row of two, "2V" a column of two, and "2x2" two rows
+    /// of two. "1V2H" and "1V3H" have one canvas above a row of two or three, "1H2V" and "1H3V" one beside a
+    /// column.
     virtual void updateArrangement(const Ks::IString& id) = 0;
+    /// The id that `updateArrangement` got last; empty for a single canvas.
     virtual const Ks::IString& arrangementFilter() const = 0;
 };
 

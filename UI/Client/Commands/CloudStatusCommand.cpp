@@ -3,7 +3,7 @@
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/CommandMgr.h"
-#include "UI/Client/Toolbars/ToolbarWidget.h"
+#include "UI/Client/Toolbars/Menus.h"
 
 #include <QtGui/QCursor>
 #include <QtWidgets/QLabel>

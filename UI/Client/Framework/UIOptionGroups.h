@@ -28,7 +28,9 @@ public:
     Ks::Option<Ks::IString> debugDialogPos{"DebugDialogPos", L"400,300", this};
 
     // ---- the guide and first steps
+    /// Whether the user wants the guide, which is hidden in workspaces without one.
     Ks::Option<bool> showGuidePanel{"ShowGuidePanel", false, this};
+    /// Whether the guide is shown now.
     Ks::Option<bool> guidePanelVisible{"GuidePanelVisible", false, this};
     Ks::Option<bool> showGuideFirstCloseNotification{"ShowGuideFirstCloseNotification", true, this};
     Ks::Option<int> guideNotificationCount{"GuideNotificationCount", 0, this};

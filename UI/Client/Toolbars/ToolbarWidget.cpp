@@ -7,7 +7,7 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Support/Picture.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
-#include "UI/Client/Toolbars/ContextMenuEntry.h"
+#include "UI/Client/Toolbars/Menus.h"
 #include "UI/Client/Windows/Typing.h"
 
 #include <QtCore/QThread>
@@ -31,16 +31,6 @@ std::vector<ToolbarWidget*>& shownToolbars() {
     return instance;
 }
 
-/// An object of this class exists while a click on a button or in a menu is being handled.
-struct Click {
-    Click() { ++running; }
-    ~Click() { --running; }
-    Click(const Click&) = delete;
-    Click& operator=(const Click&) = delete;
-
-    inline static int running = 0;
-};
-
 /// Tells context help which command is under the pointer; an empty id means none. Returns whether that
 /// command has a help page and can be used now.
 bool pointAt(const QString& commandId) {
@@ -49,11 +39,6 @@ bool pointAt(const QString& commandId) {
     CommandContext context = CommandContext::activeContext(CommandContext::menu);
     context.addArgument("ToolTipCommandId", commandId.toStdWString());
     return help && help->isApplicable(&context);
-}
-
-/// Doubles ampersands. In menus and on buttons, a single one would disappear and underline the next letter.
-QString withAmpersands(const Ks::IString& text) {
-    return Ks::toQString(text).replace('&', "&&");
 }
 
 /// A button that can show a dot for news.
@@ -111,14 +96,6 @@ QWidget* makeLabel(const ToolbarItem& item, QWidget* parent) {
         whole->setFixedWidth(item.width());
     }
     return whole;
-}
-
-bool hasVisible(const std::vector<std::unique_ptr<ToolbarItem>>& items, const CommandContext& context) {
-    return std::any_of(items.begin(), items.end(), [&](const auto& item) {
-        const CommandDefinition* command = item->definition();
-        return item->items.empty() ? command && command->isVisible(&context)
-                                   : hasVisible(item->items, context);
-    });
 }
 
 /// Whether the command is interactive and running.
@@ -191,7 +168,7 @@ void ToolbarWidget::refresh() {
     }
     // Replaced buttons are deleted only when no dialog is open and no click is being handled, since the
     // running command may have been started with one of them.
-    if (QThread::currentThread()->loopLevel() <= 1 && Click::running == 0) {
+    if (QThread::currentThread()->loopLevel() <= 1 && Menus::Click::running == 0) {
         for (QWidget* widget : std::exchange(former_, {}))
             widget->deleteLater();
     }
@@ -435,7 +412,7 @@ QWidget* ToolbarWidget::makeWidget(ToolbarItem& item) {
             });
     }
     connect(button, &QToolButton::clicked, this, [&item, control] {
-        const Click click;
+        const Menus::Click click;
         CommandDefinition* const definition = item.definition();
         if (auto* list = dynamic_cast<ListControl*>(control))
             list->choose(list->info());
@@ -451,7 +428,7 @@ void ToolbarWidget::follow(Entry& entry) const {
     ToolbarItem& item = *entry.item;
     const CommandContext context = CommandContext::activeContext(CommandContext::menu);
     if (item.type() == ToolbarItem::menu || item.type() == ToolbarItem::group)
-        entry.isWanted = hasVisible(item.items, context);
+        entry.isWanted = Menus::hasVisible(item.items, context);
     if (item.type() == ToolbarItem::label)
         entry.isWanted = true;
     CommandDefinition* const command = item.definition();
@@ -475,7 +452,7 @@ void ToolbarWidget::follow(Entry& entry) const {
         button->setIcon(icon);
     const Ks::IString text = textOf(item, entry.control);
     const bool dropsDown = button->menu() && item.showsText();
-    button->setText(withAmpersands(text) + (dropsDown ? " \u25BE" : ""));
+    button->setText(Menus::withAmpersands(text) + (dropsDown ? " \u25BE" : ""));
     if (const QString tip = toolTipOf(item, entry.control); button->toolTip() != tip)
         button->setToolTip(tip);
     button->setAccessibleName(Ks::toQString(text));
@@ -518,209 +495,6 @@ QRect ToolbarWidget::boundsOf(const Toolbar* toolbar) {
             return {widget->mapToGlobal(QPoint()), widget->size()};
     }
     return {};
-}
-
-void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text,
-                const Ks::IString& icon) {
-    const CommandContext context = CommandContext::activeContext(CommandContext::menu);
-    InputControl* const control = definition ? CmdDefUIUtility::inputControl(definition) : nullptr;
-    if (!control || !definition->isVisible(&context) || !control->visible())
-        return;
-    const Info* info = control->info();
-    const QString name = withAmpersands(text.empty() ? info->name() : text);
-    const QIcon picture = icon.empty() ? Icons::of(info->icon()) : Icons::named(Ks::ToHString(icon));
-    const bool applicable = definition->isApplicable(&context) && control->enabled();
-    if (dynamic_cast<ListControl*>(control) || dynamic_cast<MenuControl*>(control)) {
-        QMenu* below = menu->addMenu(picture, name);
-        below->setEnabled(applicable);
-        QObject::connect(below, &QMenu::aboutToShow, below, [below, control] {
-            below->clear();
-            fill(below, control);
-        });
-        return;
-    }
-    if (const auto* own = dynamic_cast<WidgetControl*>(control)) {
-        auto* action = new QWidgetAction(menu);
-        action->setDefaultWidget(own->makeWidget(nullptr));
-        return menu->addAction(action);
-    }
-    QAction* action = menu->addAction(picture, name);
-    action->setObjectName(Ks::toQString(info->key()));
-    action->setEnabled(applicable);
-    // The menu only shows the keys. The window's shortcuts handle them.
-    if (!info->shortcut().empty())
-        action->setText(name + '\t' + QKeySequence(QString::fromStdString(info->shortcut())).toString());
-    if (auto* box = dynamic_cast<CheckboxControl*>(control)) {
-        action->setCheckable(true);
-        action->setChecked(box->value());
-        // An icon would hide the check mark.
-        if (box->value())
-            action->setIcon({});
-        QObject::connect(action, &QAction::triggered, [box] {
-            const Click click;
-            box->toggle();
-        });
-        return;
-    }
-    QObject::connect(action, &QAction::triggered, [id = definition->id()] {
-        const Click click;
-        if (CommandDefinition* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id))
-            command->onClicked();
-    });
-}
-
-void Menus::add(QMenu* menu, ToolbarItem& item) {
-    const CommandContext context = CommandContext::activeContext(CommandContext::menu);
-    const bool ended = menu->actions().isEmpty() || menu->actions().last()->isSeparator();
-    if (item.type() == ToolbarItem::separator) {
-        if (!ended)
-            menu->addSeparator();
-    } else if (!item.items.empty()) {
-        if (hasVisible(item.items, context))
-            fill(menu->addMenu(Icons::named(Ks::ToHString(item.icon)), Ks::toQString(item.text())),
-                 item.items);
-    } else {
-        // Called before the name is read, since some commands update their name in this call.
-        if (const CommandDefinition* command = item.definition())
-            command->isApplicable(&context);
-        add(menu, item.definition(), item.text(), item.icon);
-    }
-}
-
-void Menus::fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items) {
-    for (const auto& item : items)
-        add(menu, *item);
-    if (!menu->actions().isEmpty() && menu->actions().last()->isSeparator())
-        delete menu->actions().last();
-}
-
-/// The position of a command in context menus: its section, and the place in it. Commands that aren't listed
-/// here act on the selected object, and come first.
-static std::pair<int, int> placeInContextMenu(const CommandDefinition* command) {
-    static const std::vector<std::vector<std::wstring_view>> sections{
-        {L"CutCommand", L"PasteCommand", L"RenameCommand", L"UpdateNamedViewNameCommand", L"DeleteCommand",
-         L"RemoveNamedViewCommand"},
-        {L"FindInBrowser", L"FindInWindow", L"LookAtCommand"},
-        {L"RepeatCommand", L"PanCommand", L"ZoomCommand", L"OrbitCommand", L"FreeOrbitCommand",
-         L"ConstrainedOrbitCommand", L"SetOrbitCenterCommand", L"ResetOrbitCenterCommand"},
-    };
-    for (std::size_t i = 0; i < sections.size(); ++i)
-        if (const auto found = std::ranges::find(sections[i], command->id()); found != sections[i].end())
-            return {int(i) + 1, int(found - sections[i].begin())};
-    return {0, 0};
-}
-
-namespace {
-
-/// Closes a menu when another design is activated. Its entries would otherwise apply to that design.
-struct MenuCloser : SessionEventSite {
-    MenuCloser() { SessionEventSource::get()->subscribe(this); }
-    void sessionDeactivateForAsset(SessionEvent&) override {
-        while (auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget()))
-            menu->close();
-    }
-};
-const MenuCloser menuCloser;
-
-}  // namespace
-
-QAction* Menus::showBelowButton(QMenu* menu) {
-    const auto* const button = qobject_cast<QToolButton*>(QApplication::widgetAt(QCursor::pos()));
-    const auto* const focused = qobject_cast<QToolButton*>(QApplication::focusWidget());
-    const QWidget* const above = button ? button : focused;
-    return menu->exec(
-        above ? above->mapToGlobal(QPoint(above->width() - menu->sizeHint().width(), above->height()))
-              : QCursor::pos());
-}
-
-void Menus::fillContextMenu(QMenu* menu, const CommandContext& context) {
-    std::vector<CommandDefinition*> commands;
-    for (CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions(false)) {
-        auto* const entry = dynamic_cast<IContextMenuEntry*>(definition);
-        if (entry && entry->standsInContextMenu(context))
-            commands.push_back(definition);
-        else
-            definition->addToContextMenu(context, commands);
-    }
-    std::ranges::stable_sort(commands, {}, placeInContextMenu);
-    int section = 0;
-    for (CommandDefinition* definition : commands) {
-        const int own = placeInContextMenu(definition).first;
-        if (std::exchange(section, own) != own && !menu->isEmpty())
-            menu->addSeparator();
-        definition->updateInputControl(context);
-        add(menu, definition);
-        auto* const action = menu->findChild<QAction*>(Ks::toQString(definition->id()));
-        if (action && dynamic_cast<IContextMenuEntry*>(definition)) {
-            action->setToolTip(Ks::toQString(definition->info()->tooltip().description));
-            menu->setToolTipsVisible(true);
-        }
-    }
-}
-
-/// Chooses an entry when its action is triggered. The list may be replaced while the menu is open, and the
-/// former entries deleted.
-template <class Control, class Entry>
-static void chooseWhenTriggered(QAction* action, Control* control, const Entry* entry) {
-    const auto place = std::ranges::find(control->items(), entry) - control->items().begin();
-    QObject::connect(action, &QAction::triggered,
-                     [control, place = std::size_t(place), key = entry->key(), name = entry->name()] {
-                         const Click click;
-                         const auto& items = control->items();
-                         const auto isSame = [&](const Entry* item) {
-                             return item->key() == key && item->name() == name;
-                         };
-                         // Steps to undo may have equal texts, so the position is tried first.
-                         const auto found = place < items.size() && isSame(items[place])
-                                                ? items.begin() + std::ptrdiff_t(place)
-                                                : std::ranges::find_if(items, isSame);
-                         if (found != items.end())
-                             control->choose(*found);
-                     });
-}
-
-void Menus::fill(QMenu* menu, InputControl* control) {
-    if (auto* list = dynamic_cast<ListControl*>(control)) {
-        if (list->handler())
-            list->handler()->onPrepareList();
-        if (list->needCompact() && !menu->property("compact").toBool()) {
-            menu->setProperty("compact", true);
-            menu->style()->unpolish(menu);
-            menu->style()->polish(menu);
-        }
-        for (Info* item : std::vector(list->items())) {
-            if (item->key() == ListControl::separatorKey) {
-                menu->addSeparator();
-                continue;
-            }
-            const QString keys = QKeySequence(QString::fromStdString(item->shortcut())).toString();
-            const QString text = withAmpersands(item->name());
-            // An icon would hide the check mark.
-            const QIcon icon = item == list->selectedItem() ? QIcon() : Icons::of(item->icon());
-            QAction* action = menu->addAction(icon, keys.isEmpty() ? text : text + '\t' + keys);
-            action->setCheckable(item == list->selectedItem());
-            action->setChecked(item == list->selectedItem());
-            chooseWhenTriggered(action, list, item);
-        }
-    } else if (auto* choices = dynamic_cast<MenuControl*>(control)) {
-        if (choices->handler())
-            choices->handler()->onDropDownStart();
-        for (MenuItem* item : std::vector(choices->items())) {
-            if (item->separator) {
-                menu->addSeparator();
-                continue;
-            }
-            QAction* action = menu->addAction(Icons::of(item->icon()), withAmpersands(item->name()));
-            action->setEnabled(item->enabled);
-            if (const Ks::IString& tip = item->tooltip().base; !tip.empty()) {
-                action->setToolTip(Ks::toQString(tip));
-                menu->setToolTipsVisible(true);
-            }
-            action->setCheckable(item->checkable || item->selected);
-            action->setChecked(item->selected);
-            chooseWhenTriggered(action, choices, item);
-        }
-    }
 }
 
 }  // namespace Ku

@@ -78,20 +78,4 @@ private:
     std::vector<QWidget*> former_;
 };
 
-/// Fills menus from toolbar items, and runs their commands.
-namespace Menus {
-/// Adds a command in its present state. Invisible commands are left out.
-void add(QMenu* menu, CommandDefinition* definition, const Ks::IString& text = {},
-         const Ks::IString& icon = {});
-void add(QMenu* menu, ToolbarItem& item);
-void fill(QMenu* menu, const std::vector<std::unique_ptr<ToolbarItem>>& items);
-/// Adds the commands for the selected objects and for the view.
-void fillContextMenu(QMenu* menu, const CommandContext& context);
-/// Adds the entries of a list or menu control.
-void fill(QMenu* menu, InputControl* control);
-/// For commands that make their own menu: opens it below the toolbar button under the mouse, or else below
-/// the focused one. Returns the chosen entry.
-QAction* showBelowButton(QMenu* menu);
-}  // namespace Menus
-
 }  // namespace Ku

@@ -6,6 +6,8 @@
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Toolbars/Menus.h"
+#include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/Workspace.h"
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "UI/Client/Toolbars/ToolbarWidget.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 
 #include <QtWidgets/QTabBar>

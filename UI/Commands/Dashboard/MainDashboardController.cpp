@@ -325,7 +325,7 @@ void MainDashboardController::showWaitCursor(bool show, const Ks::IString& mark)
     json["show"] = show;
     // Some callers hide the cursor without having shown it. That must not remove the cursor that other code
     // has set.
-    if (show != std::exchange(waiting_, show))
+    if (show != std::exchange(showsWaitCursor_, show))
         show ? QGuiApplication::setOverrideCursor(Qt::WaitCursor) : QGuiApplication::restoreOverrideCursor();
     send("waitCursor", json);
     ActivityFeedController::get()->sendJavascriptEvent("waitCursor", json.stringify());

@@ -125,7 +125,7 @@ private:
     bool ready_ = false;
     bool startupWorkDone_ = false;
     bool testsRunning_ = false;
-    bool waiting_ = false;
+    bool showsWaitCursor_ = false;
     std::vector<std::pair<Ks::HString, Ks::HString>> pendingEvents_;
     QPointer<QTCustomToolTip> toolTip_;
     QPointer<QTCoachMarkContainer> coachMarks_;

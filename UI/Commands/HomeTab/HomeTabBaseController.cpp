@@ -153,7 +153,7 @@ void HomeTabBaseController::openProject(const Ks::CloudBrowser::Group& project) 
     pages().back()->send("OpenProject", event);
 }
 
-Ks::HString HomeTabBaseController::openFolder() {
+Ks::HString HomeTabBaseController::openFolderId() {
     return pages().back()->pageState["currentOpenFolderUrn"].asHString();
 }
 

@@ -47,7 +47,7 @@ public:
     void forceClose();
     void hubSwitchCancelled();
     void openProject(const Ks::CloudBrowser::Group& project);
-    Ks::HString openFolder();
+    Ks::HString openFolderId();
 
 protected:
     /// `name` is used in the log. `form`, the kind of home tab, is reported to analytics at each launch.

@@ -22,7 +22,9 @@ public:
     bool isHomeTabForced() const { return homeTabForced_; }
 
 private:
+    /// Makes the home tab the start-up screen if the rule for this type of user says so.
     void shouldForceHomeTabToUser(UserType type);
+    /// Does that at once, but only once for each launch.
     void updateHomeTabDefaultOptions();
     void setPreference(bool homeTab);
 

@@ -168,9 +168,9 @@ bool HomeTabSelectionUtility::openProject(const Ks::HString& projectId) {
     return true;
 }
 
-Ks::HString HomeTabSelectionUtility::openFolder() {
+Ks::HString HomeTabSelectionUtility::openFolderId() {
     HomeTabBaseController* const controller = HomeTabSimpleFactory::getActiveHomeTab();
-    return controller ? controller->openFolder() : Ks::HString();
+    return controller ? controller->openFolderId() : Ks::HString();
 }
 
 void HomeTabSelectionUtility::hubSwitchCancelled() {

@@ -50,7 +50,7 @@ public:
     static bool openProject(const Ks::HString& projectId);
     /// The id of the folder that was last open in the home tab, also while the user works on a design. Empty
     /// if another list, such as the recent designs, was opened after it.
-    static Ks::HString openFolder();
+    static Ks::HString openFolderId();
     /// Makes the home tab show the current hub again, after the user has selected another one there and has
     /// then cancelled the switch.
     static void hubSwitchCancelled();

@@ -3,6 +3,7 @@
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Framework/FunctionCommand.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
+#include "UI/Client/Toolbars/Menus.h"
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Toolbars/ToolbarWidget.h"
 

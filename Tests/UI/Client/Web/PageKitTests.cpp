@@ -196,7 +196,7 @@ TEST_F(PageKit, OnlyTheNewestRequestCountsAndTroubleOffersToTryAgain) {
 
 TEST_F(PageKit, DuringAnImportALongListIsLoadedLessOftenThanAShortOne) {
     page.value(R"((window.loads = { short: 0, long: 0 }, window.changes = [
-        kit.following(() => ++loads.short, () => 10), kit.following(() => ++loads.long, () => 100000)],
+        kit.reloader(() => ++loads.short, () => 10), kit.reloader(() => ++loads.long, () => 100000)],
         setInterval(() => changes.forEach((change) => change()), 10)))");
     page.expect("loads.short > 4 && loads.long", "1");
 }

@@ -21,7 +21,7 @@
 #include "UI/Client/Browser/ComponentBrowser.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
-#include "UI/Client/Toolbars/ToolbarWidget.h"
+#include "UI/Client/Toolbars/Menus.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Commands/Collaboration/Versions/CyclonChooseVersionInput.h"
 #include "UI/Commands/Collaboration/Versions/HistoryWebController.h"

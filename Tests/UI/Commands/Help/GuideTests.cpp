@@ -215,7 +215,7 @@ TEST_F(Guide, counts_insights_while_closed_and_tells_of_them_once) {
     auto& waiting = Ku::UIBaseOptionGroup::get()->guideNotificationCount;
     auto* const notices = Ks::NotificationStore::get();
     const auto deliver = [](const std::string& records) {
-        return VeltraGuideController::insightCallbackFuntion(
+        return guide().tips().insightCallbackFuntion(
             ("{\"" + Ks::VDPWrapper::get()->sessionId() + "\":" + records + "}").c_str());
     };
     waiting(0);
@@ -223,7 +223,7 @@ TEST_F(Guide, counts_insights_while_closed_and_tells_of_them_once) {
     EXPECT_EQ(waiting(), 1) << "the panel was never open, so the tip must be counted as unread";
     waiting(0);
     for (const char* unreadable : {static_cast<const char*>(nullptr), "{", R"({"other":[]})"})
-        EXPECT_EQ(VeltraGuideController::insightCallbackFuntion(unreadable), -1);
+        EXPECT_EQ(guide().tips().insightCallbackFuntion(unreadable), -1);
     EXPECT_EQ(deliver(R"([{"id":"a"},{"id":"a"},{"id":7},3])"), 1);
     EXPECT_EQ(deliver(R"([{"id":"b","jsonPayload":{}},{"id":"c"}])"), 0);
     EXPECT_EQ(waiting(), 4);
@@ -261,7 +261,7 @@ TEST_F(Guide, answers_its_page_and_its_text_commands) {
     EXPECT_EQ(say("insightStatus", R"({"insightId":"new"})"), R"({"insightId":"new","useful":true})");
     say("openUrl", R"({"url":"file:///bin/sh"})");
     EXPECT_THAT(opened, testing::IsEmpty());
-    EXPECT_EQ(VeltraGuideController::sanitizeUrlToAnalytics(L"file:///home/me/a.html?b"),
+    EXPECT_EQ(Ku::Commands::GuideLoader::sanitizeUrlToAnalytics(L"file:///home/me/a.html?b"),
               L"$LOCAL_PATH$/a.html?b");
 
     const auto folder =

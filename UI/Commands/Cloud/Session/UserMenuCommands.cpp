@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Option.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
-#include "UI/Client/Toolbars/ToolbarWidget.h"
+#include "UI/Client/Toolbars/Menus.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Support/Resources.h"
 

@@ -24,6 +24,7 @@ public:
     /// The cache for the pictures of comments. Empty when the folder can't be created.
     static std::filesystem::path commentImagesFolder();
 
+    /// Loads the page. With `force`, also loads it again.
     void load(bool force);
     /// Null while there is no page.
     JavaScriptObject* jsObject() const;

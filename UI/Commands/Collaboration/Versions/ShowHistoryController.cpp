@@ -131,15 +131,15 @@ bool ShowHistoryController::loadPage() {
 }
 
 void ShowHistoryController::setCommitButtonLabel() {
-    if (!commitButton_)
+    if (!confirmButton_)
         return;
-    commitButton_->setText(request_.appType == appTypeChooseCommit
-                               ? Commands::localizedQString("CDE.Choose", "Use")
-                               : Commands::localizedQString("CDE.Open", "Open"));
+    confirmButton_->setText(request_.appType == appTypeChooseCommit
+                                ? Commands::localizedQString("CDE.Choose", "Use")
+                                : Commands::localizedQString("CDE.Open", "Open"));
     // Offline, the page shows no entries.
-    commitButton_->setEnabled(hasSelectedValidCommit() && !History::isWorkingOffline());
+    confirmButton_->setEnabled(hasSelectedValidCommit() && !History::isWorkingOffline());
     // The page with the date picker, which only the newer variant has, contains its own button.
-    commitButton_->parentWidget()->setVisible(
+    confirmButton_->parentWidget()->setVisible(
         !isBrightwaterOptInEnabledHub() ||
         !Ks::FlagsManager::get()->isOn("data-enable-datepicker-history-panel"));
 }
@@ -171,11 +171,11 @@ WebControl* ShowHistoryController::createWebControl(Area*, QWidget* parent) {
 
     auto* const footer = new QWidget;
     footer->setObjectName("commandDialogButtons");
-    commitButton_ = new QPushButton;
-    commitButton_->setObjectName("historyCommit");
-    commitButton_->setDefault(true);
-    QObject::connect(commitButton_, &QPushButton::clicked, footer, [this] { doCommandCommit(); });
-    (new QHBoxLayout(footer))->addWidget(commitButton_, 0, Qt::AlignRight);
+    confirmButton_ = new QPushButton;
+    confirmButton_->setObjectName("historyCommit");
+    confirmButton_->setDefault(true);
+    QObject::connect(confirmButton_, &QPushButton::clicked, footer, [this] { doCommandCommit(); });
+    (new QHBoxLayout(footer))->addWidget(confirmButton_, 0, Qt::AlignRight);
     webControl->getQWidget()->layout()->addWidget(footer);
     return webControl;
 }

@@ -18,7 +18,8 @@ class QPushButton;
 namespace Ku {
 
 /// Shows the history in a panel beside the design. The panel stays open while the user works, saves and opens
-/// the latest version in the design's place, until he opens or chooses an entry, or closes the panel.
+/// the latest version in the design's place, until he opens or chooses an entry, or closes the panel. In the
+/// names here, a commit is an entry of the history.
 class ShowHistoryController : public HistoryPage,
                               private WebControlFactory,
                               private Ks::DocumentEventSite,
@@ -63,13 +64,16 @@ public:
     bool isWebControlVisible() const;
 
 private:
+    /// What `doCommandCommit` does with the selected entry.
     enum EActionType { openEntry = 0, chooseEntry = 1 };
 
     ShowHistoryController();
 
     // ---- panel
+    /// Shows or hides the panel in the layout of its design.
     void setWebBrowserVisible(bool visible) override;
     bool loadPage();
+    /// Updates the button below the page: its text, and whether it is enabled and visible.
     void setCommitButtonLabel();
     void destroyControl();
     bool canCreateWebControl(Area*, const Ks::UniqueString* name) const override;
@@ -82,10 +86,15 @@ private:
     void customizeAnalyticsReport(Ks::Analytics::Report& report) override;
     std::optional<Ks::HString> openCommitForHistory(const Ks::JSONNode& arguments);
     std::optional<Ks::JSONNode> chooseCommit(const Ks::JSONNode& arguments);
+    /// Selects an entry without using it. Returns the answer for the page.
     Ks::JSONNode setSelectedCommit(const Ks::JSONNode& arguments);
+    /// Only stores data for the usage report.
     void obtainExtraInfoFromSetSelectedCommit(const Ks::JSONNode& arguments);
+    /// Uses the selected entry, or says that it can't be opened. Stores how the user chose it.
     void setUserActionAndDoCommitForHistory(const Ks::JSONNode& arguments);
+    /// Whether an entry is selected that can be used, and that isn't already in use.
     bool hasSelectedValidCommit() const;
+    /// Closes the panel and opens the selected entry, or passes it to `Request::use`.
     void doCommandCommit();
     void report();
 
@@ -116,7 +125,7 @@ private:
     Ks::HString reopening_;
     /// The id of the page in the browser; empty if no page is loaded.
     Ks::IString loadedPage_;
-    QPointer<QPushButton> commitButton_;
+    QPointer<QPushButton> confirmButton_;
     /// Data for the usage report: how the user chose the entry, and what the page added.
     Ks::IString userAction_;
     std::map<Ks::IString, Ks::IString> dataBag_;

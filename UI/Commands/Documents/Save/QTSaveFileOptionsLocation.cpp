@@ -43,7 +43,7 @@ QTFolderBrowser::FolderPath pathTo(std::shared_ptr<Folder> folder) {
 
 /// Returns the path of the folder that is open in the home tab. Empty when the user can't save there.
 QTFolderBrowser::FolderPath pathAtHome() {
-    const Ks::HString id = Commands::HomeTabSelectionUtility::openFolder();
+    const Ks::HString id = Commands::HomeTabSelectionUtility::openFolderId();
     const auto folder = id.empty() ? nullptr : Browser::get()->getCachedFolderById(id);
     return folder && folder->permission(Actions::WRITE_ACTION) ? pathTo(folder)
                                                                : QTFolderBrowser::FolderPath();

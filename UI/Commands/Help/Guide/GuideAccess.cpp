@@ -40,7 +40,7 @@ void GuideAccess::ask() {
         Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit))
         return;
     isWaiting_ = true;
-    const Ks::IString address = VeltraGuideController::configuredGuideUrl() + L"version";
+    const Ks::IString address = GuideLoader::configuredGuideUrl() + L"version";
     Ks::HTTPRequest request;
     request.setURL(address);
     request.setAuthType(Ks::HTTPRequest::AuthType::user);

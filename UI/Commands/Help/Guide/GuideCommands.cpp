@@ -87,8 +87,7 @@ void openGuide() {
 void closeGuide() {
     if (!VeltraGuideController::palette())
         return;
-    options().showGuidePanel(false);
-    guide().visible(false);
+    guide().close();
     Ks::Analytics::Report report(L"PanelDismiss", {}, L"VeltraGuide");
     report.addAttribute(L"duration", guideOpenTimer.isValid() ? guideOpenTimer.elapsed() / 1000 : 0);
     Ks::Analytics::trackEvent(report);
@@ -186,24 +185,23 @@ Result info(const Parameters& parameters) {
 }
 
 Result loadUrl(const Parameters& parameters) {
-    IString address = VeltraGuideController::configuredGuideUrl() + guide().onlineUrlParams();
+    IString address = GuideLoader::configuredGuideUrl() + guide().loader().onlineUrlParams();
     if (parameters.parameters() == 1) {
         const std::map<IString, IString> pages{
             {L"online", address},
             {L"local", Ks::ApplicationOptions::tryGet(L"guideDevelopmentUrl")},
-            {L"offline", VeltraGuideController::offlinePageUrl()},
-            {L"error", VeltraGuideController::errorPageUrl()},
-            {L"loading", VeltraGuideController::loadingPageUrl()},
+            {L"offline", GuideLoader::offlinePageUrl()},
+            {L"error", GuideLoader::errorPageUrl()},
+            {L"loading", GuideLoader::loadingPageUrl()},
             {L"blank", L"about:blank"}};
         address = pages.contains(parameters[0]) ? pages.at(parameters[0]) : parameters[0];
     }
-    guide().load(address);
+    guide().loader().load(address);
     return {0, L"loading " + address};
 }
 
 Result mockInsight(const Parameters& parameters) {
-    const int code =
-        VeltraGuideController::insightCallbackFuntion(mockInsights(parameters.hasFlag("many")).c_str());
+    const int code = guide().tips().insightCallbackFuntion(mockInsights(parameters.hasFlag("many")).c_str());
     return code == 0 ? Result(0, L"OK") : Result(1, L"Callback failed with code " + std::to_wstring(code));
 }
 
@@ -212,7 +210,7 @@ Result resetUI(const Parameters&) {
     options().guideNotificationCount(0);
     options().showGuidePanel(false);
     options().guidePanelVisible(false);
-    guide().m_newInsightNotificationShown = false;
+    guide().tips().allowNotice();
     return {0, L"Guide UI reset done"};
 }
 
@@ -362,7 +360,7 @@ using enum GuideTextCommand::Needs;
 const GuideTextCommand textCommands[] = {
     {"DevMode", "Open Veltra Guide in dev mode", flag,
      [](const Parameters& parameters) {
-         guide().setDevMode(isSwitchedOn(parameters));
+         guide().loader().setDevMode(isSwitchedOn(parameters));
          return Result(0,
                        isSwitchedOn(parameters) ? L"VeltraGuide Dev mode on" : L"VeltraGuide Dev mode off");
      },
@@ -398,7 +396,7 @@ const GuideTextCommand textCommands[] = {
      }},
     {"Update", "Update Veltra Guide", nothing,
      [](const Parameters&) {
-         guide().updateInsights(R"(["TEST"])", Ks::JSONNode(), false);
+         guide().tips().updateInsights(R"(["TEST"])", Ks::JSONNode(), false);
          return Result(0, L"Insights updated");
      }},
     {"UserProfile",

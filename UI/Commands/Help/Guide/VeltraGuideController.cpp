@@ -1,11 +1,7 @@
 #include "UI/Commands/Help/Guide/VeltraGuideController.h"
 
-#include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
-#include "Platform/Base/Test/TestMgr.h"
-#include "Platform/Base/VDPWrapper.h"
-#include "Platform/Data/Service/ServiceServer.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -14,8 +10,6 @@
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Help/Guide/Guide.h"
 #include "UI/Commands/Help/Guide/GuideWindows.h"
-#include "UI/Commands/Support/Localized.h"
-#include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {
 
@@ -60,18 +54,10 @@ VeltraGuideController::VeltraGuideController() : IJavaScriptHandler(guideJsObjec
     PanelEventSource::get()->subscribe(this);
     EnvironmentEventSource::get()->subscribe(this);
     SessionEventSource::get()->subscribe(this);
-    Ks::OnlineStatusEventSource::get()->subscribe(this);
     Ks::OptionEventSource::get()->subscribe(this);
     Ks::FlagsManagerEventSource::get()->subscribe(this);
-    // Registered here, so that new tips are also received while the panel is closed.
-    Ks::VDPWrapper::get()->registerInsightCallback(
-        [](const char* records) { return isEnabled() ? insightCallbackFuntion(records) : -1; });
     if (!InsightsManager::get()->firstLaunch())
         InsightsManager::get()->analyticsFFStateEvent(false);
-}
-
-VeltraGuideController::~VeltraGuideController() {
-    Ks::VDPWrapper::get()->registerInsightCallback({});
 }
 
 // ---- the web control
@@ -102,26 +88,15 @@ void VeltraGuideController::createWebBrowser() {
     if (!webControl || getWebBrowser() || !isEnabled() ||
         Ks::OS::platformGetEnvironmentVariable("KORVANE_OFFSCREEN_MODE") == L"OSMESA")
         return;
-    FrameworkJavaScriptHandler::get()->addAllowListedPageUrl(configuredGuideUrl());
+    FrameworkJavaScriptHandler::get()->addAllowListedPageUrl(GuideLoader::configuredGuideUrl());
     if (SingleTabBrowser* browser = webControl->makeBrowser())
-        browser->subscribe(this);
-}
-
-void VeltraGuideController::visibilityChanged(bool shown) {
-    if (!shown)
-        return m_access.stop();
-    createWebBrowser();
-    if (getWebBrowser() && m_pendingUrl.empty())
-        load(guideUrl());
+        browser->subscribe(&m_loader);
 }
 
 void VeltraGuideController::dropWebControl() {
-    m_access.stop();
-    m_loadIdle = true;
-    m_pageReady = false;
-    m_pendingUrl.clear();
+    m_loader.reset();
     if (SingleTabBrowser* browser = getWebBrowser())
-        browser->unsubscribe(this);
+        browser->unsubscribe(&m_loader);
     destroyWebControl(webControl);
 }
 
@@ -138,115 +113,10 @@ void VeltraGuideController::applicationClosing(ApplicationEvent&) {
     dropWebControl();
 }
 
-// ---- addresses and loading
-
-Ks::IString VeltraGuideController::configuredGuideUrl() {
-    const Ks::IString configured = Ks::ApplicationOptions::tryGet(L"veltraGuideUrl");
-    return configured.empty() ? Ks::ToIString(Ks::ServiceServer::get()->pageAddress("guide/")) : configured;
-}
-
-Ks::IString VeltraGuideController::offlinePageBaseUrl() {
-    return Resources::VeltraGuideOfflinePage()->uri();
-}
-
-Ks::IString VeltraGuideController::onlineUrlParams() const {
-    return L"?locale=" + Ks::BootstrapOptionGroup::get()->userLanguage() +
-           (Ks::Test::TestMgr::testContext() ? L"&test=true" : L"") + (m_devMode ? L"&devMode=true" : L"") +
-           (Ks::VDPWrapper::get()->isInsightsEnabled() ? L"&ipm=true" : L"");
-}
-
-Ks::IString VeltraGuideController::guideUrl() const {
-    if (m_onlineState == Ks::OnlineState::eOffline)
-        return offlinePageUrl();
-    if (m_onlineState != Ks::OnlineState::eOnline || m_availability == Availability::undetermined)
-        return loadingPageUrl();
-    return m_availability == Availability::available ? configuredGuideUrl() + onlineUrlParams()
-                                                     : errorPageUrl();
-}
-
-bool VeltraGuideController::shows(const Ks::IString& address) const {
-    return getWebBrowser() &&
-           QUrl(Ks::toQString(getWebBrowser()->currentUrl())) == QUrl(Ks::toQString(address));
-}
-
-void VeltraGuideController::load(const Ks::IString& address) {
-    createWebBrowser();
-    if (!isEnabled() || !getWebBrowser())
-        return;
-    watchAvailability();
-    if (!m_loadIdle) {
-        m_pendingUrl = address;
-    } else if (!shows(address)) {
-        m_pageReady = false;
-        const Ks::HString signedAddress = Ks::ServiceServer::get()->signedAddress(Ks::ToHString(address));
-        m_loadIdle = getWebBrowser()->load(Ks::ToIString(signedAddress)) == 0;
-    }
-}
-
-void VeltraGuideController::loadFinished(bool ok) {
-    m_loadIdle = true;
-    if (const Ks::IString next = std::exchange(m_pendingUrl, {}); !next.empty() && !shows(next))
-        return load(next);
-    if (ok)
-        return processJsEvents();
-    reportLoadFailure();
-    // The error page stays until the next check. Otherwise a page that always fails would be loaded in an
-    // endless loop.
-    m_availability = Availability::unavailable;
-    m_access.startLater();
-    load(errorPageUrl());
-}
-
-Ks::IString VeltraGuideController::sanitizeUrlToAnalytics(const Ks::IString& address) {
-    if (!address.starts_with(L"file"))
-        return address;
-    return L"$LOCAL_PATH$" + address.substr(std::min(address.rfind(L'/'), address.size()));
-}
-
-void VeltraGuideController::reportLoadFailure() {
-    // Removes the key of a signed address, which is secret.
-    QUrl address(Ks::toQString(getWebBrowser()->currentUrl()));
-    QUrlQuery query(address);
-    query.removeQueryItem("key");
-    address.setQuery(query);
-    const Ks::IString message = withArguments(L"Web browser can't load url \"%1%\"",
-                                              {sanitizeUrlToAnalytics(address.toString().toStdWString())});
-    WebBrowserErrorCollector::get()->setCallback([message](const Ks::IString& code) {
-        GuideAccess::reportError(code.empty() ? message : message + L" [" + code + L"]");
-    });
-    getWebBrowser()->toHtml(WebBrowserErrorCollector::get());
-}
-
-bool VeltraGuideController::linkClicked(const Ks::IString& address) {
-    Ks::OS::platformShellOpen(address);
-    return true;
-}
-
-void VeltraGuideController::setDevMode(bool value) {
-    m_devMode = value;
-    load(guideUrl());
-}
-
 void VeltraGuideController::showDevTools() {
     createWebBrowser();
     if (SingleTabBrowser* browser = getWebBrowser())
         browser->showDebugWindow();
-}
-
-void VeltraGuideController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) {
-    if (std::exchange(m_onlineState, event.to()) == event.to())
-        return;
-    if (m_onlineState == Ks::OnlineState::eOnline) {
-        m_access.stop();
-        load(loadingPageUrl());
-    }
-    load(guideUrl());
-}
-
-void VeltraGuideController::watchAvailability() {
-    if (m_availability == Availability::available || m_access.isActive() || !visible())
-        return;
-    m_access.start();
 }
 
 // ---- when the panel is shown
@@ -296,9 +166,8 @@ void VeltraGuideController::setVeltraGuideVisibility(bool show) {
 }
 
 void VeltraGuideController::close() {
-    visible(false);
     options().showGuidePanel(false);
-    analyticsEvent("GuideCloseCommand");
+    visible(false);
 }
 
 void VeltraGuideController::panelClosed(PanelEvent& event) {
@@ -308,6 +177,8 @@ void VeltraGuideController::panelClosed(PanelEvent& event) {
     // makes it report that the user has closed the panel.
     m_sinceSignIn.guideShowReported = false;
     close();
+    // Counted like the command for closing, which each of its runs reports under this name.
+    analyticsEvent("GuideCloseCommand");
     if (options().showGuideFirstCloseNotification())
         showFirstCloseNotification();
 }
@@ -369,9 +240,8 @@ void VeltraGuideController::followWorkspace() {
 }
 
 void VeltraGuideController::userLoggedOut(Ks::Event&) {
-    m_availability = Availability::undetermined;
+    m_loader.availability(GuideLoader::Availability::undetermined);
     m_sinceSignIn = {};
-    m_newInsightNotificationShown = false;
     // These events contain the tips of the former user.
     m_pendingJsEvents.clear();
 }
@@ -386,7 +256,7 @@ bool VeltraGuideController::eventFilter(QObject*, QEvent* event) {
 
 void VeltraGuideController::checkPlacement() {
     // Checks the page's web server again, since it may have become available while the home tab was active.
-    watchAvailability();
+    m_loader.watchAvailability();
     const Area* const panel = palette();
     if (!panel || std::exchange(m_iconified, panel->collapsed()) == panel->collapsed())
         return;

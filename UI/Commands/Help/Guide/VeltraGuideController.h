@@ -3,14 +3,13 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
-#include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Layout/PanelEvents.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Sessions/Session.h"
 #include "UI/Client/Web/IJavaScriptHandler.h"
 #include "UI/Client/Web/WebControl.h"
-#include "UI/Commands/Help/Guide/GuideAccess.h"
-#include "UI/Commands/Help/Guide/Insights.h"
+#include "UI/Commands/Help/Guide/GuideLoader.h"
+#include "UI/Commands/Help/Guide/GuideTips.h"
 #include "UI/Commands/Help/Walkthrough.h"
 
 namespace Ku::Commands {
@@ -21,35 +20,37 @@ inline constexpr char guidePalette[] = "VeltraGuidePanelPalette";
 const Ks::UniqueString* guideJsObjectId();
 WebBrowserSettings guideBrowserSettings();
 
-/// Controls the panel with tips beside the canvas: its visibility, its page, and the events for the page. The
-/// browser is created, and the page's web server is called, only when the panel is shown for the first time.
+/// Controls the panel with tips beside the canvas: its visibility, and the messages and events of its page.
+/// The browser is created, and the page's web server is called, only when the panel is shown for the first
+/// time.
 class VeltraGuideController : public QObject,
                               public WebControlFactory,
                               public IJavaScriptHandler,
                               Ks::CloudFileStoreEventSite,
                               ApplicationEventSite,
-                              IWebBrowserObserver,
                               InsightsEventSite,
                               Ks::PulsaroEventSite,
                               PanelEventSite,
                               Ks::FlagsManagerEventSite,
                               EnvironmentEventSite,
                               SessionEventSite,
-                              Ks::OnlineStatusEventSite,
                               Ks::OptionEventSite,
                               public IKorvaneWebWalkthroughJSIntegration,
                               public IKorvaneWebWalkthroughViewIntegration {
 public:
-    enum class Availability { undetermined = 0, available = 1, unavailable = 2 };
-
     static VeltraGuideController* get();
+    GuideLoader& loader() { return m_loader; }
+    GuideTips& tips() { return m_tips; }
 
     // ---- the panel
     bool visible() const;
+    /// Shows or hides the panel. It is only shown if the user wants it and the active workspace has a guide.
     void visible(bool show);
+    /// Only reports to the analytics that the user opens the guide. Call this before `visible(true)`.
     void setVeltraGuideVisibility(bool show);
+    /// Hides the panel until the user opens it again.
     void close();
-    void checkFeatureFlagStatus();
+    /// Sets whether the guide is wanted, for a new user. It isn't if he has come for electronics.
     void adjustPanelsToUserIntent();
     static Ks::IString currentWorkspace();
     static bool isDesignWorkspace() { return currentWorkspace() == L"Design"; }
@@ -59,60 +60,44 @@ public:
     void hideFirstCloseNotification();
     bool firstCloseNotificationVisible() const;
 
-    // ---- addresses of the page
-    Ks::IString guideUrl() const;
-    Ks::IString onlineUrlParams() const;
-    static Ks::IString configuredGuideUrl();
-    static Ks::IString offlinePageUrl() { return offlinePageBaseUrl() + L"?content=offline"; }
-    static Ks::IString errorPageUrl() { return offlinePageBaseUrl() + L"?content=error"; }
-    static Ks::IString loadingPageUrl() { return offlinePageBaseUrl() + L"?content=loading"; }
-    static Ks::IString sanitizeUrlToAnalytics(const Ks::IString& address);
-    void load(const Ks::IString& address);
-    void setDevMode(bool value);
-    void showDevTools();
-    Availability m_availability = Availability::undetermined;
-
     // ---- the page
+    void createWebBrowser();
+    void showDevTools();
     WebBrowser* webBrowser() const override { return getWebBrowser(); }
+    /// Whether the panel is visible, like `visible()`. The page may still be loading.
     bool isAvailable() const override { return visible(); }
-    bool isReady() const override { return m_pageReady; }
+    bool isReady() const override { return m_loader.isPageReady(); }
     bool handle(const Ks::HString& message, const Ks::HString& arguments, Ks::HString& answer,
                 JavaScriptObject* page) override;
-    /// Stores an event until the guide's page is ready to receive it.
+    /// Sends an event to the guide's page, or stores it until the page is ready.
     void saveJsEvent(const Ks::HString& name, const Ks::HString& payload);
-
-    // ---- insights
-    /// Receives tips for the user from the service. Returns 0 if the text contains tips, 1 if it contains
-    /// only ids of tips, and -1 if it contains nothing for this session.
-    static int insightCallbackFuntion(const char* text);
-    void updateInsights(const Ks::HString& payload, const Ks::JSONRef& ids, bool areNew);
+    /// Sends the stored events if the page can receive them.
+    void processJsEvents();
+    /// Tells the page that the user has opened or unfolded the panel, so that the tips there are no longer
+    /// new.
     void resetInsights();
-    bool m_newInsightNotificationShown = false;
 
     void analyticsEvent(const Ks::HString& name,
                         const std::map<Ks::HString, Ks::HString>& attributes = {}) const;
 
 private:
     VeltraGuideController();
-    ~VeltraGuideController() override;
 
     bool canCreateWebControl(Area* area, const Ks::UniqueString* name) const override;
     WebControl* createWebControl(Area* area, QWidget* parent) override;
-    void visibilityChanged(bool shown) override;
-    void createWebBrowser();
+    void visibilityChanged(bool shown) override { m_loader.panelVisibilityChanged(shown); }
     void dropWebControl();
-    static Ks::IString offlinePageBaseUrl();
-    bool shows(const Ks::IString& address) const;
-    void loadFinished(bool ok) override;
-    void reportLoadFailure();
-    bool linkClicked(const Ks::IString& address) override;
-    void javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel level,
-                                  const Ks::IString& message, int line, const Ks::IString& source) override;
-    void watchAvailability();
 
+    /// Decides again whether the panel is shown. This is called after each change of the workspace and of the
+    /// feature flags. For a new user, it also decides whether the guide is offered at all.
+    void checkFeatureFlagStatus();
+    /// Shows or hides the panel, as the feature, the workspace and the user's wish require, and returns
+    /// whether it is shown. With `adjust`, the wish is first set to the usual one for a new user.
     bool toggleAccordingToFeatureFlag(bool adjust);
     void showGuide(bool show);
+    /// Marks the button of the folded panel, or removes the mark.
     void showIconifiedNotification(bool badge);
+    /// Checks whether the panel was folded or unfolded.
     void checkPlacement();
     bool eventFilter(QObject* watched, QEvent* event) override;
 
@@ -121,14 +106,11 @@ private:
     void updateInsightStatus(const Ks::JSONNode& arguments);
     void showFeedbackSurvey(const Ks::JSONNode& arguments);
     void send(const Ks::HString& event, const Ks::HString& payload) override { saveJsEvent(event, payload); }
-    void processJsEvents();
-    void showNewInsightsNotification(int count);
     /// Returns whether the guide is visible for the user, and whether the main window has the keyboard focus.
     std::pair<bool, bool> isGuideVisibleForUser() const;
 
     void onSignOut(Ks::CloudFileStoreEvent&) override;
     void applicationClosing(ApplicationEvent&) override;
-    void showInsight(InsightEvent& event) override;
     void userLoggedOut(Ks::Event&) override;
     void onPulsaroNotificationEvent(Ks::PulsaroEvent& event) override;
     void panelClosed(PanelEvent& event) override;
@@ -137,24 +119,17 @@ private:
     void environmentActivated(EnvironmentEvent& event) override;
     void sessionPostActivateForAsset(SessionEvent&) override { followWorkspace(); }
     void followWorkspace();
-    void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override;
     void optionValueChanged(Ks::OptionEvent& event) override;
 
+    GuideLoader m_loader{*this};
+    GuideTips m_tips{*this};
     KorvaneWebWalkthroughClient m_walkthroughClient{"VeltraGuide", *this, *this};
     std::vector<std::pair<Ks::HString, Ks::HString>> m_pendingJsEvents;
     std::map<Ks::HString, Ks::HString> m_surveyDataById;
     QPointer<QWidget> m_firstCloseNotification;
-    Ks::OnlineState m_onlineState = Ks::OnlineStatusController::get()->onlineState();
-    GuideAccess m_access{[this](bool answers) {
-        m_availability = answers ? Availability::available : Availability::unavailable;
-        load(guideUrl());
-    }};
-    /// The address that was requested while another page was loading.
-    Ks::IString m_pendingUrl;
-    bool m_loadIdle = true;
-    bool m_pageReady = false;
-    bool m_devMode = false;
+    /// Whether the panel was folded at the last check.
     bool m_iconified = false;
+    /// Whether the program closes.
     bool m_closing = false;
     struct SinceSignIn {
         bool flagsDownloaded = false;

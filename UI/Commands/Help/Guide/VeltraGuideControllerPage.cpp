@@ -3,14 +3,11 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Uri.h"
-#include "Platform/Base/VDPWrapper.h"
-#include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/Area.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
-#include "UI/Commands/CDE/KTestsWebLogsCollector.h"
 #include "UI/Commands/Help/Guide/GuideWindows.h"
 #include "UI/Commands/Help/Guide/VeltraGuideController.h"
 #include "UI/Commands/Support/Localized.h"
@@ -168,11 +165,7 @@ void VeltraGuideController::addMessages() {
     });
     on("getInsightsVersion", [] { return objectWith("version", "2.0.0"); });
     on("getLocalizedStringsForGuideOfflinePage", offlinePageStrings);
-    on("reloadGuide", [this] {
-        m_availability = Availability::undetermined;
-        m_access.stop();
-        load(guideUrl());
-    });
+    on("reloadGuide", [this] { m_loader.retry(); });
 }
 
 void VeltraGuideController::pageInitialized() {
@@ -180,7 +173,7 @@ void VeltraGuideController::pageInitialized() {
     // Waiting events about tips are dropped, since the page receives the complete list below. Some of their
     // tips may also have been closed since.
     std::erase_if(m_pendingJsEvents, [](const auto& event) { return event.first == "insight"; });
-    m_pageReady = true;
+    m_loader.pageInitialized();
     JSONNode current;
     current["insightIds"].makeEmptyArray();
     for (const Insight& insight : InsightsManager::get()->getInsightsByStatus(InsightStatus::matched)) {
@@ -222,8 +215,9 @@ void VeltraGuideController::showFeedbackSurvey(const JSONNode& arguments) {
     m_surveyDataById[id] = data;
     auto* const survey = FeedbackSurvey::get();
     survey->setSize(arguments["size"]["width"].asInt(), arguments["size"]["height"].asInt());
-    survey->showSurvey(localizedString("VeltraGuide", "Guide"),
-                       guideUrl() + L"&feedbackMode=true&insightId=" + Ks::ToIString(Ks::Uri::urlencode(id)));
+    survey->showSurvey(
+        localizedString("VeltraGuide", "Guide"),
+        m_loader.guideUrl() + L"&feedbackMode=true&insightId=" + Ks::ToIString(Ks::Uri::urlencode(id)));
     survey->showDialog();
 }
 
@@ -232,9 +226,14 @@ void VeltraGuideController::saveJsEvent(const HString& name, const HString& payl
     processJsEvents();
 }
 
+void VeltraGuideController::resetInsights() {
+    if (isReady())
+        saveJsEvent("resetInsights", "{}");
+}
+
 void VeltraGuideController::processJsEvents() {
     JavaScriptObject* const page =
-        m_pageReady && m_loadIdle && getWebBrowser() ? getWebBrowser()->jsObject() : nullptr;
+        m_loader.canReceiveEvents() && getWebBrowser() ? getWebBrowser()->jsObject() : nullptr;
     if (!page)
         return;
     for (const auto& [name, payload] : std::exchange(m_pendingJsEvents, {}))
@@ -255,82 +254,11 @@ void VeltraGuideController::optionValueChanged(Ks::OptionEvent& event) {
 
 void VeltraGuideController::onPulsaroNotificationEvent(Ks::PulsaroEvent& event) {
     // The token is sent immediately or not at all. If it waited in the queue, another page could receive it.
-    const bool showsGuide =
-        m_pageReady && m_loadIdle && getWebBrowser()->currentUrl().starts_with(configuredGuideUrl());
+    const bool showsGuide = m_loader.canReceiveEvents() &&
+                            getWebBrowser()->currentUrl().starts_with(GuideLoader::configuredGuideUrl());
     if (HString token; event.messageType() == Ks::PulsaroEvent::newToken && showsGuide &&
                        Ks::BaseAuth::globalInstance()->getAccessToken(token))
         saveJsEvent("refreshBearerToken", token);
-}
-
-// ---- insights
-
-int VeltraGuideController::insightCallbackFuntion(const char* text) {
-    const HString& sessionId = Ks::VDPWrapper::get()->sessionId();
-    const HString session = sessionId.empty() ? "session" : sessionId;
-    const Ks::JSONRef records = JSONNode(text ? text : "")[session];
-    if (!records.isValid())
-        return -1;
-    JSONNode payloads("[]"), ids("[]");
-    for (const Ks::JSONRef& record : records.isArray() ? records.children() : std::vector<Ks::JSONRef>()) {
-        if (const Ks::JSONRef payload = record["jsonPayload"]; payload.isObject()) {
-            payloads.push_back(payload);
-            InsightsManager::get()->addInsight(payload);
-            const Ks::JSONRef tags = payload["tealiumTag"];
-            if (const HString tag = tags.asHString(tags[session].asHString()); !tag.empty())
-                get()->analyticsEvent("GuideNRTCallback", {{"tealiumTag", tag}});
-        }
-        if (const HString id = record["id"].asHString(); !id.empty())
-            ids.push_back(id);
-    }
-    const bool areNew = payloads.size() > 0;
-    get()->updateInsights(areNew ? objectWith("insights", payloads).stringify() : ids.stringify(), ids,
-                          areNew);
-    return areNew ? 0 : 1;
-}
-
-void VeltraGuideController::updateInsights(const HString& payload, const Ks::JSONRef& ids, bool areNew) {
-    if (m_pageReady)
-        saveJsEvent(areNew ? "newInsights" : "update", payload);
-    if (ids.isArray() && ids.size() > 0)
-        showNewInsightsNotification(int(ids.size()));
-}
-
-void VeltraGuideController::showInsight(InsightEvent& event) {
-    JSONNode payload = objectWith("insightId", event.id);
-    payload["expire"] = event.expire;
-    saveJsEvent("insight", payload.stringify());
-    if (!event.expire)
-        showNewInsightsNotification(1);
-}
-
-void VeltraGuideController::resetInsights() {
-    if (m_pageReady)
-        saveJsEvent("resetInsights", "{}");
-}
-
-void VeltraGuideController::showNewInsightsNotification(int count) {
-    constexpr int worthTelling = 5;
-    auto& waiting = UIBaseOptionGroup::get()->guideNotificationCount;
-    if (UIBaseOptionGroup::get()->guidePanelVisible())
-        return;
-    waiting(waiting() + count);
-    if (m_newInsightNotificationShown || waiting() < worthTelling)
-        return;
-    const Ks::NotificationInfo notice{
-        .presentation = Ks::NotificationInfo::unstickyToast,
-        .id = L"NewInsights",
-        .heading = localizedString("VeltraGuideNotificationInfoTitle", "You have new insights available"),
-        .message = localizedString("VeltraGuideNotificationInfoMessage",
-                                   "Insights show in the Guide to support you as you work with feature "
-                                   "recommendations, tips, and more."),
-        .linkText = localizedString("VeltraGuideNotificationInfoLinkText", "Open the Guide"),
-        .linkUrl = L"executeCommand/GuideOpenCommand",
-        .time = std::chrono::system_clock::now()};
-    if (!Ks::NotificationStore::get()->createNotification(notice))
-        return;
-    m_newInsightNotificationShown = true;
-    waiting(0);
-    analyticsEvent("GuideNewInsightNotificationDisplayed");
 }
 
 // ---- reports
@@ -358,12 +286,6 @@ void VeltraGuideController::analyticsEvent(const HString& name,
     for (const auto& [attribute, value] : attributes)
         texts[attribute] = value;
     report(event);
-}
-
-void VeltraGuideController::javascriptConsoleMessage(QWebEnginePage::JavaScriptConsoleMessageLevel level,
-                                                     const Ks::IString& message, int line,
-                                                     const Ks::IString& source) {
-    KTestsWebLogsCollector::get().report(guideJsObjectId()->name(), level, message, line, source);
 }
 
 }  // namespace Ku::Commands

@@ -12,7 +12,7 @@ namespace Ku::Commands {
 
 namespace {
 
-using Availability = VeltraGuideController::Availability;
+using Availability = GuideLoader::Availability;
 
 VeltraGuideController& guide() {
     return *VeltraGuideController::get();
@@ -43,9 +43,9 @@ public:
     }
     ~SavedState() {
         guide().hideFirstCloseNotification();
-        guide().m_availability = availability_;
+        guide().loader().availability(availability_);
         goOnline(online_);
-        guide().setDevMode(false);
+        guide().loader().setDevMode(false);
         Ks::VDPWrapper::get()->enableInsight(insightsEnabled_);
         Ks::GeneralOptionGroup::get()->userIntent(intent_);
         InsightsManager::get()->guideDisabled(disabled_);
@@ -59,7 +59,7 @@ public:
 
 private:
     const bool online_ = Ks::OnlineStatusController::get()->isOnline();
-    const Availability availability_ = guide().m_availability;
+    const Availability availability_ = guide().loader().availability();
     const bool insightsEnabled_ = Ks::VDPWrapper::get()->isInsightsEnabled();
     const bool insightsFlag_ = Ks::FlagsManager::get()->isOn(guideFeatureFlag);
     const bool panelFlag_ = Ks::FlagsManager::get()->isOn("common-veltra-guide");
@@ -86,8 +86,8 @@ private:
 
 Ks::IString urlWhen(bool online, Availability availability) {
     goOnline(online);
-    guide().m_availability = availability;
-    return guide().guideUrl();
+    guide().loader().availability(availability);
+    return guide().loader().guideUrl();
 }
 
 bool isLocalPage(const Ks::IString& address, const Ks::IString& content) {
@@ -133,7 +133,7 @@ void enableInsightsOnUserIdChange(GuideTest& test) {
 
 void feedbackSurvey(GuideTest& test) {
     FeedbackSurvey& survey = *FeedbackSurvey::get();
-    const Ks::IString url = guide().guideUrl() + L"&feedbackMode=true&insightId=TEST_ID";
+    const Ks::IString url = guide().loader().guideUrl() + L"&feedbackMode=true&insightId=TEST_ID";
     survey.showSurvey(L"TEST_TITLE", url);
     test.Assert(survey.surveyUrl() == url, "survey.surveyURL() == url");
     survey.setSize(100, 200);
@@ -165,16 +165,14 @@ GuideTest tests[] = {
      }},
     {"TestUrlOnline",
      [](GuideTest& test) {
-         test.Assert(
-             urlWhen(true, Availability::available).starts_with(VeltraGuideController::configuredGuideUrl()),
-             "Guide should return online url");
+         test.Assert(urlWhen(true, Availability::available).starts_with(GuideLoader::configuredGuideUrl()),
+                     "Guide should return online url");
      }},
     {"TestUrlDevmode",
      [](GuideTest& test) {
-         guide().setDevMode(true);
+         guide().loader().setDevMode(true);
          const Ks::IString url = urlWhen(true, Availability::available);
-         test.Assert(url.starts_with(VeltraGuideController::configuredGuideUrl()),
-                     "Guide should return online url");
+         test.Assert(url.starts_with(GuideLoader::configuredGuideUrl()), "Guide should return online url");
          test.Assert(url.find(L"&devMode=true") != Ks::IString::npos, "Url should have devMode on");
      }},
     {"TestAdjustPanelsToUserIntentDefault",
@@ -217,7 +215,7 @@ GuideTest tests[] = {
      [](GuideTest& test) {
          const Ks::HString payload = mockInsights(false);
          test.Assert(!payload.empty(), "bfs::exists(jsonPayload)");
-         test.Assert(VeltraGuideController::insightCallbackFuntion(payload.c_str()) == 0, "res==0");
+         test.Assert(guide().tips().insightCallbackFuntion(payload.c_str()) == 0, "res==0");
          InsightsManager::get()->removeInsight("mock-1");
      }},
     {"TestEnableInsightsOnUserIdChange", enableInsightsOnUserIdChange},

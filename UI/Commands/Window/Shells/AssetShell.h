@@ -32,8 +32,9 @@ public:
     /// In the main window, the layout as the user has last arranged it, unless that is outdated or can't be
     /// read. Otherwise, and with the command-line option `canvasOnly`, the standard one.
     Layout* defaultShellLayout() const override;
+    // These two concern the division into canvases, while `arrangement()` has all widgets of the shell.
     void updateArrangement(const Ks::IString& id) override;
-    const Ks::IString& arrangementFilter() const override { return arrangementFilter_; }
+    const Ks::IString& arrangementFilter() const override { return canvasSplitId_; }
 
     void onPreActivate(Shell* previous) override;
     void onPostActivate() override;
@@ -56,7 +57,7 @@ private:
     void assetActivated(Ks::AssetEvent& event) override;
     void assetActivatedInUndoRedo(Ks::AssetEvent& event) override;
 
-    Ks::IString arrangementFilter_;
+    Ks::IString canvasSplitId_;
 };
 
 /// The shell that shows the designs of a window, or null.

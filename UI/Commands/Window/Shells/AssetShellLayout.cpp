@@ -22,11 +22,11 @@ std::filesystem::path lastLayoutFile() {
     return Ks::PathInfo::optionsDirectory() / "KULastDisplayedLayout.xml";
 }
 
-/// Whether preview features of the pack "qml" in `Settings.json` were switched on or off since the last call,
-/// which may have been in an earlier run. If so, the stored layout isn't used. `toolbarFeature` needs a
-/// default layout that contains its name. The installed one doesn't, so switching it on resets the whole
-/// pack.
-bool featuresChanged(const std::filesystem::path& defaultLayout) {
+/// Stores which preview features of the pack "qml" in `Settings.json` are switched on or off. Returns whether
+/// this has changed since the last call, which may have been in an earlier run. If so, the stored layout
+/// isn't used. `toolbarFeature` needs a default layout that contains its name. The installed one doesn't, so
+/// switching it on resets the whole pack.
+bool updateLastFeatures(const std::filesystem::path& defaultLayout) {
     constexpr char toolbarFeature[] = "fp.qml.qml-toolbar";
     const auto* pack = Ks::FeaturePacks::FeaturePack::findFeaturePack("qml");
     if (!pack)
@@ -75,7 +75,7 @@ Layout* AssetShell::defaultShellLayout() const {
     const std::filesystem::path shipped = defaultLayout()->localPath();
     const std::filesystem::path last = lastLayoutFile();
     if (ownsLayoutFile()) {
-        if (featuresChanged(shipped))
+        if (updateLastFeatures(shipped))
             Ks::appLog(Ks::LogType::information, L"Skipped loading of last displayed layout");
         else if (Layout* layout =
                      Layout::restore(Ks::ToIString(last), Layout::loadVersion(Ks::ToIString(shipped))))
@@ -100,7 +100,7 @@ void AssetShell::splitCanvases(const Ks::IString& id) {
 }
 
 void AssetShell::updateArrangement(const Ks::IString& id) {
-    arrangementFilter_ = id;
+    canvasSplitId_ = id;
     splitCanvases(id);
     bindView();
 }
@@ -110,7 +110,7 @@ void AssetShell::storeLayout() {
         splitCanvases({});
         Layout::persist(Ks::ToIString(lastLayoutFile()), arrangement()->layout());
     }
-    arrangementFilter_.clear();
+    canvasSplitId_.clear();
 }
 
 }  // namespace Ku::Commands

@@ -15,7 +15,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Sessions/Clipboard.h"
-#include "UI/Client/Toolbars/ToolbarWidget.h"
+#include "UI/Client/Toolbars/Menus.h"
 #include "UI/Commands/Support/CommandUtilities.h"
 
 #include <QtTest/QTest>
