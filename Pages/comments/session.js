@@ -91,7 +91,7 @@ function request(token) {
 listen("postingStatus", (report) => {
     if (!report.requestToken) return;
     const known = request(report.requestToken);
-    if (["Posted", "Failed"].includes(report.statusType)) return known.finish(report);
+    if (["Posted", "Failed", "Cancelled"].includes(report.statusType)) return known.finish(report);
     known.message = report.statusMessage;
     known.tell?.(known.message);
 });
@@ -104,9 +104,10 @@ function tell(draft, status) {
 function end(draft, { statusType, reason }) {
     requests.delete(draft.token);
     if (statusType === "Posted") discard(draft);
+    else if (statusType === "Cancelled") write(draft, { token: undefined });
     else write(draft, { token: undefined, failure: [text("Post failed"), reason].filter(Boolean).join(": ") });
     tell(draft, undefined);
-    if (!draft.failure) draft.close?.();
+    if (statusType === "Posted") draft.close?.();
 }
 
 /** Waits for the end of a request, which an earlier page may have started. */

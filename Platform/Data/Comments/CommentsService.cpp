@@ -5,6 +5,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFile.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Comments/CommentUtilities.h"
 #include "Platform/Data/Session/Notifications.h"
 
@@ -259,6 +260,13 @@ Service::Answer Service::save(const HString& documentUrn, const HString& parentI
         comment.properties = properties.stringify();
         status = service().saveComment(comment);
     }
+    // The service's own text is for people who want to store something in the folder.
+    if (status.matchingError("NO_PERMISSION"))
+        status =
+            StatusCode::makeError(StringTable::getLocalizedString("LocalService", "CommentNoAccess",
+                                                                  "You can't comment on this design now.") +
+                                      L" " + DesignStates::get()->ask(documentUrn).reason(),
+                                  "NO_PERMISSION");
     if (status.isOk())
         return renew(documentUrn, requestToken, former);
     removePicture(properties);

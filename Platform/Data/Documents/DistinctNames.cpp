@@ -32,6 +32,11 @@ std::vector<IString> distinctNames(const std::vector<const Document*>& documents
     std::vector<IString> names;
     for (const Document* const document : documents)
         names.push_back(DesignStates::get()->shownName(*document));
+    return distinctNames(documents, names);
+}
+
+std::vector<IString> distinctNames(const std::vector<const Document*>& documents,
+                                   const std::vector<IString>& names) {
     // Each design is looked up only once, since a script may have opened hundreds with the same name.
     std::vector<std::vector<IString>> allMarks;
     for (std::size_t i = 0; i < documents.size(); ++i)

@@ -11,5 +11,8 @@ class Document;
 /// The names of these designs. Equal ones are followed by the project, folder or kind of the design. Designs
 /// that differ in none of these, such as new ones, get numbers.
 std::vector<IString> distinctNames(const std::vector<const Document*>& documents);
+/// Does the same with names that the caller has chosen.
+std::vector<IString> distinctNames(const std::vector<const Document*>& documents,
+                                   const std::vector<IString>& names);
 
 }  // namespace Ks

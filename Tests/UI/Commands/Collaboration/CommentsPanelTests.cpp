@@ -68,6 +68,11 @@ protected:
         std::erase_if(all, [](const auto& notice) { return !notice.heading.starts_with(L"Robin"); });
         return all;
     }
+    static bool hasNotice(const wchar_t* text) {
+        return std::ranges::any_of(NotificationStore::get()->getNotifications(), [text](const auto& notice) {
+            return notice.message.find(text) != IString::npos;
+        });
+    }
     static NotificationInfo awaitNotice(std::size_t count) {
         waitUntil([&] { return notices().size() == count; });
         return notices().empty() ? NotificationInfo() : notices().back();
@@ -268,6 +273,16 @@ TEST_F(CommentsPanel, ACommentOnAnAssemblyBringsItsChangedComponentAlong) {
     waitUntil([&] { return !service.comments(frame).empty(); });
     EXPECT_FALSE(bracket->isDirty());
     EXPECT_EQ(service.item(lineage).value().tipVersion, 2);
+
+    // A component that can't be saved leaves nothing to save, so the comment needs no new version.
+    run("Store.Colleague lock Bracket");
+    waitUntil([&] { return bracket->isReadOnly(); });
+    addBody(bracket, L"Lug", 3);
+    const int version = service.item(frame).value().tipVersion;
+    say("Comments.postText", R"({"comment": "Still too thin"})");
+    waitUntil([&] { return hasNotice(L"<b>Bracket</b>: It is locked"); });
+    EXPECT_EQ(service.comments(frame).at(1).version, version);
+    EXPECT_EQ(service.item(frame).value().tipVersion, version);
 }
 
 TEST_F(CommentsPanel, APostDoesNotWaitForASaveThatWentIntoACopy) {
@@ -306,9 +321,45 @@ TEST_F(CommentsPanel, ACommentWithoutTheUsersChangesSaysSo) {
     say("Comments.postText", R"({"comment": "Too thin"})");
     waitUntil([&] { return !service.comments(lineage).empty(); });
     EXPECT_EQ(service.comments(lineage).at(0).version, 1);
-    EXPECT_TRUE(std::ranges::any_of(NotificationStore::get()->getNotifications(), [](const auto& notice) {
-        return notice.message.find(L"Robin Berg is editing it") != IString::npos;
-    }));
+    waitUntil([] { return hasNotice(L"Robin Berg is editing it"); });
+}
+
+TEST_F(CommentsPanel, APostThatIsRefusedSaysOnlyWhyAndWhatHelps) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    run("Store.Colleague role Bracket none");
+    waitUntil([&] { return bracket->isReadOnly(); });
+    addBody(bracket, L"Rib", 2);
+    post(*page, "Keep me");
+    page->see(".status", "Request access to the project");
+    EXPECT_FALSE(hasNotice(L"Whoever reads your comment"));
+}
+
+TEST_F(CommentsPanel, APostNamesTheLockForWhichItsSaveWaits) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    page->see(".state", "offline mode");
+    addBody(bracket, L"Rib", 2);
+    run("Dashboard.SaveCmd Saved");
+    run("Store.Colleague lock Bracket");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    page->see(".state", "No comments yet");
+    post(*page, "Keep me");
+    page->see(".status", "It is locked");
+}
+
+TEST_F(CommentsPanel, WhoeverCancelsTheSaveOfAPostReadsOfNoFailure) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    run("Store.Colleague save Bracket");
+    waitUntil([&] { return !bracket->isCloudTipVersion(); });
+    addBody(bracket, L"Rib", 2);
+    ScriptedAnswers::get()->add(L"Cancel");
+    post(*page, "Keep me");
+    page->expect("find('textarea').value + find('.writing .main').disabled + texts('.status')",
+                 "Keep mefalse");
+    EXPECT_TRUE(service.comments(lineage).empty());
 }
 
 TEST_F(CommentsPanel, ThePinLeavesWhatIsSelectedMeanwhile) {
@@ -395,6 +446,24 @@ TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     newDesign(L"Unsaved");
     page.see(".state", "Save this document");
     page.expect("all('article, textarea').length", "0");
+}
+
+TEST_F(CommentsPanel, ANoticeNamesTheDesignWhicheverVersionIsOpen) {
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    activate(open(Store::versionId(lineage, 1)));
+    waitUntilFollowed();
+    run("Store.Colleague comment Bracket Soon");
+    EXPECT_EQ(awaitNotice(1).heading, L"Robin Berg commented on Bracket v2");
+
+    const HString twin = ToHString(design("Twin")->lineageId());
+    Store::Folder spares;
+    ASSERT_TRUE(service.createFolder(home, "Spares", spares).isOk());
+    ASSERT_TRUE(service.moveItem(twin, spares.id).isOk());
+    ASSERT_TRUE(service.renameItem(twin, "Bracket").isOk());
+    waitUntil([] { return shown()->documentName() == L"Bracket"; });
+    run("Store.Colleague comment Bracket Soon");
+    EXPECT_THAT(awaitNotice(2).heading, testing::StartsWith(L"Robin Berg commented on Bracket \u2013 "));
 }
 
 TEST_F(CommentsPanel, MessagesThatLackSomethingPostNothing) {

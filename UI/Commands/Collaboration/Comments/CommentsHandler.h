@@ -79,11 +79,13 @@ private:
     struct PendingPost {
         Comments::RequestData request;
         Ks::PassiveRef<Ks::Document> document;
+        /// The design's lineage.
+        Ks::HString urn;
         Ks::IString imagePath;
         Ks::HString requestToken;
     };
     enum RefreshStatus { eRequesting, eFinished, eRefreshFailed };
-    enum ProxyStatus { eSavingDocument, eUploadingCloudDocument, ePosting, eFailed, ePosted };
+    enum ProxyStatus { eSavingDocument, eUploadingCloudDocument, ePosting, eFailed, eCancelled, ePosted };
 
     CommentsHandler();
     ~CommentsHandler() override;
@@ -111,7 +113,7 @@ private:
     // ---- posting
     void handlePost(Call& call);
     static void beginPost(const PendingPost& post);
-    static void endPost(const Ks::HString& token);
+    void endPost(const Ks::HString& token, bool isPosted);
     bool addLink(Call& call, PendingPost& post);
     void postAfterSave(const PendingPost& post);
     void postNow(const PendingPost& post);
@@ -139,6 +141,8 @@ private:
     std::unique_ptr<SnapshotViewer> snapshotViewer_;
     /// Posts that wait for an upload. The keys are the lineages of the designs.
     std::map<Ks::HString, std::list<PendingPost>> uploadWaiters_;
+    /// What the user is told as soon as a comment was posted. The keys are the request tokens.
+    std::map<Ks::HString, Ks::IString> noticesAfterPosts_;
     /// The last report about each post of this session. The keys are the request tokens.
     std::map<Ks::HString, Ks::JSONNode> reports_;
     std::set<Ks::HString> pendingRefreshTokens_;

@@ -1,3 +1,5 @@
+#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Documents/DistinctNames.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
@@ -31,6 +33,19 @@ IString cut(const IString& text, std::size_t limit) {
     return sanitizeName(text.size() <= limit ? text : text.substr(0, limit - ellipsis.size()) + ellipsis);
 }
 
+/// Returns the design's name. If another open design has the same name, adds what tells them apart.
+IString nameInNotice(const Ks::Document& design) {
+    const IString name = Ks::EarlierVersions::designName(design);
+    std::vector<const Ks::Document*> alike{&design};
+    for (const auto& session : SessionMgr::documentSessions()) {
+        const Ks::Document* const other = session->document();
+        if (other->lineageId() != design.lineageId() && Ks::EarlierVersions::designName(*other) == name)
+            alike.push_back(other);
+    }
+    const IString distinct = Ks::distinctNames(alike, std::vector(alike.size(), name)).front();
+    return cut(name, 16) + sanitizeName(distinct.substr(name.size()));
+}
+
 IString noticeTitle(const Comments::Comment& comment, Comments::ChangeType type, const Ks::Document& design) {
     const IString did = type == Comments::removed
                             ? localizedString("CommmentsNotificationDeletedOn", "deleted a comment on")
@@ -39,7 +54,7 @@ IString noticeTitle(const Comments::Comment& comment, Comments::ChangeType type,
                             : localizedString("CommmentsNotificationRepliedOn", "replied on");
     // A reply has no version of its own, so its notice names none.
     const HString version = comment.parentVersion().empty() ? "" : " v" + comment.parentVersion();
-    return sanitizeName(comment.actorName()) + L" " + did + L" " + cut(design.documentName(), 16) +
+    return sanitizeName(comment.actorName()) + L" " + did + L" " + nameInNotice(design) +
            Ks::ToIString(version);
 }
 
@@ -122,7 +137,7 @@ void CommentsHandler::showOwnChange(const CommentedDesign& design, const TreeNod
 /// doesn't move while the user reads it.
 void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
     const bool isRefresh = endRefresh(event.requestToken, eFinished);
-    endPost(event.requestToken);
+    endPost(event.requestToken, true);
     const auto design = CommentedDesign::active();
     const HString user = Ks::LocalService::get()->currentUserId();
     for (const auto& [node, type] : event.changes) {
@@ -148,7 +163,7 @@ void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
 
 void CommentsHandler::onErrorCommentsEvent(Comments::ErrorCommentsEvent& event) {
     endRefresh(event.requestToken, eRefreshFailed);
-    endPost(event.requestToken);
+    endPost(event.requestToken, false);
     if (panelPostProxySupported_)
         reportPostingProxyStatus(event.requestToken, eFailed, event.status.toString());
 }
@@ -190,6 +205,7 @@ void CommentsHandler::onActivateNotification(Ks::ActivateNotificationEvent& even
 void CommentsHandler::onSignOut() {
     isOnline(false);
     uploadWaiters_.clear();
+    noticesAfterPosts_.clear();
     reports_.clear();
     removeNotices({});
 }

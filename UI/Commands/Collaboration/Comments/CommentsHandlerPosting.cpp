@@ -12,6 +12,7 @@
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
 #include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
@@ -32,34 +33,33 @@ bool exists(const IString& path) {
     return std::filesystem::is_regular_file(Ks::toPath(path), ignored);
 }
 
-/// Also true when only a component of the design has changes.
+/// Whether the design or one of its components has changes that can be saved. If it has only others, comments
+/// refer to the version in the project.
 bool needsSave(Ks::Document& document) {
-    return Ks::Utility::wouldLoseChanges(&document) && !document.isReadOnly();
-}
-
-/// Designs that can't be saved don't count: comments on them refer to the version in the project.
-bool isUnsaved(Ks::Document& document) {
-    return needsSave(document) &&
+    return Ks::Utility::wouldLoseChanges(&document) && !document.isReadOnly() &&
            std::ranges::any_of(Ks::Utility::getSavableDocuments(&document), &Ks::Document::isDirty);
 }
 
-/// Tells the user that other people see the design without the unsaved changes.
-void tellWhatOthersSee(const Ks::Document& document) {
-    MessageManager::get()->addMessage(Message::make(
-        localizedString("CommentWithoutChanges",
-                        "Whoever reads your comment sees <b>%1%</b> without your changes, which can't be "
-                        "saved now. %2%",
-                        Ks::Strings::sanitizeName(document.displayName()),
-                        Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(document).reason())),
-        L"comment_withoutchanges", MessageBox::warningIcon));
+/// Says that other people see the design without the changes that can't be saved, and why they can't.
+IString withoutChangesText(const Ks::Document& document) {
+    return localizedString("CommentWithoutChanges",
+                           "Whoever reads your comment sees <b>%1%</b> without your changes, which can't be "
+                           "saved now. %2%",
+                           Utils::shownName(&document),
+                           document.isReadOnly()
+                               ? Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(document).reason())
+                               : Utils::leftOutComponents(&document));
 }
 
-void saveCloudDocument(const Ks::Document& document) {
+/// Returns false if the user cancels the save at one of its questions.
+bool saveCloudDocument(const Ks::Document& document) {
     CommandContext context(CommandContext::programCode, SessionMgr::assetSession(document.activeAsset()));
     context.addArgument(CommandContext::documentSessionArgumentName(),
                         SessionMgr::documentSession(&document));
     context.addArgument(CyclonNewItemCmdDef::labelArgument(), L"Save for comments");
-    CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
+    const Ks::Status status = CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
+    const bool isCancelled = status.isOk() && status.exitCode() != 0;
+    return !isCancelled && !status.matchingError("NEWER_VERSION") && !status.matchingError("DELETED");
 }
 
 /// Whether a comment shouldn't wait any longer for the upload of this design. This is so if an attempt has
@@ -73,8 +73,12 @@ bool isStuck(const HString& urn) {
             !CloudFileStore::get()->isUploading() || !Ks::CloudService::converterOf(upload).empty());
 }
 
-IString notSaved() {
-    return localizedString("CommentDesignNotSaved", "The design could not be saved to its project.");
+/// Also says why and what helps, if that is known. `urn` is the design's lineage.
+IString notSaved(const HString& urn) {
+    const IString text =
+        localizedString("CommentDesignNotSaved", "The design could not be saved to its project.");
+    const Ks::DesignState state = Ks::DesignStates::get()->of(urn);
+    return state.isMissing() || state.isReadOnly() ? text + L" " + state.reason() : text;
 }
 
 }  // namespace
@@ -88,6 +92,7 @@ void CommentsHandler::handlePost(Call& call) {
     PendingPost post{
         Comments::RequestData(call.arguments["comment"].asIString(), isReply ? "" : call.design.version),
         call.design.document,
+        call.design.urn,
         {},
         Utilities::generateRequestToken()};
     const JSONNode answer;
@@ -115,12 +120,13 @@ void CommentsHandler::handlePost(Call& call) {
         Service::get()->reply(call.text("parentId"), post.request, post.requestToken, call.status);
     } else {
         post.request.setViewable(Viewables::getActiveViewableID());
-        if (needsSave(*post.document.get()))
+        if (needsSave(*post.document.get())) {
             Ks::Application::get()->tasks()->add([this, post] { postAfterSave(post); });
-        else
+        } else {
+            if (Ks::Utility::wouldLoseChanges(post.document.get()))
+                noticesAfterPosts_[post.requestToken] = withoutChangesText(*post.document.get());
             postNow(post);
-        if (post.document->isReadOnly() && Ks::Utility::wouldLoseChanges(post.document.get()))
-            tellWhatOthersSee(*post.document.get());
+        }
     }
     answer["requestToken"] = post.requestToken;
     call.answer = answer.stringify();
@@ -139,8 +145,11 @@ void CommentsHandler::beginPost(const PendingPost& post) {
     Ks::JobManager::Manager::get()->add(job);
 }
 
-void CommentsHandler::endPost(const HString& token) {
+void CommentsHandler::endPost(const HString& token, bool isPosted) {
     Ks::JobManager::Manager::get()->remove(Ks::ToIString(token));
+    if (const auto notice = noticesAfterPosts_.extract(token); notice && isPosted)
+        MessageManager::get()->addMessage(
+            Message::make(notice.mapped(), L"comment_withoutchanges", MessageBox::warningIcon));
 }
 
 /// Links the comment to an object or a point. Such a comment always gets a picture, for people who can't open
@@ -164,16 +173,19 @@ bool CommentsHandler::addLink(Call& call, PendingPost& post) {
 }
 
 void CommentsHandler::postAfterSave(const PendingPost& post) {
+    bool isCancelled = false;
     if (post.document && needsSave(*post.document.get())) {
         reportPostingProxyStatus(post.requestToken, eSavingDocument);
-        saveCloudDocument(*post.document.get());
+        isCancelled = !saveCloudDocument(*post.document.get());
     }
     // If the save has failed, the comment isn't posted: it would refer to changes that the previous version
     // doesn't have.
-    if (post.document && !isUnsaved(*post.document.get()))
+    if (post.document && !needsSave(*post.document.get()))
         postNow(post);
+    else if (isCancelled)
+        reportPostingProxyStatus(post.requestToken, eCancelled);
     else
-        reportPostingProxyStatus(post.requestToken, eFailed, notSaved());
+        reportPostingProxyStatus(post.requestToken, eFailed, notSaved(post.urn));
 }
 
 void CommentsHandler::postNow(const PendingPost& post) {
@@ -189,7 +201,7 @@ void CommentsHandler::postNow(const PendingPost& post) {
     if (file)
         postAfterUpload(post, *file);
     else
-        reportPostingProxyStatus(post.requestToken, eFailed, notSaved());
+        reportPostingProxyStatus(post.requestToken, eFailed, notSaved(post.urn));
 }
 
 void CommentsHandler::postAfterUpload(const PendingPost& post, const Ks::CloudService::CloudFile& file) {
@@ -206,7 +218,7 @@ void CommentsHandler::waitForUpload(const PendingPost& post, const HString& urn)
     uploadWaiters_[urn].push_back(post);
     Ks::Application::get()->tasks()->add(Ks::LambdaTask::make([this, urn] {
         if (isStuck(urn))
-            failWaitingPosts(urn, notSaved());
+            failWaitingPosts(urn, notSaved(urn));
         return !uploadWaiters_.contains(urn);
     }));
 }
@@ -240,9 +252,10 @@ void CommentsHandler::reportPostingProxyStatus(const HString& token, ProxyStatus
                    {"UploadingCloudDocument", "CommmentsPostStatusUploadingDocument", "Uploading..."},
                    {"Posting", "CommmentsPostStatusPosting", "Posting..."},
                    {"Failed", "CommmentsPostStatusFailed", "Failed"},
+                   {"Cancelled", "CommmentsPostStatusCancelled", "Cancelled"},
                    {"Posted", "CommmentsPostStatusPosted", "Posted"}};
-    if (status == eFailed)
-        endPost(token);
+    if (status == eFailed || status == eCancelled)
+        endPost(token, false);
     const JSONNode json;
     json["requestToken"] = token;
     json["statusType"] = reports[status].type;

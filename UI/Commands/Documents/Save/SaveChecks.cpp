@@ -63,16 +63,14 @@ std::vector<const Ks::Document*> unsavableComponents(const Ks::Document* documen
 /// The design is saved without the changes of components that can't be saved now. A user is told of them. An
 /// automated run fails instead, since nobody reads its notices.
 bool checkComponents(const Ks::Document* document, Ks::Status& status) {
-    Ks::IString components;
-    for (const Ks::Document* component : unsavableComponents(document)) {
-        if (ScriptedAnswers::get()->automated())
-            return refuse(component, status, "READ_ONLY");
-        components += leftOutLine(component);
-    }
-    if (!components.empty())
-        notify(L"docutils_leftout",
-               localizedString("ComponentsLeftOut", "<b>%1%</b> will be saved without your changes to:%2%",
-                               shownName(document), components));
+    const auto components = unsavableComponents(document);
+    if (components.empty())
+        return true;
+    if (ScriptedAnswers::get()->automated())
+        return refuse(components.front(), status, "READ_ONLY");
+    notify(L"docutils_leftout",
+           localizedString("ComponentsLeftOut", "<b>%1%</b> will be saved without your changes to:%2%",
+                           shownName(document), leftOutComponents(document)));
     return true;
 }
 
@@ -107,6 +105,13 @@ Ks::IString lockedText(const Ks::Document* document) {
         "DesignLocked",
         "<b>%1%</b> is locked. Until it is unlocked, you can keep your changes with Save As only.",
         shownName(document));
+}
+
+Ks::IString leftOutComponents(const Ks::Document* document) {
+    Ks::IString lines;
+    for (const Ks::Document* component : unsavableComponents(document))
+        lines += leftOutLine(component);
+    return lines;
 }
 
 Ks::IString whyPlaceIsClosed(const Ks::DesignState& state) {
@@ -172,9 +177,7 @@ void tellWhySaveIsDisabled(const Ks::Document* document) {
     if (tellWhyUnsavable(document))
         return;
     constexpr const wchar_t* key = L"docutils_unsavable";
-    Ks::IString components;
-    for (const Ks::Document* component : unsavableComponents(document))
-        components += leftOutLine(component);
+    const Ks::IString components = leftOutComponents(document);
     if (!components.empty())
         notify(key, localizedString("ComponentsNotSavable",
                                     "Your changes to components of <b>%1%</b> can't be saved now:%2%",
