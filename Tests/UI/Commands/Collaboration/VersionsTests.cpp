@@ -1383,6 +1383,14 @@ TEST_F(Versions, AComponentWhoseSaveWaitsForItsUploadCanShowTheVersionBefore) {
     EXPECT_EQ(bodies(bracket), 6);
     startChooser();
     EXPECT_FALSE(commit()) << "the frame shows this version now";
+    assembly->transactionMgr()->undo();
+    EXPECT_EQ(insertedBodies(assembly), 6);
+    selectInserted();
+    start(L"ShowComponentHistoryCmd");
+    Tests::PageDriver page(ShowHistoryController::get()->webBrowser());
+    page.expect("texts('.item .badge')", "Latest");
+    say("choose_commit", "{\"fileUrn\": \"" + urn(5) + "\"}");
+    EXPECT_EQ(insertedBodies(assembly), 5);
 
     store->startUploadThreads();
     const HString frame = save(assembly);

@@ -3,8 +3,11 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -198,17 +201,28 @@ Ks::HString ShowHistoryController::selectedDesignUrn() const {
     return request_.selectedDocument ? Ks::ToHString(request_.selectedDocument->url()) : Ks::HString();
 }
 
+bool ShowHistoryController::showsWaitingSave() const {
+    const Ks::Document* const document = request_.selectedDocument.get();
+    return document && request_.appType == appTypeChooseCommit &&
+           Ks::CloudService::CloudFileStore::get()->isSaveQueued(Ks::ToHString(document->lineageId())) &&
+           !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(document->path()));
+}
+
 void ShowHistoryController::onGetInputData(const Ks::JSONNode& json) {
     Ks::Document* const document = request_.selectedDocument.get();
     const Ks::HString version = selectedDesignUrn();
     const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(version);
     addCommonInputData(json, version);
     json["appType"] = request_.appType;
+    const bool isWaiting = showsWaitingSave();
+    if (isWaiting)
+        json["inUseRowKey"] = "none";
     if (!isBrightwaterOptInEnabledHub())
         return;
 
     const bool isAtTip = !file || file->tipVersionUrn() == version;
-    json["inUseRowKey"] = isAtTip ? Ks::HString() : History::getMaterializedTime(version);
+    if (!isWaiting)
+        json["inUseRowKey"] = isAtTip ? Ks::HString() : History::getMaterializedTime(version);
     json["documentName"] = document ? document->displayName() : Ks::IString();
     json["fileType"] = file ? file->extension() : "";
     json["userPermissionType"] = file && !file->isReadOnly() ? "Edit" : "Read";
@@ -271,7 +285,7 @@ bool ShowHistoryController::hasSelectedValidCommit() const {
     if (selectedCommit_.urn.empty() || request_.isInternalComponent || request_.isGrandXrefDocument ||
         (isChoice && activeAction_ == chooseEntry && request_.isParentDocumentReadOnly))
         return false;
-    if (selectedCommit_.urn != selectedDesignUrn())
+    if (selectedCommit_.urn != selectedDesignUrn() || showsWaitingSave())
         return true;
     // The tab shows the same version, but with the components as they were at another time.
     const Ks::HString tabTime = Ks::DocumentMgr::get()->documentTimestamp(request_.selectedDocument.get());
