@@ -687,7 +687,7 @@ TEST_F(AssemblyWithComponent, TellsOfItsReservationOnceWhateverItsName) {
     EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
 }
 
-TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
+TEST_F(AssemblyWithComponent, TellsWhyWhatIsBeingEditedInPlaceCanNotBeSaved) {
     activate(rack);
     Status status;
     EIPMgr::get()->startEditInPlace(rack, ObjectPath(componentOf(rack)), status);
@@ -695,6 +695,15 @@ TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
     Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
     ASSERT_TRUE(notice(L"designUsedByOthers"));
     EXPECT_THAT(ToHString(notice(L"designUsedByOthers")->message), HasSubstr(pinName));
+    colleague("release");
+    Tests::waitUntil([] { return !notice(L"designUsedByOthers"); });
+    EXPECT_FALSE(notice(L"designUsedByOthers"));
+    colleague("folderRole reader");
+    Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
+    ASSERT_TRUE(notice(L"designUsedByOthers"));
+    EXPECT_THAT(ToHString(notice(L"designUsedByOthers")->message), HasSubstr("can only read it"));
+    colleague("folderRole editor");
+    colleague("reserve");
     EIPMgr::get()->endEditInPlace(rack);
     EXPECT_FALSE(notice(L"designUsedByOthers"));
 
