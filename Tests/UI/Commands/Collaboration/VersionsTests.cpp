@@ -516,6 +516,7 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(shownVersion(assembly), urn(6));
     EXPECT_TRUE(assembly->isDirty());
+    EXPECT_FALSE(assembly->transactionMgr()->canUndo()) << "Undo would change nothing that the user can see";
 
     choose(2);
     run("Commands.Start XRefsBUComputeCmd");
