@@ -31,13 +31,11 @@ Status store(const HString& versionUrn, const HString& name, const HString& desc
     if (plain.empty())
         return StatusCode::makeError(worded("NoName", "Enter a name."), "INVALID_NAME");
     return service().atomically([&]() -> Status {
-        if (MilestoneDataCache::isMilestoneversionUrn(versionUrn) == exists)
-            return service().setMilestone(versionUrn, plain, description);
-        return StatusCode::makeError(
-            exists ? worded("NoMilestone", "This version is no milestone.", "This change is no version.")
-                   : worded("MilestoneExists",
-                            "This version is a milestone already. You can rename it in the history.",
-                            "This change is a version already. You can rename it in the history."));
+        if (exists && !MilestoneDataCache::isMilestoneversionUrn(versionUrn))
+            return StatusCode::makeError(
+                worded("NoMilestone", "This version is no milestone.", "This change is no version."));
+        const Status status = exists ? Status() : MilestoneDataCache::checkIsNoMilestone(versionUrn);
+        return status.isError() ? status : service().setMilestone(versionUrn, plain, description);
     });
 }
 
@@ -85,6 +83,14 @@ std::vector<Store::Version> MilestoneDataCache::getAllMilestoneVersions(const HS
 
 bool MilestoneDataCache::isMilestoneversionUrn(const HString& versionUrn) {
     return !service().version(versionUrn).value_or(Store::Version()).milestone.empty();
+}
+
+Status MilestoneDataCache::checkIsNoMilestone(const HString& versionUrn) {
+    if (!isMilestoneversionUrn(versionUrn))
+        return {};
+    return StatusCode::makeError(
+        worded("MilestoneExists", "This version is a milestone already. You can rename it in the history.",
+               "This change is a version already. You can rename it in the history."));
 }
 
 Status MilestoneService::createMilestone(const HString& name, const HString& description,

@@ -21,6 +21,8 @@ namespace MilestoneDataCache {
 /// The newest milestone comes first.
 std::vector<Store::Version> getAllMilestoneVersions(const HString& lineageUrn);
 bool isMilestoneversionUrn(const HString& versionUrn);
+/// Returns an error for users if the version is a milestone already.
+Status checkIsNoMilestone(const HString& versionUrn);
 }  // namespace MilestoneDataCache
 
 /// Both functions wait for the service, while the window stays responsive.

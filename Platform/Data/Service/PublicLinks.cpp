@@ -308,8 +308,15 @@ void manage(const Request& request, Response& response) {
     if (const Status status = service().answer("shares"); status.isError())
         return refuse(response, 503, "UNAVAILABLE", status.toString());
     const JSONNode wanted(request.body);
-    const auto item = service().item(lineageOfVersion(
-        wanted["versionUrn"].asHString(Base64::decodeURLSafeBase64(request.get_param_value("versionUrn")))));
+    const HString lineage = lineageOfVersion(
+        wanted["versionUrn"].asHString(Base64::decodeURLSafeBase64(request.get_param_value("versionUrn"))));
+    const auto item = service().item(lineage);
+    if (const DesignState state = DesignStates::inService(lineage);
+        state.isMissing() && !state.isHelpedBy(DesignState::Remedy::requestAccess))
+        return refuse(response, 403, "MISSING",
+                      StringTable::getLocalizedString("LocalService", "ShareMissing",
+                                                      "This file can't be shared now.") +
+                          L" " + state.reason());
     if (!item || !mayShare(*item))
         return refuse(response, 403, "MESSAGE_SHARING_NOT_AUTHORISED");
     if (isSwitchedOff(*item))

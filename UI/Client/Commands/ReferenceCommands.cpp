@@ -476,16 +476,11 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     }
     if (!hasTab(&document))
         return anyNews;
-    // Begun after the downloads, since the user's own changes during them are separate steps.
-    Ks::TransactionScope step(document.transactionMgr(), text("UpdateReferences", "Update References"));
-    for (const auto& link : newest) {
-        if (document.linkMgr()->linkInfo(link->name()))
-            document.linkMgr()->addLink(link);
-    }
-    step.commit();
+    // Not a step for Undo, since the content of the components doesn't belong to this design's history.
+    for (const auto& link : newest)
+        document.linkMgr()->updateLink(link->name(), link->toPath(), link->linkType());
     if (Ks::LongWork::wasCancelled(status))
         return anyNews;
-    // Not a part of the step, since the content of the components doesn't belong to this design's history.
     return Ks::EarlierVersions::renewComponents(document, status, done) || anyNews;
 }
 

@@ -204,6 +204,10 @@ TEST_F(Sharing, WhoMayNotShareIsToldSo) {
               "Enter a password for the link.");
     EXPECT_TRUE(isOffered(L"SimpleSharingPublicLinkCommand"));
 
+    run("Store.Colleague trash \"Bracket <b>\"");
+    EXPECT_THAT(ask("getPublicLinkStatus", bracket)["error_reason"].asHString(),
+                HasSubstr("It is in the trash. Restore it"));
+    ASSERT_TRUE(service.trashItem(lineage, false).isOk());
     run("Store.Colleague role \"Bracket <b>\" reader");
     Tests::waitUntil([] { return !isOffered(L"SimpleSharingPublicLinkCommand"); });
     run("KuCommands.SimpleSharingPublicLinkCmd");

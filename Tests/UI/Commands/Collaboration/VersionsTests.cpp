@@ -516,6 +516,7 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(shownVersion(assembly), urn(6));
     EXPECT_TRUE(assembly->isDirty());
+    EXPECT_FALSE(assembly->transactionMgr()->canUndo()) << "Undo would change nothing that the user can see";
 
     choose(2);
     run("Commands.Start XRefsBUComputeCmd");
@@ -1537,9 +1538,9 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     start(L"CreateVersionCommand");
     told("Bracket: Version 1");
     EXPECT_EQ(milestone(5), "Version 1");
-    click({L"SaveButton"});
-    start(L"CreateVersionCommand");
-    told("is a version already");
+    // No dialog that asks for a name, since nothing could be done with it.
+    EXPECT_THAT(ToHString(start(L"CreateVersionCommand").toString()),
+                testing::HasSubstr("is a version already"));
 
     addBody(bracket, L"Lug", 3);
     answerWithName(L"With lug");
@@ -1562,7 +1563,7 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
 
     // A colleague saves a version while the user enters the name. The name must not be given to that version.
     // Each click waits until its button exists, so "hasSaved" delays the click on Save until then.
-    activate(bracket);
+    addVersion(bracket);
     Application::get()->tasks()->add(LambdaTask::make([] {
         QWidget* const question = QApplication::activeModalWidget();
         if (!question)
@@ -1575,7 +1576,7 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     }));
     click({L"hasSaved", L"SaveButton"});
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
-    EXPECT_EQ(milestone(8), "");
+    EXPECT_EQ(milestone(9), "");
 
     run("Store.Answers 503 0 PIMGQLXS");
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());

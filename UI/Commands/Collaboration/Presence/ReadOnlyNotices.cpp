@@ -205,7 +205,7 @@ private:
             return {Ks::DesignState::locked, {}, newerVersion};
         if (document->isReadOnly(ROType::reserved))
             return {Ks::DesignState::reserved, state.holder, newerVersion};
-        if (state.isMissing())
+        if (state.isMissing() || !overtaken)
             return {state.main()};
         return {Ks::DesignState::newerVersion, {}, state.latestVersion};
     }
@@ -230,6 +230,8 @@ private:
         }
         // The commands below work on the active design, so the link first opens the component in a tab.
         if (document == editedInPlace()) {
+            if (state.isMissing())
+                return;  // it can't be opened
             notice.linkText = CyclonOpenAttachmentCmdDef::info()->name();
             notice.linkAction = [lineage = document->lineageId()] {
                 auto context = CommandContext::activeContext(CommandContext::programCode);
@@ -259,6 +261,13 @@ private:
         const bool isOvertaken = document && !isInPlace && Ks::EarlierVersions::isOutdated(*document);
         if (document)
             notice.message = whatOthersDo(document, state, isOvertaken);
+        // The banner above the canvas is about the outer design.
+        if (isInPlace && notice.message.empty() && document->isReadOnly())
+            notice.message = L"<b>" + shownName(document) + L"</b>: " + state.reason() +
+                             (state.isMissing()
+                                  ? Ks::IString()
+                                  : L" " + localizedString("KeepChangesInPlace",
+                                                           "To keep your changes, open it and use Save As."));
         const bool isNeeded = !notice.message.empty();
         if (isNeeded)
             addLink(notice, document, state, isOvertaken);

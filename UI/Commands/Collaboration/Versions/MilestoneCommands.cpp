@@ -336,13 +336,15 @@ private:
         if (!prepare(status))
             return;
         const int latest = latestVersion();
+        if (!changedDesign())
+            status += Ks::MilestoneDataCache::checkIsNoMilestone(Ks::Store::versionId(lineage_, latest));
+        if (status.isError())
+            return;
         if (!askForName(context, int(Ks::MilestoneDataCache::getAllMilestoneVersions(lineage_).size()),
                         status))
             return addAnalyticsReport(CreateVersionStatus::cancelled);
         const IString name = context.argumentAsString("milestoneName");
-        Ks::Document* const document = openDesign();
-        if (document && context.commandAccessPoint() != CommandContext::programCode &&
-            CyclonSaveCmdDef::hasChanges(document))
+        if (Ks::Document* const document = changedDesign())
             status = saveWithVersion(document, name);
         else if (latestVersion() == latest)
             Ks::VersionPluginsService::createVersionAsync(lineage_, Ks::ToHString(name));
@@ -397,6 +399,15 @@ private:
                 return document;
         }
         return nullptr;
+    }
+
+    /// Returns the open design if its changes have to be saved for the version, otherwise null.
+    Ks::Document* changedDesign() const {
+        Ks::Document* const document = openDesign();
+        return document && commandContext().commandAccessPoint() != CommandContext::programCode &&
+                       CyclonSaveCmdDef::hasChanges(document)
+                   ? document
+                   : nullptr;
     }
 
     Ks::Status saveWithVersion(Ks::Document* document, const IString& name) const {

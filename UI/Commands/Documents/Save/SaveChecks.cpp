@@ -42,10 +42,21 @@ bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) 
     return false;
 }
 
-/// A line for a component that can't be saved, which says why.
-Ks::IString leftOutLine(const Ks::Document* component) {
-    return L"<br><b>" + shownName(component) + L"</b>: " +
-           Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(*component).reason());
+/// Lists components that can't be saved, with the reasons, and says how the user can keep their changes. Save
+/// As of their assembly leaves these out.
+Ks::IString listOfUnsaved(const std::vector<const Ks::Document*>& components) {
+    Ks::IString list;
+    bool canBeOpened = false;
+    for (const Ks::Document* component : components) {
+        const Ks::DesignState state = Ks::DesignStates::get()->of(*component);
+        list += L"<br><b>" + shownName(component) + L"</b>: " + Ks::Strings::sanitizeName(state.reason());
+        canBeOpened |= !state.isMissing();
+    }
+    if (canBeOpened)
+        list += L"<br>" + localizedString("KeepComponentChanges",
+                                          "To keep changes of a component, open it in its own tab and use "
+                                          "Save As there.");
+    return list;
 }
 
 /// The changed components that can't be saved now.
@@ -72,6 +83,17 @@ bool checkComponents(const Ks::Document* document, Ks::Status& status) {
            localizedString("ComponentsLeftOut", "<b>%1%</b> will be saved without your changes to:%2%",
                            shownName(document), leftOutComponents(document)));
     return true;
+}
+
+/// Tells the user which changed components can't be saved. Returns false if there are none.
+bool tellUnsavableComponents(const Ks::Document* document) {
+    const Ks::IString components = leftOutComponents(document);
+    if (!components.empty())
+        notify(L"docutils_components",
+               localizedString("ComponentsNotSavable",
+                               "Your changes to components of <b>%1%</b> can't be saved now:%2%",
+                               shownName(document), components));
+    return !components.empty();
 }
 
 bool passesNewerVersion(const Ks::Document* document) {
@@ -108,10 +130,7 @@ Ks::IString lockedText(const Ks::Document* document) {
 }
 
 Ks::IString leftOutComponents(const Ks::Document* document) {
-    Ks::IString lines;
-    for (const Ks::Document* component : unsavableComponents(document))
-        lines += leftOutLine(component);
-    return lines;
+    return listOfUnsaved(unsavableComponents(document));
 }
 
 Ks::IString whyPlaceIsClosed(const Ks::DesignState& state) {
@@ -131,6 +150,9 @@ Ks::IString whyPlaceIsClosed(const Ks::DesignState& state) {
 }
 
 bool tellWhyUnsavable(const Ks::Document* document) {
+    // If only components have changes, Save As of the design itself would keep nothing.
+    if (document->isReadOnly() && tellUnsavableComponents(document) && !document->isDirty())
+        return true;
     constexpr const wchar_t* key = L"docutils_unsavable";
     const Ks::IString closed = whyPlaceIsClosed(Ks::DesignStates::get()->of(*document));
     if (CyclonSaveAsCmdDef::isCopiedInstead(const_cast<Ks::Document*>(document)))
@@ -174,23 +196,21 @@ bool tellWhyUnsavable(const Ks::Document* document) {
 }
 
 void tellWhySaveIsDisabled(const Ks::Document* document) {
-    if (tellWhyUnsavable(document))
-        return;
-    constexpr const wchar_t* key = L"docutils_unsavable";
-    const Ks::IString components = leftOutComponents(document);
-    if (!components.empty())
-        notify(key, localizedString("ComponentsNotSavable",
-                                    "Your changes to components of <b>%1%</b> can't be saved now:%2%",
-                                    shownName(document), components));
-    else if (Ks::Utility::isPlainFile(*document) && document->isDirty())
-        notify(key, localizedString("LocalFileNotSaved",
-                                    "<b>%1%</b> is a file on this computer. To keep your changes, use Save "
-                                    "As, or put the design into a project with Save Here in the data panel.",
-                                    shownName(document)));
+    if (!tellWhyUnsavable(document) && !tellUnsavableComponents(document) &&
+        Ks::Utility::isPlainFile(*document) && document->isDirty())
+        notify(L"docutils_unsavable",
+               localizedString("LocalFileNotSaved",
+                               "<b>%1%</b> is a file on this computer. To keep your changes, use Save As, or "
+                               "put the design into a project with Save Here in the data panel.",
+                               shownName(document)));
 }
 
 bool checkSavable(const Ks::Document* document, Ks::Status& status) {
-    return !tellWhyUnsavable(document) || refuse(document, status, "READ_ONLY");
+    if (!tellWhyUnsavable(document))
+        return true;
+    const auto components = unsavableComponents(document);
+    return refuse(document->isDirty() || components.empty() ? document : components.front(), status,
+                  "READ_ONLY");
 }
 
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
@@ -216,20 +236,20 @@ bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status
 bool checkNothingElseLeftOut(Ks::Document* document, const Ks::Utility::UnsavableDocuments& known) {
     Ks::Utility::UnsavableDocuments unsavable;
     Ks::Utility::getSavableDocuments(document, unsavable);
-    Ks::IString components;
+    std::vector<const Ks::Document*> components;
     for (const auto& [component, reason] : unsavable) {
         const bool isKnown =
             std::ranges::any_of(known, [&](const auto& each) { return each.first == component; });
         // Components with a tab of their own stay open, so their changes are not lost.
         if (!isKnown && component->openedForReference())
-            components += leftOutLine(component);
+            components.push_back(component);
     }
     if (!components.empty())
         notify(L"docutils_leftout",
                localizedString("StaysOpenForComponents",
                                "<b>%1%</b> stays open, because your changes to these components could not be "
                                "saved:%2%",
-                               shownName(document), components));
+                               shownName(document), listOfUnsaved(components)));
     return components.empty();
 }
 

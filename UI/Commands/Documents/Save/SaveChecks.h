@@ -32,7 +32,8 @@ Ks::IString lockedText(const Ks::Document* document);
 /// Returns why nobody can save to the design's place any more, such as "The project was deleted". Empty if
 /// only this user can't save there.
 Ks::IString whyPlaceIsClosed(const Ks::DesignState& state);
-/// Returns a line of rich text for each changed component that can't be saved now, which says why.
+/// Lists the changed components that can't be saved now, with the reasons and what helps, as rich text. Empty
+/// if there are none.
 Ks::IString leftOutComponents(const Ks::Document* document);
 /// If the design is read-only, tells the user why it can't be saved where it is and what to do, and returns
 /// true.

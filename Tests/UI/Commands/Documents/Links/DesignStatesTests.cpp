@@ -602,8 +602,18 @@ TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
     EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr(pinName));
     Ku::ShortcutEvent save("Ctrl+S");
     Ku::ShortcutEventSource::get()->fireUnavailable(save);
-    ASSERT_TRUE(notice(L"docutils_unsavable"));
-    EXPECT_THAT(ToHString(notice(L"docutils_unsavable")->message), HasSubstr(pinName));
+    ASSERT_TRUE(notice(L"docutils_components"));
+    EXPECT_THAT(ToHString(notice(L"docutils_components")->message), HasSubstr(pinName));
+    NotificationStore::get()->deleteNotification(notice(L"docutils_components")->id);
+    const HString roleInAssembly = "Store.Colleague role \"" + ToHString(rack->documentName()) + "\" ";
+    run(roleInAssembly + "reader");
+    Tests::waitUntil([this] { return rack->isReadOnly(); });
+    Ku::ShortcutEventSource::get()->fireUnavailable(save);
+    EXPECT_TRUE(notice(L"docutils_components"));
+    EXPECT_FALSE(notice(L"docutils_unsavable")) << "Save As of the assembly wouldn't keep the changes";
+    run(roleInAssembly + "administrator");
+    colleague("folderRole reader");
+    Tests::waitUntil([this] { return !rack->isReadOnly(); });
     HString question;
     const Meanwhile read([&](const Ku::MessageBox& box) { question = ToHString(box.text()); });
     EXPECT_EQ(close(L"Save"), IDocMgmtHandler::keepOpen) << "nothing can be saved, so Save isn't offered";
@@ -698,7 +708,7 @@ TEST_F(AssemblyWithComponent, TellsOfItsReservationOnceWhateverItsName) {
     EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
 }
 
-TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
+TEST_F(AssemblyWithComponent, TellsWhyWhatIsBeingEditedInPlaceCanNotBeSaved) {
     activate(rack);
     Status status;
     EIPMgr::get()->startEditInPlace(rack, ObjectPath(componentOf(rack)), status);
@@ -706,6 +716,15 @@ TEST_F(AssemblyWithComponent, TellsWhoHasReservedWhatIsBeingEditedInPlace) {
     Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
     ASSERT_TRUE(notice(L"designUsedByOthers"));
     EXPECT_THAT(ToHString(notice(L"designUsedByOthers")->message), HasSubstr(pinName));
+    colleague("release");
+    Tests::waitUntil([] { return !notice(L"designUsedByOthers"); });
+    EXPECT_FALSE(notice(L"designUsedByOthers"));
+    colleague("folderRole reader");
+    Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
+    ASSERT_TRUE(notice(L"designUsedByOthers"));
+    EXPECT_THAT(ToHString(notice(L"designUsedByOthers")->message), HasSubstr("can only read it"));
+    colleague("folderRole editor");
+    colleague("reserve");
     EIPMgr::get()->endEditInPlace(rack);
     EXPECT_FALSE(notice(L"designUsedByOthers"));
 
