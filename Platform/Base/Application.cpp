@@ -64,10 +64,6 @@ Services::ApplicationEditionService* Application::service() const {
     return Services::ApplicationEditionService::get();
 }
 
-Tasks* Application::tasks(int index) {
-    return index == 0 ? &quick_ : &main_;
-}
-
 void Application::exit() {
     if (!exiting_.exchange(true))
         OperationContext::startOperation(OperationContext::eApplicationClosing, L"The main loop ends");
@@ -94,7 +90,7 @@ void Application::start() {
 }
 
 void Application::dropPending() {
-    for (Tasks* queue : {&main_, &quick_, &idle_})
+    for (Tasks* queue : {&main_, &urgent_, &idle_})
         queue->clear();
     DelayedEventMgr::get()->removeEventsInReverseOrder([](const Event&) { return true; });
 }
@@ -121,7 +117,7 @@ void Application::wake() {
 /// Returns false when the time ran out before everything was done.
 static bool runQueues(Application& application, std::chrono::milliseconds patience) {
     const auto until = Tasks::Clock::now() + patience;
-    return DelayedEventMgr::get()->fireEvents(until) && application.tasks(0)->executeAll(until) &&
+    return DelayedEventMgr::get()->fireEvents(until) && application.urgentTasks()->executeAll(until) &&
            application.tasks()->executeAll(until);
 }
 
@@ -136,11 +132,11 @@ void Application::turn() {
         return;
     // A task may open a dialog and wait for it. The timer then runs the other tasks from the dialog's event
     // loop.
-    if (pump_ && (quick_.nextDue() == 0 || main_.nextDue() == 0))
+    if (pump_ && (urgent_.nextDue() == 0 || main_.nextDue() == 0))
         pump_->schedule(0);
     const bool isComplete = runQueues(*this, std::chrono::milliseconds(10));
     const auto now = Tasks::Clock::now();
-    if (isComplete && quick_.nextDue() != 0 && main_.nextDue() != 0 && now >= nextIdleTask_) {
+    if (isComplete && urgent_.nextDue() != 0 && main_.nextDue() != 0 && now >= nextIdleTask_) {
         idle_.executeOne();
         // Pages need many rounds of the event loop, so a long task is followed by a pause.
         const auto end = Tasks::Clock::now();
@@ -148,7 +144,7 @@ void Application::turn() {
     }
     if (!pump_)
         return;
-    for (const Tasks* queue : {&main_, &quick_})
+    for (const Tasks* queue : {&main_, &urgent_})
         pump_->schedule(queue->nextDue());
     if (const int due = idle_.nextDue(); due >= 0) {
         const auto pause = nextIdleTask_ - Tasks::Clock::now();

@@ -22,9 +22,8 @@ public:
 
     /// The queue for most tasks, such as those for documents, dialogs and the session.
     Tasks* tasks() { return &main_; }
-    /// With index 0, returns the queue for urgent tasks, such as events for pages. It runs before the main
-    /// queue, which is returned for any other index.
-    Tasks* tasks(int index);
+    /// The queue for urgent tasks, such as events for pages. It runs before the main queue.
+    Tasks* urgentTasks() { return &urgent_; }
     /// The queue for tasks that run when nothing else is waiting.
     Tasks* idleTasks() { return &idle_; }
     void addIdleTask(Task* task) { idle_.add(task); }
@@ -55,7 +54,7 @@ private:
     void turn();
 
     Tasks main_;
-    Tasks quick_;
+    Tasks urgent_;
     Tasks idle_;
     Tasks::Clock::time_point nextIdleTask_;
     std::optional<std::vector<std::string>> restartArguments_;

@@ -73,7 +73,7 @@ bool LocalSite::show(const QUrl& address, const QString& host) {
         return false;
     // `show` is called later, by a task: it may close the page with the clicked link, whose handler is still
     // running now.
-    Application::get()->tasks(0)->add([show = site->second, address] { show(address); }, "LocalSite");
+    Application::get()->urgentTasks()->add([show = site->second, address] { show(address); }, "LocalSite");
     return true;
 }
 

@@ -94,7 +94,7 @@ TextCommandResult TranscriptMgr::runStep(const IString& line) {
     TextCommandResult result = commands->executeCommand(line);
     constexpr int patience = 10000;
     waitUnlessClosing(
-        [&] { return application->tasks()->nextDue() != 0 && application->tasks(0)->nextDue() != 0; },
+        [&] { return application->tasks()->nextDue() != 0 && application->urgentTasks()->nextDue() != 0; },
         patience);
     const IString late = commands->takeFailure();
     if (!outer.empty())

@@ -59,7 +59,7 @@ struct Job {
 
 void announce(const Job& job, const char* type = nullptr) {
     // All threads use the same queue, so that events arrive in the order of the changes.
-    Application::get()->tasks(0)->add(
+    Application::get()->urgentTasks()->add(
         [event = BatchRenderJobUpdateEvent(type            ? type
                                            : job.isLocal() ? "Render"
                                                            : "CloudRender",

@@ -66,7 +66,7 @@ public:
 
 private:
     void start() {
-        Ks::Application::get()->tasks(0)->add([this] {
+        Ks::Application::get()->urgentTasks()->add([this] {
             const auto* manager = CommandMgr::getActiveCommandManager(-1);
             const CommandContext context(CommandContext::programCode, manager->assetSession());
             const auto* session = context.assetSession();

@@ -164,7 +164,7 @@ void CommandMgr::end(CommandBase& command, CommandBase::ETerminationReason reaso
     CommandEventSource::get()->firePostEnd(event);
     CommandEventSource::get()->fireEnd(event);
     // Destroyed later, since one of its handlers may be running.
-    Ks::Application::get()->tasks(0)->add([alive] {}, "release command");
+    Ks::Application::get()->urgentTasks()->add([alive] {}, "release command");
     if (CommandBase* next = activeCommand(); next && !next->isEnded() && !resting_)
         activate(*next, true);
     else if (stack_.empty())

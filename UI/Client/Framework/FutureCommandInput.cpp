@@ -15,7 +15,7 @@ void FutureCommandInput::showText(const Ks::IString& text, bool withRemoveButton
 void FutureCommandInput::launchThreadToAssignFutureValue(std::function<FutureValue()> computation) {
     const Ks::PassiveRef<FutureCommandInput> waiting(this);
     Ks::ThreadPool::sharedThreadPool()->push([waiting, computation = std::move(computation)] {
-        Ks::Application::get()->tasks(0)->add([waiting, future = computation()] {
+        Ks::Application::get()->urgentTasks()->add([waiting, future = computation()] {
             FutureCommandInput* const input = waiting.get();
             if (input && input->commandInputSet() && !input->commandInputSet()->command()->isEnded())
                 input->onFutureValueAssigned(future);

@@ -118,7 +118,7 @@ void PagePort::received(int number) {
 
 void PagePort::call(int number, const QString& message, const QString& arguments) {
     // Delayed, since the handler may close the page, which is not allowed during a call of the page.
-    Ks::Application::get()->tasks(0)->add(
+    Ks::Application::get()->urgentTasks()->add(
         [port = QPointer(this), number, message, arguments] {
             if (!port)
                 return;
@@ -140,7 +140,7 @@ void PagePort::answer(int number, const QString& text) {
     const auto found = owner_->asked_.find(number);
     if (found == owner_->asked_.end())
         return;
-    Ks::Application::get()->tasks(0)->add(
+    Ks::Application::get()->urgentTasks()->add(
         [callback = std::move(found->second), text = text.toStdWString()] { callback(text); }, "PageAnswer");
     owner_->asked_.erase(found);
 }

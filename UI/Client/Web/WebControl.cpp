@@ -94,7 +94,7 @@ void WebControl::reparent(QWidget* parent) {
 WebControlFactory::WebControlFactory() {
     factories().push_back(this);
     // Delayed until the factory is complete, since layouts will call it.
-    Ks::Application::get()->tasks(0)->add(
+    Ks::Application::get()->urgentTasks()->add(
         [this] {
             if (!lives(this))
                 return;
@@ -148,7 +148,7 @@ private:
     void fillLater() {
         if (std::exchange(waiting_, true))
             return;
-        Ks::Application::get()->tasks(0)->add(
+        Ks::Application::get()->urgentTasks()->add(
             [this] {
                 waiting_ = false;
                 for (const auto& workspace : WorkspaceMgr::get()->workspaces())

@@ -11,7 +11,7 @@ void showWarning(const Ks::JSONNode& json) {
     if (!json.isObject() || json["unittest"].asHString() == "true")
         return;
     // Delayed, so that the page gets its answer before the message box opens.
-    Ks::Application::get()->tasks(0)->add(
+    Ks::Application::get()->urgentTasks()->add(
         [json] {
             MessageBox::warning(Ks::Strings::sanitizeName(json["text"].asIString()),
                                 json["title"].asIString());

@@ -30,13 +30,13 @@ SendJavascriptEventTask::SendJavascriptEventTask(JavaScriptObject* target, const
 void SendJavascriptEventTask::sendJSAggEvent(JavaScriptObject* target, const Ks::HString& event,
                                              const Ks::HString& payload) {
     if (target)
-        Ks::Application::get()->tasks(0)->add(
+        Ks::Application::get()->urgentTasks()->add(
             new SendJavascriptEventTask(target, "AGG_EVENT", envelope(event, payload)));
 }
 
 void SendJavascriptEventTask::sendJSAggEvent(Target target, const Ks::HString& event,
                                              const Ks::HString& payload) {
-    Ks::Application::get()->tasks(0)->add(
+    Ks::Application::get()->urgentTasks()->add(
         new SendJavascriptEventTask(std::move(target), "AGG_EVENT", envelope(event, payload)));
 }
 

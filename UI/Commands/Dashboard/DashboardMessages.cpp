@@ -268,7 +268,7 @@ void warnOnFailure(const Ks::Status& status) {
 
 template <class Task>
 void queue(Arguments arguments) {
-    Ks::Application::get()->tasks(0)->add(new Task(arguments));
+    Ks::Application::get()->urgentTasks()->add(new Task(arguments));
 }
 
 }  // namespace

@@ -31,7 +31,7 @@ JSONNode member(const char* name, const Value& value) {
 
 void sendLater(JavaScriptObject* page, const HString& event, const HString& json) {
     if (page)
-        Ks::Application::get()->tasks(0)->add(new SendJavascriptEventTask(page, event, json));
+        Ks::Application::get()->urgentTasks()->add(new SendJavascriptEventTask(page, event, json));
 }
 
 }  // namespace

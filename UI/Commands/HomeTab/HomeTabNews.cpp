@@ -77,7 +77,7 @@ HomeTabNews::HomeTabNews(HomeTabPage& page) : page_(page) {
 
 void HomeTabNews::executeJavascriptEvent(const Ks::HString& commandId, const Ks::JSONRef& json) {
     if (JavaScriptObject* const target = page_.jsObject())
-        Ks::Application::get()->tasks(0)->add(
+        Ks::Application::get()->urgentTasks()->add(
             new SendJavascriptEventTask(target, commandId, json.stringify()));
 }
 

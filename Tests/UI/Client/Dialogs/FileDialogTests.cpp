@@ -17,7 +17,7 @@ TEST(FileDialog, NamesThatHoldADotGetTheirEnding) {
     const auto folder = Tests::newFolder();
     Ku::ScriptedAnswers::get()->automated(false);
     for (const auto& [typed, chosen] : cases) {
-        Ks::Application::get()->tasks(0)->add(
+        Ks::Application::get()->urgentTasks()->add(
             [typed] {
                 auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
                 if (!dialog)
@@ -40,7 +40,7 @@ TEST(FileDialog, EndsWithTheWindowItStandsIn) {
     window->activateWindow();
     Tests::waitUntil([&] { return QApplication::activeWindow() == window; });
     Ku::ScriptedAnswers::get()->automated(false);
-    Ks::Application::get()->tasks(0)->add([window] { delete window; }, "Close the window");
+    Ks::Application::get()->urgentTasks()->add([window] { delete window; }, "Close the window");
     Ks::IString path = L"Lamp";
     EXPECT_FALSE(Ku::FileDialog::getFilenameForSave(L"Design (*.v3d)", path));
     EXPECT_EQ(path, L"Lamp");

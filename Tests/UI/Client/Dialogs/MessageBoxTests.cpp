@@ -15,7 +15,7 @@ namespace {
 /// Shows the box, presses the keys, and returns the box's result.
 int answer(MessageBox& box, const std::vector<Qt::Key>& keys) {
     Ku::ScriptedAnswers::get()->automated(false);
-    Ks::Application::get()->tasks(0)->add(
+    Ks::Application::get()->urgentTasks()->add(
         [&keys] {
             QWidget* dialog = QApplication::activeModalWidget();
             if (!dialog)
@@ -107,7 +107,7 @@ TEST(MessageBox, KeepsItsButtonsInSightBelowALongText) {
     MessageBox box;
     box.text(QString("One more file was not saved.\n").repeated(200).toStdWString());
     Ku::ScriptedAnswers::get()->automated(false);
-    Ks::Application::get()->tasks(0)->add([] {
+    Ks::Application::get()->urgentTasks()->add([] {
         auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
         const auto* const ok = dialog->findChild<QPushButton*>();
         Tests::waitUntil([&] { return dialog->rect().contains(ok->geometry()); });
@@ -136,7 +136,7 @@ TEST(MessageBox, IsLeftOutOnlyForWhoeverHasAgreed) {
         box.addButton(MessageBox::ok, true);
         box.addButton(MessageBox::cancel);
         box.doNotShowAgainKey("TestConvert");
-        Ks::Application::get()->tasks(0)->add(
+        Ks::Application::get()->urgentTasks()->add(
             [] {
                 if (QWidget* const dialog = QApplication::activeModalWidget())
                     dialog->findChild<QCheckBox*>()->setChecked(true);
@@ -160,7 +160,7 @@ TEST(MessageBox, EndsWithTheWindowItStandsIn) {
     window->activateWindow();
     Tests::waitUntil([&] { return QApplication::activeWindow() == window; });
     Ku::ScriptedAnswers::get()->automated(false);
-    Ks::Application::get()->tasks(0)->add([window] { delete window; }, "Close the window");
+    Ks::Application::get()->urgentTasks()->add([window] { delete window; }, "Close the window");
     EXPECT_EQ(MessageBox::information(L"Done"), MessageBox::dismissed);
     Ku::ScriptedAnswers::get()->automated(true);
 }

@@ -69,7 +69,7 @@ void CameraCmdDef::endInteraction(InteractionEvent& event) {
     static bool pending = false;
     if (event.interaction() != InteractionEvent::camera || std::exchange(pending, true))
         return;
-    Ks::Application::get()->tasks(0)->add([] {
+    Ks::Application::get()->urgentTasks()->add([] {
         pending = false;
         refreshCommitControl();
     });

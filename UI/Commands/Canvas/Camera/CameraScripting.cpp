@@ -157,7 +157,7 @@ Result removeCameraPostChange(const Parameters& parameters) {
         Ks::Scene::CameraEventSource::get()->unsubscribe(watch->get());
         // Destroyed later, since the function of the script may be removing itself while this object calls
         // it.
-        Ks::Application::get()->tasks(0)->add([ended = *watch] {});
+        Ks::Application::get()->urgentTasks()->add([ended = *watch] {});
     }
     watches().erase(removed, watches().end());
     return {0, std::to_wstring(count)};

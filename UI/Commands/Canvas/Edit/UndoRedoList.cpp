@@ -97,7 +97,7 @@ private:
         list_->items(items);
         // Destroyed later, since the chosen entry may be one of the old ones.
         const auto old = std::make_shared<Entries>(std::exchange(entries_, std::move(entries)));
-        Ks::Application::get()->tasks(0)->add([old] {});
+        Ks::Application::get()->urgentTasks()->add([old] {});
     }
 
     void add(Entries& entries, const Ks::Transaction& step, int number) const {

@@ -32,7 +32,7 @@ protected:
         Ks::Utility::sleep(3.0);
         CloudSessionManager::get()->startSession();
         auto* const application = Ks::Application::get();
-        application->tasks(0)->executeAll();
+        application->urgentTasks()->executeAll();
         application->tasks()->executeAll();
         // Closes the designs that the session has opened, unless the user had designs open before.
         if (!hasDesigns)

@@ -194,7 +194,7 @@ void QTHubOnboardingWidget::hideToolTip() {
 }
 
 void TeamIntroductionDlgTask::queueOnce() {
-    Ks::Tasks* const tasks = Ks::Application::get()->tasks(0);
+    Ks::Tasks* const tasks = Ks::Application::get()->urgentTasks();
     if (tasks->tasks(interfaceId()).empty())
         tasks->add(new TeamIntroductionDlgTask);
 }

@@ -81,8 +81,8 @@ void DocumentTypeSelectorDialog::showModeless(const Infos& infos, std::function<
     QObject::connect(dialog, &QDialog::accepted, dialog, [dialog, chosen = std::move(chosen)] {
         const int id = dialog->getSelectedDocumentId();
         if (id > 0 && chosen)
-            Ks::Application::get()->tasks(0)->add([chosen, id] { chosen(id); },
-                                                  "DocumentTypeSelectorDialogAcceptedCallback");
+            Ks::Application::get()->urgentTasks()->add([chosen, id] { chosen(id); },
+                                                       "DocumentTypeSelectorDialogAcceptedCallback");
     });
     const auto* const tests = Ks::Test::TestMgr::get();
     if (tests->testing() || tests->inAutoLogin() || Ks::VASUtil::isVASContext())

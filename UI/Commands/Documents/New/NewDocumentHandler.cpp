@@ -88,7 +88,7 @@ void NewDocumentHandler::showNonModalPromptIfNeeded() {
                 applyToNewDesign(kind, assetType);
         });
     };
-    Ks::Application::get()->tasks(0)->add(ask, "ShowDocumentTypeSelectorDialogOnStartup");
+    Ks::Application::get()->urgentTasks()->add(ask, "ShowDocumentTypeSelectorDialogOnStartup");
 }
 
 /// Converts the new design to the chosen kind if possible, or else creates a second design.

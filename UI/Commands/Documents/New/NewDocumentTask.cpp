@@ -183,7 +183,7 @@ void NewDocumentCmd::executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const K
     if (skipIfNotZeroDoc && !(supportsDefaultDocument() && isZeroDocState()))
         return;
     auto* const application = Ks::Application::get();
-    Ks::Tasks* const tasks = inMainQueue ? application->tasks() : application->tasks(0);
+    Ks::Tasks* const tasks = inMainQueue ? application->tasks() : application->urgentTasks();
     if (isWaiting(tasks) || CreateNewDocTask::running) {
         Ks::appLog(Ks::LogType::detail, "CreateNewDocTask not executed: it is in the queue already");
         return;
@@ -194,14 +194,15 @@ void NewDocumentCmd::executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const K
 
 bool NewDocumentCmd::isCreateNewDocTaskInQueue() {
     auto* const application = Ks::Application::get();
-    return CreateNewDocTask::running || isWaiting(application->tasks(0)) || isWaiting(application->tasks());
+    return CreateNewDocTask::running || isWaiting(application->urgentTasks()) ||
+           isWaiting(application->tasks());
 }
 
 namespace {
 
 Ks::IString diagnostics() {
     const auto yes = [](bool value) { return value ? L"YES" : L"NO"; };
-    Ks::Tasks* const tasks = Ks::Application::get()->tasks(0);
+    Ks::Tasks* const tasks = Ks::Application::get()->urgentTasks();
     const wchar_t* const operation = OperationContext::isOperationActive(OperationContext::eApplicationExit)
                                          ? L"eApplicationExit"
                                      : OperationContext::isOperationActive(OperationContext::eUserLoggingOut)

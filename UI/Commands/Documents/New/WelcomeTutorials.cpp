@@ -55,7 +55,7 @@ bool ShowTutorialsTask::onExecute() {
 }  // namespace
 
 void queueWelcomeTutorials() {
-    Ks::Tasks* const tasks = Ks::Application::get()->tasks(0);
+    Ks::Tasks* const tasks = Ks::Application::get()->urgentTasks();
     if (!Ks::Utility::isBuildMachine() && !Ks::Test::TestMgr::testing() &&
         tasks->tasks(ShowTutorialsTask::interfaceId()).empty())
         tasks->add(std::make_unique<ShowTutorialsTask>());

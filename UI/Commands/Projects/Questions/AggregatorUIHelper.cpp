@@ -108,11 +108,11 @@ bool AggregatorUIHelper::refreshCachedItem(const Ks::HString& urn) {
 }
 
 void AggregatorUIHelper::updateBrowserWindow() {
-    Ks::Application::get()->tasks(0)->add(new UpdateBrowserWindowTask);
+    Ks::Application::get()->urgentTasks()->add(new UpdateBrowserWindowTask);
 }
 
 void AggregatorUIHelper::refreshDatapanel() {
-    Ks::Application::get()->tasks(0)->add(new RefreshDatapanelTask);
+    Ks::Application::get()->urgentTasks()->add(new RefreshDatapanelTask);
 }
 
 void AggregatorUIHelper::switchToOnline() {

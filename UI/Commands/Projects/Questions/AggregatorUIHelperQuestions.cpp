@@ -269,7 +269,7 @@ void AggregatorUIHelper::showManyformPreviewMessage(bool now) {
     if (now)
         DisplayManyformPreviewMsg().execute();
     else
-        Ks::Application::get()->tasks(0)->add(new DisplayManyformPreviewMsg);
+        Ks::Application::get()->urgentTasks()->add(new DisplayManyformPreviewMsg);
 }
 
 // ---- documents

@@ -114,7 +114,8 @@ struct RunTestsCmdDef : DebugCommand {
                .icon = Resources::RunTests(),
                .groups = {CommandGroup::DebugGroup, CommandGroup::BaseGroup},
                .readonly = false,
-               .run = [] { Ks::Application::get()->tasks(0)->add(std::make_unique<RunTestsTask>()); }}) {}
+               .run = [] { Ks::Application::get()->urgentTasks()->add(std::make_unique<RunTestsTask>()); }}) {
+    }
 };
 KU_ADDIN_MEMBER(RunTestsCmdDef);
 

@@ -59,7 +59,7 @@ class MyAnimTask : public Ks::Task {
     KS_INTERFACE("MyAnimTask", MyAnimTask, Ks::Task)
 public:
     static void run(bool wanted) {
-        Ks::Tasks* const tasks = Ks::Application::get()->tasks(0);
+        Ks::Tasks* const tasks = Ks::Application::get()->urgentTasks();
         for (Ks::Task* waiting : tasks->tasks(interfaceId()))
             tasks->remove(waiting);
         if (wanted)

@@ -96,7 +96,7 @@ TEST_F(DesignKinds, the_keyboard_reaches_everything_and_chooses) {
     add(1, true);
     add(2);
     Ku::ScriptedAnswers::get()->automated(false);
-    Ks::Application::get()->tasks(0)->add(
+    Ks::Application::get()->urgentTasks()->add(
         [] {
             QWidget* const dialog = QApplication::activeModalWidget();
             if (!dialog || !QTest::qWaitForWindowActive(dialog))
