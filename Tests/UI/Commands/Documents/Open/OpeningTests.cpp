@@ -850,7 +850,8 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
         activate(each);
         run("Test.Answer \"Don't Save\"");
         run("KuClientCommands.CloseDocumentCmd");
-        EXPECT_THAT(ToHString(questions.all.back().text), HasSubstr("They include the last save"));
+        EXPECT_THAT(ToHString(questions.all.back().text),
+                    HasSubstr(each == fresh ? "the whole design" : "everything in <b>Lost</b>"));
     }
     EXPECT_EQ(store->numQueuedFiles(), 1);
     EXPECT_FALSE(service.reservation(lostId));
