@@ -108,6 +108,13 @@ void giveUpUnsentSave(const fs::path& file) {
     store->removeFromCache(record->lineageUrn);
 }
 
+void forgetAnswer(Document& document) {
+    for (const Document* each : closedWith(document)) {
+        if (const fs::path file = toPath(each->path()); isGivenUp(file))
+            unsentSaves()[file] = Unsent::interrupted;
+    }
+}
+
 void giveUpWhenClosed(Document& document) {
     // Whether the user was asked if he wants to save the design. For a recovered design he was only asked
     // about its recovery copy, and a replay asks nobody.

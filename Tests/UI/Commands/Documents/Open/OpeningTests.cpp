@@ -842,6 +842,11 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
     ASSERT_TRUE(service.archiveProject(project, false).isOk());
     waitFor([] { return false; }, 50);
 
+    // The exit is cancelled at a later question. Then the first answer no longer counts.
+    run("Test.Answer \"Don't Save\"");
+    EXPECT_TRUE(IDocMgmtHandler::mayClose({kept}));
+    run("Test.Answer Cancel");
+    EXPECT_FALSE(IDocMgmtHandler::mayClose({kept}));
     kept->close();
     EXPECT_TRUE(open(keptId)->isDirty()) << "the design must offer to save the changes again";
     shown()->close();
