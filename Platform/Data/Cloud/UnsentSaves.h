@@ -51,8 +51,8 @@ Status keepUnsent(const CloudFile& cached, const IString& why);
 /// The text for `why` when a newer version replaces the save.
 IString replacedByNewer();
 /// Has to be called when the refused saves of a design were removed from the upload queue, since the user has
-/// given them up. Removes their rows from the job list, and a new design from the cache, unless an open one
-/// shows it. Must be called on the user-interface thread.
+/// given them up. Removes their rows from the job list, and a new design from the cache, unless another
+/// design contains it. Must be called on the user-interface thread.
 void forgetRefusedSaves(const CloudFile& cached);
 /// Makes a recovery copy of a new design that never arrived and can no longer be opened from the job list.
 void recoverNewDesign(const HString& lineageUrn);

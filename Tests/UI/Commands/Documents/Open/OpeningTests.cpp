@@ -872,6 +872,47 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
     EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty());
 }
 
+TEST_F(Designs, StayInClosedAssembliesWhenTheyAreSavedElsewhereBeforeTheirFirstUpload) {
+    auto* const store = CloudFileStore::get();
+    Store::Project gears;
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Gears", gears).isOk());
+    for (const HString place : {"Workshop", "Gears"}) {
+        store->stopUploadThreads();
+        run("Dashboard.ActivateProject Gears");
+        Document* const pin = newDesign(L"Pin");
+        addBody(pin, L"Block", 1);
+        run("Dashboard.SaveCmd First \"Pin for " + place + "\"");
+        run("Dashboard.ActivateProject " + place);
+        Document* const rack = newDesign(L"Rack");
+        query<Comp::ComponentAssetAdapter>(rack->activeAsset()->adapter())->insert(pin, root(rack), {});
+        run("Dashboard.SaveCmd First Rack");
+        const HString rackId = ToHString(rack->lineageId());
+        rack->close();
+        run("Test.Answer Open");
+        if (place == "Gears")
+            run("Test.Answer Open");
+        ASSERT_TRUE(service.archiveProject(gears.id).isOk());
+        store->startUploadThreads();
+        Tests::waitUntil([&] {
+            return std::ranges::count(store->getAllQueuedFiles(), CloudService::QueueItem::State::failed,
+                                      &CloudService::QueueItem::state) == (place == "Gears" ? 2 : 1);
+        });
+        waitFor([] { return false; }, 50);
+
+        activate(pin);
+        run("Dashboard.ActivateProject Workshop");
+        run("Test.Dialog editName \"Mine for " + place + "\"");
+        click({L"SaveButton"});
+        run("Commands.Start CyclonSaveAsCommand");
+        closeAll();
+        const Document* const again = open(rackId);
+        ASSERT_TRUE(again);
+        EXPECT_EQ(visibleBodies(again->activeAsset()).size(), 1u) << "the rack is in " << place;
+        closeAll();
+        ASSERT_TRUE(service.archiveProject(gears.id, false).isOk());
+    }
+}
+
 TEST_F(Designs, AreAsInTheirProjectAgainOnceRefusedChangesAreSavedElsewhere) {
     Store::Folder parts;
     ASSERT_TRUE(service.createFolder(home, "Parts", parts).isOk());
