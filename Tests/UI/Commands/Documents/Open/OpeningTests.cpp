@@ -19,6 +19,7 @@
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Service/DetailsPage.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
@@ -905,6 +906,10 @@ TEST_F(Designs, StayInClosedAssembliesWhenTheyAreSavedElsewhereBeforeTheirFirstU
         click({L"SaveButton"});
         run("Commands.Start CyclonSaveAsCommand");
         closeAll();
+        // After a day, the design is no longer in the job list.
+        for (const auto& job : JobManager::Manager::get()->jobs())
+            JobManager::Manager::get()->remove(job->persistentId());
+        store->authenticate();
         const Document* const again = open(rackId);
         ASSERT_TRUE(again);
         EXPECT_EQ(visibleBodies(again->activeAsset()).size(), 1u) << "the rack is in " << place;
