@@ -918,6 +918,25 @@ TEST_F(Designs, StayInClosedAssembliesWhenTheyAreSavedElsewhereBeforeTheirFirstU
     }
 }
 
+TEST_F(Designs, AreConvertedWithANoticeOfWhatOthersHaveSavedMeanwhile) {
+    for (const bool isChanged : {false, true}) {
+        Document* const pin = design(isChanged ? "Changed" : "Pin");
+        const HString id = ToHString(pin->lineageId());
+        run("Configurations.Add Full");
+        run("Configurations.Add Empty");
+        run("Configurations.Show Empty Block off");
+        CloudFileStore::get()->stopUploadThreads();
+        run("Test.Answer OK");
+        run("Dashboard.SaveCmd Saved");
+        if (isChanged)
+            run("Store.Colleague save Changed");
+        CloudFileStore::get()->startUploadThreads();
+        waitForUploads();
+        EXPECT_EQ(service.versions(id).size(), isChanged ? 3u : 2u);
+        EXPECT_EQ(notices().find("history of its first configuration") != HString::npos, isChanged);
+    }
+}
+
 TEST_F(Designs, AreAsInTheirProjectAgainOnceRefusedChangesAreSavedElsewhere) {
     Store::Folder parts;
     ASSERT_TRUE(service.createFolder(home, "Parts", parts).isOk());
