@@ -629,6 +629,20 @@ TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
     EXPECT_THAT(question, testing::Not(HasSubstr(pinName))) << "with a tab of its own, it keeps its changes";
 }
 
+TEST_F(AssemblyWithComponent, SaysWhyTheAssemblyItselfCanNotBeSaved) {
+    pin->close();
+    colleague("reserve");
+    Tests::waitUntil([this] { return pin->isReadOnly(); });
+    addBody(pin, L"Head", 2);
+    addBody(rack, L"Board", 2);
+    run("Commands.Start EnableReadOnlyCmd");
+    Ku::ShortcutEvent save("Ctrl+S");
+    Ku::ShortcutEventSource::get()->fireUnavailable(save);
+    EXPECT_TRUE(notice(L"docutils_components"));
+    EXPECT_TRUE(notice(L"docutils_readonly"));
+    EXPECT_FALSE(notice(L"docutility_noreservation")) << "only the component is reserved";
+}
+
 TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
     const auto pressDelete = [] {
         Ku::ShortcutEvent event("Del");
