@@ -372,13 +372,10 @@ TEST_F(AssemblyWithComponent, IsNamedAsMissingOnlyWhileTheShownVersionsContainIt
     const HString frameId = ToHString(frame->lineageId());
     query<Comp::ComponentAssetAdapter>(frame->activeAsset()->adapter())->insert(pin, root(frame), {});
     save(frame);
-    const HString shelf =
-        ToHString(design("Shelf " + pinName, {design("Board " + pinName, {frame})})->lineageId());
-    closeAll();
+    Document* const board = design("Board " + pinName, {frame});
+    const HString boardId = ToHString(board->lineageId());
+    const HString shelf = ToHString(design("Shelf " + pinName, {board})->lineageId());
     colleague("trash");
-    Tests::clearCache();
-    ASSERT_TRUE(open(shelf));
-    ASSERT_TRUE(notice(L"missingReferences"));
     const auto updateTo = [&](int version) {
         const HString like = Store::versionId(frameId, version);
         Store::NewVersion next;
@@ -390,10 +387,16 @@ TEST_F(AssemblyWithComponent, IsNamedAsMissingOnlyWhileTheShownVersionsContainIt
         settle();
         run("Commands.Start XRefsBUComputeCmd");
     };
-    updateTo(1);
-    EXPECT_FALSE(notice(L"missingReferences"));
-    updateTo(2);
-    ASSERT_TRUE(notice(L"missingReferences"));
+    for (const HString& assembly : {boardId, shelf}) {
+        closeAll();
+        Tests::clearCache();
+        ASSERT_TRUE(open(assembly));
+        ASSERT_TRUE(notice(L"missingReferences"));
+        updateTo(1);
+        EXPECT_FALSE(notice(L"missingReferences"));
+        updateTo(2);
+        ASSERT_TRUE(notice(L"missingReferences"));
+    }
 
     NotificationStore::get()->deleteNotification(notice(L"missingReferences")->id);
     run("Commands.Start VeltraImportCommand DashboardImportFile string::" + frameId);
