@@ -534,6 +534,7 @@ TEST_F(Editing, WhatWasCutAndIsStillSelectedIsPastedBesideItsPlace) {
         {part, part, design->root},
         {inner, inner, design->knob},
         {Ks::ObjectPath(design->left), Ks::ObjectPath(design->left), design->root},
+        {Ks::ObjectPath(design->left), inner, design->root},
         {part, inner, design->knob},
         {part, neighbour, design->root},
         {inner, neighbour.child(other.plate), design->root},
