@@ -646,6 +646,21 @@ TEST_F(AssemblyWithComponent, SaysWhyTheAssemblyItselfCanNotBeSaved) {
     EXPECT_FALSE(notice(L"docutility_noreservation")) << "only the component is reserved";
 }
 
+TEST_F(AssemblyWithComponent, IsNotTakenForDeletedAfterItsFirstUploadToASlowService) {
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    Document* const nut = newDesign(L"Nut");
+    addBody(nut, L"Block", 1);
+    run("Dashboard.SaveCmd Saved \"Nut " + pinName + '"');
+    const HString id = ToHString(nut->lineageId());
+    EXPECT_FALSE(DesignStates::get()->ask(id).isMissing());
+    ASSERT_TRUE(service.answers("slow", 2000, "collaboration").isOk());
+    store->startUploadThreads();
+    Tests::waitUntil([&] { return !store->isLineageQueued(id); });
+    EXPECT_FALSE(DesignStates::get()->of(id).isMissing());
+    ASSERT_TRUE(service.answers("good").isOk());
+}
+
 TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
     const auto pressDelete = [] {
         Ku::ShortcutEvent event("Del");
