@@ -8,10 +8,10 @@
 /// Handles saves that are only on this computer, because their upload was cancelled, refused or never queued.
 namespace Ks::CloudService {
 
-/// `notQueued`: the upload queue has refused the save. It is discarded if its design is closed unsaved.
-/// `interrupted`: the program was killed before the save was queued, the user has cancelled the upload, or
-/// the project has refused it. This save stays in the cache, and a refused one also in the upload queue,
-/// unless the user answers that he doesn't want to save the design: `unwanted`.
+/// `notQueued`: the upload queue has refused the save. Closing the design without saving discards it.
+/// `interrupted`: the program was killed before it queued the save, the user has cancelled the upload, or the
+/// project has refused it. The save stays.
+/// `unwanted`: the user has answered that he doesn't want to save. It is discarded when the design closes.
 enum class Unsent { notQueued, interrupted, unwanted };
 /// The files of these saves, and why each wasn't uploaded. Must be called on the user-interface thread.
 std::map<std::filesystem::path, Unsent>& unsentSaves();
