@@ -361,7 +361,10 @@ struct DesignStates::Data : LocalServiceEventSite,
     void newerVersionSaved(DRSEvent& event) override { tellOf(event); }
     void tellOf(const DRSEvent& event) { tell({ToHString(event.document()->lineageId())}); }
     void onlineStatusChanged(OnlineStatusChangeEvent&) override { tell({}); }
-    void documentQueued(CloudFileStoreEvent& event) override { tell({ToHString(event.lineageUri)}); }
+    void documentQueued(CloudFileStoreEvent& event) override {
+        outdate(ToHString(event.lineageUri));
+        tell({ToHString(event.lineageUri)});
+    }
     void fileUploaded(CloudFileStoreEvent& event) override { tell({ToHString(event.lineageUri)}); }
     void uploadCanceled(CloudFileStoreEvent& event) override {
         outdate(ToHString(event.lineageUri));
