@@ -128,6 +128,13 @@ void UploadNews::passedColleague(const QueueItem& item) {
                         "meanwhile: that stays in the design's history."));
 }
 
+void UploadNews::convertedPassingColleague(const QueueItem& item) {
+    tellAboutOrder(item, passed,
+                   text("ConversionPassedColleague",
+                        "This configured design does not contain what a project member saved before it "
+                        "arrived: that stays in the history of its first configuration."));
+}
+
 void UploadNews::broughtBack(const QueueItem& item) {
     tellAboutOrder(
         item, deleted,

@@ -22,6 +22,7 @@ void isRefused(const QueueItem& item, const Status& status);
 void isLost(const QueueItem& item, const Status& status);
 /// Notices about saves that were uploaded after other users have changed or deleted the design.
 void passedColleague(const QueueItem& item);
+void convertedPassingColleague(const QueueItem& item);
 void broughtBack(const QueueItem& item);
 /// The first function shows a notice that a save waits until other users release the design. The second one
 /// removes this notice.

@@ -714,6 +714,9 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
     std::map<HString, HString> members;
     for (const JSONRef& member : arguments["members"].children())
         members[member.name()] = member.asHString();
+    const auto converted = cache_.byId(arguments["converts"].asHString());
+    const bool passesOthers =
+        !known && converted && newerVersionOfOthers(*converted) > 0 && converterOf(item).empty();
     Store::DesignVersion whole(version, arguments["converts"].asHString(), members);
     Status status = whole.prepare();
     if (status.isOk())
@@ -732,6 +735,8 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
     if (const auto base = cache_.byPath(item.localPath);
         base && passesColleague(created, std::max(base->versionNumber, told)))
         UploadNews::passedColleague(item);
+    if (passesOthers)
+        UploadNews::convertedPassingColleague(item);
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty()) {
         const Status marked =
             service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());

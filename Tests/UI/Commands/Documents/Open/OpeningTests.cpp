@@ -19,6 +19,7 @@
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Service/DetailsPage.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
@@ -842,6 +843,11 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
     ASSERT_TRUE(service.archiveProject(project, false).isOk());
     waitFor([] { return false; }, 50);
 
+    // The exit is cancelled at a later question. Then the first answer no longer counts.
+    run("Test.Answer \"Don't Save\"");
+    EXPECT_TRUE(IDocMgmtHandler::mayClose({kept}));
+    run("Test.Answer Cancel");
+    EXPECT_FALSE(IDocMgmtHandler::mayClose({kept}));
     kept->close();
     EXPECT_TRUE(open(keptId)->isDirty()) << "the design must offer to save the changes again";
     shown()->close();
@@ -850,7 +856,8 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
         activate(each);
         run("Test.Answer \"Don't Save\"");
         run("KuClientCommands.CloseDocumentCmd");
-        EXPECT_THAT(ToHString(questions.all.back().text), HasSubstr("They include the last save"));
+        EXPECT_THAT(ToHString(questions.all.back().text),
+                    HasSubstr(each == fresh ? "the whole design" : "everything in <b>Lost</b>"));
     }
     EXPECT_EQ(store->numQueuedFiles(), 1);
     EXPECT_FALSE(service.reservation(lostId));
@@ -864,6 +871,70 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
     EXPECT_EQ(service.versions(keptId).size(), 2u);
     EXPECT_THAT(names(home), testing::UnorderedElementsAre("Lost", "Kept"));
     EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty());
+}
+
+TEST_F(Designs, StayInClosedAssembliesWhenTheyAreSavedElsewhereBeforeTheirFirstUpload) {
+    auto* const store = CloudFileStore::get();
+    Store::Project gears;
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Gears", gears).isOk());
+    for (const HString place : {"Workshop", "Gears"}) {
+        store->stopUploadThreads();
+        run("Dashboard.ActivateProject Gears");
+        Document* const pin = newDesign(L"Pin");
+        addBody(pin, L"Block", 1);
+        run("Dashboard.SaveCmd First \"Pin for " + place + "\"");
+        run("Dashboard.ActivateProject " + place);
+        Document* const rack = newDesign(L"Rack");
+        query<Comp::ComponentAssetAdapter>(rack->activeAsset()->adapter())->insert(pin, root(rack), {});
+        run("Dashboard.SaveCmd First Rack");
+        const HString rackId = ToHString(rack->lineageId());
+        rack->close();
+        run("Test.Answer Open");
+        if (place == "Gears")
+            run("Test.Answer Open");
+        ASSERT_TRUE(service.archiveProject(gears.id).isOk());
+        store->startUploadThreads();
+        Tests::waitUntil([&] {
+            return std::ranges::count(store->getAllQueuedFiles(), CloudService::QueueItem::State::failed,
+                                      &CloudService::QueueItem::state) == (place == "Gears" ? 2 : 1);
+        });
+        waitFor([] { return false; }, 50);
+
+        activate(pin);
+        run("Dashboard.ActivateProject Workshop");
+        run("Test.Dialog editName \"Mine for " + place + "\"");
+        click({L"SaveButton"});
+        run("Commands.Start CyclonSaveAsCommand");
+        closeAll();
+        // After a day, the design is no longer in the job list.
+        for (const auto& job : JobManager::Manager::get()->jobs())
+            JobManager::Manager::get()->remove(job->persistentId());
+        store->authenticate();
+        const Document* const again = open(rackId);
+        ASSERT_TRUE(again);
+        EXPECT_EQ(visibleBodies(again->activeAsset()).size(), 1u) << "the rack is in " << place;
+        closeAll();
+        ASSERT_TRUE(service.archiveProject(gears.id, false).isOk());
+    }
+}
+
+TEST_F(Designs, AreConvertedWithANoticeOfWhatOthersHaveSavedMeanwhile) {
+    for (const bool isChanged : {false, true}) {
+        Document* const pin = design(isChanged ? "Changed" : "Pin");
+        const HString id = ToHString(pin->lineageId());
+        run("Configurations.Add Full");
+        run("Configurations.Add Empty");
+        run("Configurations.Show Empty Block off");
+        CloudFileStore::get()->stopUploadThreads();
+        run("Test.Answer OK");
+        run("Dashboard.SaveCmd Saved");
+        if (isChanged)
+            run("Store.Colleague save Changed");
+        CloudFileStore::get()->startUploadThreads();
+        waitForUploads();
+        EXPECT_EQ(service.versions(id).size(), isChanged ? 3u : 2u);
+        EXPECT_EQ(notices().find("history of its first configuration") != HString::npos, isChanged);
+    }
 }
 
 TEST_F(Designs, AreAsInTheirProjectAgainOnceRefusedChangesAreSavedElsewhere) {
