@@ -107,8 +107,9 @@ void offerSaveAs(const QueueItem& item) {
 /// Removes the jobs of earlier cancelled saves. They say that changes are only on this computer, but the
 /// later save contains them.
 void forgetCancelledSaves(const QueueItem& arrived) {
-    for (const auto& job : cancelledSaves(arrived.lineageUrn)) {
-        if (ToHString(job->persistentId()) < arrived.id)
+    for (const auto& job : JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave)) {
+        if (job->isCancelled() && ToHString(job->persistentId()) < arrived.id &&
+            job->description()["attachment"]["lineageUri"].asHString() == arrived.lineageUrn)
             JobManager::Manager::get()->remove(job->persistentId());
     }
 }
@@ -445,8 +446,9 @@ bool UploadQueue::cancel(const HString& id) {
             return false;
         if (entry->progress)
             entry->progress->cancel();
-        // Written first, so that the changes don't seem to be stored if the program is killed afterwards.
-        if (!entry->isImport)
+        // Written first, so that the changes don't seem to be stored if the program is killed afterwards. If
+        // a later save is still in the queue, it contains them.
+        if (!entry->isImport && all<ByFile>(entry->file()).back() == entry)
             std::ofstream(unsentMark(entry->item.localPath));
         QueuedFiles::remove(entry->item);
         entries_.erase(id);
