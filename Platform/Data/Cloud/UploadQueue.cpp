@@ -855,11 +855,17 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         entry->due = std::chrono::steady_clock::now() + std::min(60s, 1s * (1 << std::min(attempts, 6)));
     }
     appLog(LogType::warning, L"The upload of \"" + item.name + L"\" has to wait: " + status.toString());
+    IString reason = status.toString();
+    // The user may read this much later, when the reason no longer applies.
+    if (!again && isSave)
+        reason = L"ADDVERSIONFAILED " + reason + L" " +
+                 StringTable::getLocalizedString("KsData", "UploadRefusedSaveAgain",
+                                                 "Once this is solved, save the design again.");
     note(*entry->job, [&](const JSONRef& job) {
         job["status"] = again ? "waiting" : "failed";
         job["onlineSave"] = false;
         job["stuck"] = again && attempts >= attemptsUntilStuck;
-        job["workerLog"] = (!again && isSavedDesign(item) ? L"ADDVERSIONFAILED " : L"") + status.toString();
+        job["workerLog"] = reason;
     });
     if (again && attempts == attemptsUntilStuck)
         UploadNews::isStuck(item, status);

@@ -870,6 +870,9 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
     ASSERT_TRUE(service.archiveProject(project, false).isOk());
     waitFor([] { return false; }, 50);
 
+    const auto failed = JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave).back();
+    EXPECT_THAT(failed->description()["workerLog"].asHString(), HasSubstr("save the design again"));
+
     // The exit is cancelled at a later question. Then the first answer no longer counts.
     run("Test.Answer \"Don't Save\"");
     EXPECT_TRUE(IDocMgmtHandler::mayClose({kept}));
