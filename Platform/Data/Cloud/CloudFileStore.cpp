@@ -286,10 +286,11 @@ Status CloudFileStore::removeFromCache(std::string_view lineageUrn) {
 
 void CloudFileStore::giveUpRefusedSaves(const Path& file) {
     const auto record = fileByPath(file);
-    const bool wasRefused = data_->queue.cancelRefused(file);
+    data_->queue.cancelRefused(file);
+    const bool wasUnsent = unsentSaves().contains(file);
     giveUpUnsentSave(file);
-    if (wasRefused && record)
-        forgetRefusedSaves(*record);
+    if (wasUnsent && record)
+        forgetUnsentSaves(*record);
 }
 
 CloudFileStore::Path CloudFileStore::thumbnail(std::string_view urn) const {

@@ -78,9 +78,9 @@ public:
     /// Removes the cached copies of a design. Fails while any design is being opened, or while this one
     /// waits for its upload. A new design that was never uploaded stays.
     Status removeFromCache(std::string_view lineageUrn);
-    /// Discards saves that the project has refused, after they were stored in another design or the user has
-    /// given them up. The file gets the content of the project's version again; without one, the design is
-    /// removed. Must be called on the user-interface thread.
+    /// Discards saves that the project has refused or whose upload was cancelled, after they were stored in
+    /// another design or the user has given them up. The file gets the content of the project's version
+    /// again; without one, the design is removed. Must be called on the user-interface thread.
     void giveUpRefusedSaves(const Path& file);
     /// Returns the thumbnail of a design as a PNG file; empty when there is none.
     Path thumbnail(std::string_view urn) const;

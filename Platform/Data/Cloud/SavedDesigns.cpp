@@ -223,7 +223,8 @@ private:
         if (!cached)
             return;
         endConversion(*cached);
-        unsentSaves().try_emplace(file, Unsent::interrupted);
+        if (std::error_code ignored; fs::exists(unsentMark(file), ignored))
+            unsentSaves().try_emplace(file, Unsent::interrupted);
     }
 
     /// When a changed design is closed, a save that could not be queued is discarded with the other changes.
@@ -254,10 +255,14 @@ private:
             "Without saving, the whole design <b>%1%</b> is lost, since it has never reached its project.");
         for (const Document* design : closedWith(*event.document())) {
             const auto file = CloudFileStore::get()->fileByPath(toPath(design->path()));
-            if (file && isRefused(file->localPath))
-                event.getAdditionalMsgs().push_back((boost::wformat(file->isReady() ? changes : all) %
-                                                     Strings::sanitizeName(design->documentName()))
-                                                        .str());
+            if (!file || !isOnlyHere(file->localPath))
+                continue;
+            const bool isOnItsWay =
+                CloudFileStore::get()->isLineageQueued(file->lineageUrn) && !isRefused(file->localPath);
+            event.getAdditionalMsgs().push_back(
+                (boost::wformat(file->isReady() || isOnItsWay ? changes : all) %
+                 Strings::sanitizeName(design->documentName()))
+                    .str());
         }
     }
 };

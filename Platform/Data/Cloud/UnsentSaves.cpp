@@ -85,6 +85,11 @@ bool isRefused(const fs::path& file) {
                               &QueueItem::state) > 0;
 }
 
+bool isOnlyHere(const fs::path& file) {
+    std::error_code ignored;
+    return isRefused(file) || (unsentSaves().contains(file) && fs::exists(unsentMark(file), ignored));
+}
+
 bool isGivenUp(const fs::path& file) {
     const auto unsent = unsentSaves().find(file);
     return unsent != unsentSaves().end() && unsent->second == Unsent::unwanted;
@@ -135,22 +140,9 @@ void giveUpWhenClosed(Document& document) {
     const bool isDecided = !document.isRecoveredFile() && !TranscriptMgr::get()->replaying();
     for (const Document* each : closedWith(document)) {
         const auto unsent = unsentSaves().find(toPath(each->path()));
-        if (unsent == unsentSaves().end())
-            continue;
-        const auto record = CloudFileStore::get()->fileByPath(unsent->first);
-        const bool isUnwanted =
-            isDecided && record && (isRefused(unsent->first) || cancelledSaves(record->lineageUrn).empty());
-        unsent->second = isUnwanted ? Unsent::unwanted : Unsent::interrupted;
+        if (unsent != unsentSaves().end())
+            unsent->second = isDecided ? Unsent::unwanted : Unsent::interrupted;
     }
-}
-
-std::vector<std::shared_ptr<JobManager::Job>> cancelledSaves(const HString& lineageUrn) {
-    auto saves = JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave);
-    std::erase_if(saves, [&](const auto& job) {
-        return !job->isCancelled() ||
-               job->description()["attachment"]["lineageUri"].asHString() != lineageUrn;
-    });
-    return saves;
 }
 
 bool neverArrived(const CloudFile& cached) {
@@ -183,8 +175,9 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
     return kept;
 }
 
-void forgetRefusedSaves(const CloudFile& cached) {
-    if (!cached.isReady()) {
+void forgetUnsentSaves(const CloudFile& cached) {
+    // An earlier save of a new design may still be waiting for its upload.
+    if (!cached.isReady() && !CloudFileStore::get()->isLineageQueued(cached.lineageUrn)) {
         if (isUsed(cached.lineageUrn))
             return;
         std::error_code ignored;
@@ -192,7 +185,7 @@ void forgetRefusedSaves(const CloudFile& cached) {
         CloudFileStore::get()->removeFromCache(cached.lineageUrn);
     }
     for (const auto& job : JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave)) {
-        if (job->status() != "complete" &&
+        if (job->complete() && job->status() != "complete" &&
             job->description()["attachment"]["lineageUri"].asHString() == cached.lineageUrn)
             JobManager::Manager::get()->remove(job->persistentId());
     }

@@ -21,6 +21,9 @@ std::filesystem::path unsentMark(const std::filesystem::path& file);
 /// Whether the design's project has refused this save, and the user was told so. Must be called on the
 /// user-interface thread.
 bool isRefused(const std::filesystem::path& file);
+/// Whether the user was told that this design was saved, but its last save is neither in the project nor on
+/// its way there. Must be called on the user-interface thread.
+bool isOnlyHere(const std::filesystem::path& file);
 /// Whether the user doesn't want to save the design, so that this save is discarded when the design closes.
 /// Must be called on the user-interface thread.
 bool isGivenUp(const std::filesystem::path& file);
@@ -33,15 +36,12 @@ void giveUpUnsentSave(const std::filesystem::path& file);
 /// question before, but the design has stayed open, his former answer no longer counts.
 void forgetAnswer(Document& document);
 /// Has to be called when the user doesn't want to save a design that he closes. Then the interrupted saves of
-/// the design and of its components are discarded too, except cancelled ones that can still be opened from
-/// the job list. Must be called on the user-interface thread.
+/// the design and of its components are discarded too. Must be called on the user-interface thread.
 void giveUpWhenClosed(Document& document);
 
 /// Whether the cached file has a save that differs from all stored versions of its design. Can be called on
 /// any thread, like the following functions.
 bool neverArrived(const CloudFile& cached);
-/// Returns the jobs of a design's cancelled saves. The user can open the design from their rows in the list.
-std::vector<std::shared_ptr<JobManager::Job>> cancelledSaves(const HString& lineageUrn);
 /// Returns the data with which `keepForRecovery` stores a recovery copy of a cached design. The recovered
 /// work is saved as a new version of that design.
 AutoSavedFileInfo recoveryOf(const CloudFile& cached);
@@ -50,10 +50,10 @@ AutoSavedFileInfo recoveryOf(const CloudFile& cached);
 Status keepUnsent(const CloudFile& cached, const IString& why);
 /// The text for `why` when a newer version replaces the save.
 IString replacedByNewer();
-/// Has to be called when the refused saves of a design were removed from the upload queue, since the user has
-/// given them up. Removes their rows from the job list, and a new design from the cache, unless another
-/// design contains it. Must be called on the user-interface thread.
-void forgetRefusedSaves(const CloudFile& cached);
+/// Has to be called when the refused and cancelled saves of a design were discarded. Removes their rows from
+/// the job list, and a new design from the cache, unless another design contains it. Must be called on the
+/// user-interface thread.
+void forgetUnsentSaves(const CloudFile& cached);
 /// Makes a recovery copy of a new design that never arrived and can no longer be opened from the job list.
 void recoverNewDesign(const HString& lineageUrn);
 

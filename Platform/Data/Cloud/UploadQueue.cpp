@@ -107,8 +107,9 @@ void offerSaveAs(const QueueItem& item) {
 /// Removes the jobs of earlier cancelled saves. They say that changes are only on this computer, but the
 /// later save contains them.
 void forgetCancelledSaves(const QueueItem& arrived) {
-    for (const auto& job : cancelledSaves(arrived.lineageUrn)) {
-        if (ToHString(job->persistentId()) < arrived.id)
+    for (const auto& job : JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave)) {
+        if (job->isCancelled() && ToHString(job->persistentId()) < arrived.id &&
+            job->description()["attachment"]["lineageUri"].asHString() == arrived.lineageUrn)
             JobManager::Manager::get()->remove(job->persistentId());
     }
 }
@@ -445,8 +446,9 @@ bool UploadQueue::cancel(const HString& id) {
             return false;
         if (entry->progress)
             entry->progress->cancel();
-        // Written first, so that the changes don't seem to be stored if the program is killed afterwards.
-        if (!entry->isImport)
+        // Written first, so that the changes don't seem to be stored if the program is killed afterwards. If
+        // a later save is still in the queue, it contains them.
+        if (!entry->isImport && all<ByFile>(entry->file()).back() == entry)
             std::ofstream(unsentMark(entry->item.localPath));
         QueuedFiles::remove(entry->item);
         entries_.erase(id);
@@ -853,11 +855,17 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         entry->due = std::chrono::steady_clock::now() + std::min(60s, 1s * (1 << std::min(attempts, 6)));
     }
     appLog(LogType::warning, L"The upload of \"" + item.name + L"\" has to wait: " + status.toString());
+    IString reason = status.toString();
+    // The user may read this much later, when the reason no longer applies.
+    if (!again && isSave)
+        reason = L"ADDVERSIONFAILED " + reason + L" " +
+                 StringTable::getLocalizedString("KsData", "UploadRefusedSaveAgain",
+                                                 "Once this is solved, save the design again.");
     note(*entry->job, [&](const JSONRef& job) {
         job["status"] = again ? "waiting" : "failed";
         job["onlineSave"] = false;
         job["stuck"] = again && attempts >= attemptsUntilStuck;
-        job["workerLog"] = (!again && isSavedDesign(item) ? L"ADDVERSIONFAILED " : L"") + status.toString();
+        job["workerLog"] = reason;
     });
     if (again && attempts == attemptsUntilStuck)
         UploadNews::isStuck(item, status);

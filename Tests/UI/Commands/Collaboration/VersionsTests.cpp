@@ -258,7 +258,7 @@ TEST_F(Versions, ASaveThatNeverLeftThisComputerIsKeptWhenAnEarlierVersionReplace
     EXPECT_EQ(AutoSaveController::get()->getAllRecoverFiles().size(), 1u);
 }
 
-TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
+TEST_F(Versions, ASaveWhoseUploadWasCancelledIsKeptUntilTheUserGivesItUp) {
     const auto before = bodies(bracket);
     const IString job = saveOnlyHere();
     // Forgets which saves weren't sent, as a restart does.
@@ -267,19 +267,16 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledStillHasToBeSaved) {
     EXPECT_TRUE(shown()->isDirty())
         << "only this computer has the changes, so the design must count as unsaved";
 
-    const auto closeWithoutSaving = [] {
-        run("Test.Answer \"Don't Save\"");
-        run("KuClientCommands.CloseDocumentCmd");
-    };
-    closeWithoutSaving();
-    EXPECT_EQ(bodies(open(lineage)), before + 1) << "the file must stay, since Job Status has a link to it";
-    JobManager::Manager::get()->remove(job);
     const auto steps = Tests::newFolder() / "steps.txt";
     FileUtil::writeFile(steps, HString("KuClientCommands.CloseDocumentCmd\n"));
     run("Transcripting.Replay \"" + steps.string() + '"');
     EXPECT_EQ(documents->documents(), 0);
     EXPECT_EQ(bodies(open(lineage)), before + 1) << "the user hasn't given the changes up";
-    closeWithoutSaving();
+    EXPECT_TRUE(JobManager::Manager::get()->getJob(job));
+
+    run("Test.Answer \"Don't Save\"");
+    run("KuClientCommands.CloseDocumentCmd");
+    EXPECT_FALSE(JobManager::Manager::get()->getJob(job)) << "its row would offer a save that is gone";
     EXPECT_EQ(bodies(open(lineage)), before);
     EXPECT_FALSE(shown()->isDirty());
 }

@@ -802,6 +802,33 @@ TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
     EXPECT_THAT(notices(), HasSubstr("from other team hubs"));
 }
 
+TEST_F(Designs, LoseNoOtherSaveWithACancelledOne) {
+    auto* const store = CloudService::CloudFileStore::get();
+    Questions questions;
+    for (const bool isLast : {false, true}) {
+        store->stopUploadThreads();
+        Document* const lever = newDesign(isLast ? L"Short" : L"Long");
+        for (const HString& words : {"First " + ToHString(lever->documentName()), HString("Second")}) {
+            addBody(lever, L"Part", 1);
+            run("Dashboard.SaveCmd " + words);
+        }
+        const auto saves = store->getAllQueuedFiles();
+        ASSERT_EQ(saves.size(), 2u);
+        EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(saves[isLast].id)));
+        EXPECT_EQ(lever->isDirty(), isLast);
+        addBody(lever, L"Unsaved", 1);
+        run("Test.Answer \"Don't Save\"");
+        run("KuClientCommands.CloseDocumentCmd");
+        const HString question = ToHString(questions.all.back().text);
+        EXPECT_THAT(question, isLast ? testing::Matcher<HString>(HasSubstr("that was saved"))
+                                     : Not(HasSubstr("that was saved")));
+        store->startUploadThreads();
+        waitForUploads();
+        EXPECT_EQ(visibleBodies(open(saves[0].lineageUrn)->activeAsset()).size(), isLast ? 1u : 2u);
+        EXPECT_FALSE(shown()->isDirty());
+    }
+}
+
 TEST_F(Designs, WhoseProjectWasDeletedBeforeTheirFirstUploadCanBeAnsweredForTogether) {
     Questions questions;
     Store::Project gears;
@@ -842,6 +869,9 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
     Tests::waitUntil([&] { return lost->isDirty() && kept->isDirty() && fresh->isDirty(); });
     ASSERT_TRUE(service.archiveProject(project, false).isOk());
     waitFor([] { return false; }, 50);
+
+    const auto failed = JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave).back();
+    EXPECT_THAT(failed->description()["workerLog"].asHString(), HasSubstr("save the design again"));
 
     // The exit is cancelled at a later question. Then the first answer no longer counts.
     run("Test.Answer \"Don't Save\"");
