@@ -234,11 +234,6 @@ QModelIndex BrowserModel::index(const ObjectPath& path) const {
     return at ? createIndex(at->row, 0, at) : QModelIndex();
 }
 
-Ks::HString BrowserModel::lineage(const QModelIndex& index) const {
-    const ComponentInstance* const instance = node(index)->instance();
-    return instance ? Ks::DesignStates::lineageOf(*instance) : Ks::HString();
-}
-
 QString BrowserModel::key(const QModelIndex& index) const {
     const Node* const at = node(index);
     return QString::fromStdString(at->path.toString()) + (at->folder ? at->folder->folder : "");

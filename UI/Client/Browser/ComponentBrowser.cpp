@@ -343,14 +343,9 @@ private:
     }
     /// The tree shows the names of components, and the renamed document may be one of them.
     void documentRenamed(Ks::DocumentEvent&) override { refreshLater(); }
-    /// Draws the visible rows of these designs again, with the new states.
-    void designStatesChanged(Ks::DesignStateEvent& event) override {
-        for (QModelIndex row = indexAt({}); viewport()->rect().intersects(visualRect(row));
-             row = indexBelow(row)) {
-            if (event.concerns(model_.lineage(row)))
-                update(row);
-        }
-    }
+    /// Draws all visible rows again, since the state of a derived component also depends on the components of
+    /// its source.
+    void designStatesChanged(Ks::DesignStateEvent&) override { viewport()->update(); }
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {
         if (session_ && event.selectionSet == session_->selectionManager()->selectionSet())
             takeSelection();
