@@ -15,7 +15,7 @@ public:
     /// when there are no targets or they could not be stored.
     static QString leave(const std::vector<std::string>& targets);
     /// Forgets all waiting links and files, because the user has closed the program before it opened them.
-    /// Processes that were started with some of them, and wait for the end of this one, then end too.
+    /// A process that was started to open some of them, and waits for this one to end, then ends too.
     static void clear();
 
     /// While this object exists, it opens the links and files that wait already, and those that arrive later.

@@ -32,11 +32,6 @@ const askRecents = answeredBy("getRecentFiles", "RecentDataLoaded", {
     unasked: ({ files }) => announce("recents", files),
 });
 
-function learnMore() {
-    call("helpBannerInteraction");
-    window.open(app.texts.bannerUrls.learnMoreUrl);
-}
-
 export const recents = () => ({
     pivot: "Recents",
     title: app.texts.recentLayout.recentTitle,
@@ -56,7 +51,7 @@ export const recents = () => ({
         const action = [
             { title: "New design", run: () => newDocument() },
             { title: "Browse the samples", run: () => selectPivot("Samples") },
-            app.texts.bannerUrls.learnMoreUrl && { title: texts.handlerTitle, run: learnMore },
+            app.texts.bannerUrls.learnMoreUrl && { title: texts.handlerTitle, run: () => window.open(app.texts.bannerUrls.learnMoreUrl) },
         ];
         return { ...stateOf(texts, "design"), action };
     },

@@ -474,8 +474,8 @@ void CloudFileStore::stopNonUploadingThreads() {
     ++data_->interruptions;
 }
 
-void CloudFileStore::fireErrorMessage(const IString& message, bool flag, const IString& title) {
-    CloudFileStoreErrorEvent event(message, flag, title);
+void CloudFileStore::fireErrorMessage(const IString& message, bool isLogged, const IString& title) {
+    CloudFileStoreErrorEvent event(message, isLogged, title);
     CloudFileStoreEventSource::get()->fireErrorMessage(event);
 }
 

@@ -159,9 +159,9 @@ public:
     /// Keeps a design and its references on this computer for offline work.
     Status makeAvailableOffline(std::string_view lineageUrn);
 
-    /// Fires an event for which the add-in shows the user a notice. The message is also logged, unless the
-    /// second parameter is true. Title and message are rich text, so names in them have to be escaped.
-    static void fireErrorMessage(const IString& message, bool = false,
+    /// Fires an event for which the add-in shows the user a notice, and logs the message unless it `isLogged`
+    /// already. Title and message are rich text, so names in them have to be escaped.
+    static void fireErrorMessage(const IString& message, bool isLogged = false,
                                  const IString& title = defaultErrorTitle());
     static const IString& defaultErrorTitle();
     static const IString& notificationErrorClientID();

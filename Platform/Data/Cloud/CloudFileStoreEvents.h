@@ -45,14 +45,15 @@ private:
     HString regionId_;
 };
 
-/// A message of the file store for the user. `flag` says whether it is in the log already.
+/// A message of the file store for the user.
 class CloudFileStoreErrorEvent : public Event {
 public:
-    CloudFileStoreErrorEvent(IString message, bool flag, IString title)
-        : message(std::move(message)), title(std::move(title)), flag(flag) {}
+    CloudFileStoreErrorEvent(IString message, bool isLogged, IString title)
+        : message(std::move(message)), title(std::move(title)), isLogged(isLogged) {}
     IString message;
     IString title;
-    bool flag;
+    /// Whether the message is in the log already.
+    bool isLogged;
 };
 
 class CloudFileStoreEventSite : public EventSite {

@@ -254,7 +254,14 @@ struct DesignStates::Data : LocalServiceEventSite,
             return isConnected ? stateOfPlace(projectId, folderId)
                                : DesignStates::ofPlace(projectId, folderId);
         };
+        const bool isWaiting = CloudFileStore::get()->isLineageQueued(lineage);
         DesignState state = lookUp(lineage, ofPlace);
+        // The service doesn't know a new design before its upload. If it is slow, this state is still used
+        // after the upload, and the design must not seem to be deleted then.
+        if (isWaiting) {
+            state.set(DesignState::unknown, false);
+            state.set(DesignState::deleted, false);
+        }
         const std::lock_guard lock(mutex);
         // If the user may no longer see a configuration, `lookUp` returns no names. The known name of its
         // configured design is kept, so that the configuration is still shown as "Rack (Wide)", for example.
@@ -334,21 +341,23 @@ struct DesignStates::Data : LocalServiceEventSite,
                 return {};
         }
     }
-    /// Marks the cached states as outdated, before other listeners hear of the change and ask for them.
-    void serviceChangedOnAnyThread(LocalServiceEvent& event) override {
-        const auto lineage = concerned(event);
-        if (!lineage)
-            return;
+    /// Marks the cached state as outdated, or all states if `lineage` is empty.
+    void outdate(const HString& lineage) {
         const std::lock_guard lock(mutex);
         ++changes;
-        if (lineage->empty())
+        if (lineage.empty())
             places.clear();
         for (auto& [id, each] : known) {
-            if (lineage->empty() || id == *lineage)
+            if (lineage.empty() || id == lineage)
                 each.isFresh = false;
             if (id == *lineage)
                 each.isVersionFresh = false;
         }
+    }
+    /// Called before other listeners hear of the change and ask for the states.
+    void serviceChangedOnAnyThread(LocalServiceEvent& event) override {
+        if (const auto lineage = concerned(event))
+            outdate(*lineage);
     }
     void serviceChanged(LocalServiceEvent& event) override {
         const auto lineage = concerned(event);
@@ -369,7 +378,10 @@ struct DesignStates::Data : LocalServiceEventSite,
     void onlineStatusChanged(OnlineStatusChangeEvent&) override { tell({}); }
     void documentQueued(CloudFileStoreEvent& event) override { tell({ToHString(event.lineageUri)}); }
     void fileUploaded(CloudFileStoreEvent& event) override { tell({ToHString(event.lineageUri)}); }
-    void uploadCanceled(CloudFileStoreEvent& event) override { tell({ToHString(event.lineageUri)}); }
+    void uploadCanceled(CloudFileStoreEvent& event) override {
+        outdate(ToHString(event.lineageUri));
+        tell({ToHString(event.lineageUri)});
+    }
     void cacheFileRemoved(CloudBrowser::LocalCacheMonitorEvent& event) override { tell({event.lineageUrn}); }
     /// Removes the cached states, since the next user may not have the right to see these designs.
     void forget() {

@@ -246,13 +246,18 @@ private:
     void documentSaveMsgGettingDisplayed(DocumentSaveMsgEvent& event) override {
         if (event.document()->isRecoveredFile())
             return;
-        const IString text = StringTable::getLocalizedString(
-            "KsData", "RefusedSaveDiscarded",
-            "They include the last save of <b>%1%</b>, which has not reached its project.");
+        const IString changes = StringTable::getLocalizedString(
+            "KsData", "RefusedSavesDiscarded",
+            "They include everything in <b>%1%</b> that was saved, but has not reached its project.");
+        const IString all = StringTable::getLocalizedString(
+            "KsData", "RefusedDesignDiscarded",
+            "Without saving, the whole design <b>%1%</b> is lost, since it has never reached its project.");
         for (const Document* design : closedWith(*event.document())) {
-            if (isRefused(toPath(design->path())))
-                event.getAdditionalMsgs().push_back(
-                    (boost::wformat(text) % Strings::sanitizeName(design->documentName())).str());
+            const auto file = CloudFileStore::get()->fileByPath(toPath(design->path()));
+            if (file && isRefused(file->localPath))
+                event.getAdditionalMsgs().push_back((boost::wformat(file->isReady() ? changes : all) %
+                                                     Strings::sanitizeName(design->documentName()))
+                                                        .str());
         }
     }
 };

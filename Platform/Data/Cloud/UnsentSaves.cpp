@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
@@ -35,8 +36,22 @@ bool livesOnElsewhere(const Store::Item& item) {
            service.item(asSeparateCopy(std::move(save)).lineageUrn);
 }
 
-/// Whether a design that the user has open shows the one with this lineage.
-bool isShown(const IString& lineage) {
+/// Whether another design contains the one with this lineage: in its project, in a save that has not arrived
+/// there, or only while it is open.
+bool isUsed(const HString& lineageUrn) {
+    if (!LocalService::get()->usedBy(lineageUrn).empty())
+        return true;
+    const IString lineage = ToIString(lineageUrn);
+    const auto isIt = [&](const LinkInfo& link) { return link.lineageId() == lineage; };
+    const auto* const store = CloudFileStore::get();
+    for (const CloudFile& file : store->files()) {
+        std::error_code ignored;
+        const bool isWaiting =
+            store->isSaveQueued(file.lineageUrn) || fs::exists(unsentMark(file.localPath), ignored);
+        if (isWaiting && std::ranges::any_of(DesignFile::readLinks(ToIString(file.localPath)),
+                                             [&](const auto& link) { return isIt(*link); }))
+            return true;
+    }
     const auto* const documents = DocumentMgr::get();
     for (int i = 0; i < documents->documents(); ++i) {
         Document* const design = documents->document(i);
@@ -45,9 +60,8 @@ bool isShown(const IString& lineage) {
         std::vector<Document*> holders = Utility::getTopologicallySortedChildren(design);
         holders.push_back(design);
         for (const Document* holder : holders) {
-            const LinkInfos& links = holder->linkMgr()->allLinkInfos();
-            if (std::ranges::any_of(links,
-                                    [&](const auto& each) { return each.second->lineageId() == lineage; }))
+            if (std::ranges::any_of(holder->linkMgr()->allLinkInfos(),
+                                    [&](const auto& each) { return isIt(*each.second); }))
                 return true;
         }
     }
@@ -108,6 +122,13 @@ void giveUpUnsentSave(const fs::path& file) {
     store->removeFromCache(record->lineageUrn);
 }
 
+void forgetAnswer(Document& document) {
+    for (const Document* each : closedWith(document)) {
+        if (const fs::path file = toPath(each->path()); isGivenUp(file))
+            unsentSaves()[file] = Unsent::interrupted;
+    }
+}
+
 void giveUpWhenClosed(Document& document) {
     // Whether the user was asked if he wants to save the design. For a recovered design he was only asked
     // about its recovery copy, and a replay asks nobody.
@@ -164,7 +185,7 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
 
 void forgetRefusedSaves(const CloudFile& cached) {
     if (!cached.isReady()) {
-        if (isShown(ToIString(cached.lineageUrn)))
+        if (isUsed(cached.lineageUrn))
             return;
         std::error_code ignored;
         fs::remove(cached.localPath, ignored);
@@ -182,9 +203,9 @@ void recoverNewDesign(const HString& lineageUrn) {
     const auto file = store.fileById(lineageUrn);
     // Only `createItem` sets the document type. A design without one comes from a conversion or an import,
     // and is skipped, since its source still exists. If the service has the item, the design was uploaded
-    // immediately before the user signed out.
+    // immediately before the user signed out. A component can still be opened from its assembly.
     if (!file || file->isReady() || file->documentType.empty() || store.isLineageQueued(lineageUrn) ||
-        LocalService::get()->item(lineageUrn) ||
+        LocalService::get()->item(lineageUrn) || isUsed(lineageUrn) ||
         keepForRecovery(
             file->localPath,
             {.fileName = file->name, .fileNameWithExt = file->fileName(), .lineageID = file->lineageUrn})

@@ -8,10 +8,10 @@
 /// Handles saves that are only on this computer, because their upload was cancelled, refused or never queued.
 namespace Ks::CloudService {
 
-/// `notQueued`: the upload queue has refused the save. It is discarded if its design is closed unsaved.
-/// `interrupted`: the program was killed before the save was queued, the user has cancelled the upload, or
-/// the project has refused it. This save stays in the cache, and a refused one also in the upload queue,
-/// unless the user answers that he doesn't want to save the design: `unwanted`.
+/// `notQueued`: the upload queue has refused the save. Closing the design without saving discards it.
+/// `interrupted`: the program was killed before it queued the save, the user has cancelled the upload, or the
+/// project has refused it. The save stays.
+/// `unwanted`: the user has answered that he doesn't want to save. It is discarded when the design closes.
 enum class Unsent { notQueued, interrupted, unwanted };
 /// The files of these saves, and why each wasn't uploaded. Must be called on the user-interface thread.
 std::map<std::filesystem::path, Unsent>& unsentSaves();
@@ -29,6 +29,9 @@ std::vector<Document*> closedWith(Document& document);
 /// Restores the content that a file had before its unsent save. Called when that save was stored in another
 /// design, or when the user has discarded it. Must be called on the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);
+/// Has to be called before the user is asked whether to save a design that he closes. If he has answered that
+/// question before, but the design has stayed open, his former answer no longer counts.
+void forgetAnswer(Document& document);
 /// Has to be called when the user doesn't want to save a design that he closes. Then the interrupted saves of
 /// the design and of its components are discarded too, except cancelled ones that can still be opened from
 /// the job list. Must be called on the user-interface thread.
@@ -48,8 +51,8 @@ Status keepUnsent(const CloudFile& cached, const IString& why);
 /// The text for `why` when a newer version replaces the save.
 IString replacedByNewer();
 /// Has to be called when the refused saves of a design were removed from the upload queue, since the user has
-/// given them up. Removes their rows from the job list, and a new design from the cache, unless an open one
-/// shows it. Must be called on the user-interface thread.
+/// given them up. Removes their rows from the job list, and a new design from the cache, unless another
+/// design contains it. Must be called on the user-interface thread.
 void forgetRefusedSaves(const CloudFile& cached);
 /// Makes a recovery copy of a new design that never arrived and can no longer be opened from the job list.
 void recoverNewDesign(const HString& lineageUrn);

@@ -111,6 +111,8 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
             "Select a component that comes from another design and can be changed."));
     Document* const edited = externalDesign(path);
     endEditInPlace(document);
+    // Also forgets a deleted component, so that an undo which brings it back doesn't go on with its editing.
+    std::erase_if(sessions_, [document](const Session& former) { return former.document.get() == document; });
     const EntityChange change(path.leaf());
     sessions_.push_back({document, query<Comp::ComponentInstance>(path.leaf())});
     edited->contextDocumentForRWOpen(document);

@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/Triangles.h"
 
 #include <numbers>
 
@@ -10,39 +11,8 @@ namespace Ks::LinkedGeometry {
 namespace {
 
 using Comp::Component;
-using Comp::ComponentInstance;
 using Curves = std::vector<std::vector<double>>;
 using Edge = std::array<std::uint32_t, 2>;
-
-struct PlacedBody {
-    const Geometry::Body* body;
-    DrGeMatrix3d place;
-};
-
-/// Collects the bodies of a component. `above` holds the components that contain it, so that a circle of
-/// references ends.
-void collect(const Component* component, const DrGeMatrix3d& place, std::vector<const Component*>& above,
-             std::vector<PlacedBody>& found) {
-    if (!component || std::ranges::count(above, component))
-        return;
-    above.push_back(component);
-    for (const Geometry::Body* body : component->bodies()) {
-        if (body->isVisible() && body->mesh())
-            found.push_back({body, place});
-    }
-    for (const ComponentInstance* instance : component->instances()) {
-        if (instance->isVisible())
-            collect(instance->targetComponent(), place * instance->transform(), above, found);
-    }
-    above.pop_back();
-}
-
-std::vector<PlacedBody> visibleBodies(const Document& design) {
-    std::vector<const Component*> above;
-    std::vector<PlacedBody> found;
-    collect(Comp::rootComponentOf(design.activeAsset()), {}, above, found);
-    return found;
-}
 
 /// The sheet of a drawing, on which the views are placed, in centimetres.
 constexpr double sheetWidth = 42, sheetHeight = 29.7, margin = 3, gap = 3;
@@ -160,9 +130,8 @@ Curves project(const std::vector<PlacedBody>& bodies, const BBox& box, const DrG
     const DrGeMatrix3d wholeToPixels = DrGeMatrix3d::scaling(pixelsPerCentimetre) * toSheet;
     DepthMap depths(box.transformedBy(wholeToPixels));
     std::vector<std::pair<DrGePoint3d, DrGePoint3d>> lines;
-    for (const auto& [body, place] : bodies) {
+    for (const auto& [name, mesh, place, body] : bodies) {
         const DrGeMatrix3d toPixels = wholeToPixels * place;
-        const auto mesh = body->mesh();
         std::vector<DrGePoint3d> points;
         for (const auto& [x, y, z] : mesh->points)
             points.push_back(toPixels * DrGePoint3d{x, y, z});
@@ -190,10 +159,10 @@ double usualScale(double largest) {
 }  // namespace
 
 std::vector<View> drawViews(const Document& design) {
-    const std::vector<PlacedBody> bodies = visibleBodies(design);
+    const std::vector<PlacedBody> bodies = visibleBodies(design.activeAsset());
     BBox box;
-    for (const auto& [body, place] : bodies) {
-        for (const auto& [x, y, z] : body->mesh()->points)
+    for (const auto& [name, mesh, place, body] : bodies) {
+        for (const auto& [x, y, z] : mesh->points)
             box.add(place * DrGePoint3d{x, y, z});
     }
     if (!(box.diameter() > 1e-9) || !std::isfinite(box.diameter()))
@@ -256,14 +225,14 @@ void derive(Document& design, const IString& linkName, const Document& source, c
         derived->set("derivedRoot", true);
         marked(adapter->insert(derived, adapter->rootComponent(), {}))->set("derivedRoot", true);
     }
-    for (const auto& [body, place] : visibleBodies(source)) {
+    for (const auto& [bodyName, mesh, place, body] : visibleBodies(source.activeAsset())) {
         Component* holder = derived;
         // Bodies have no position. A component gives them one.
         if (place != DrGeMatrix3d()) {
             holder = marked(adapter->newComponent(body->parent()->name()));
             marked(adapter->insert(holder, derived, place));
         }
-        auto* const copy = marked(asset->create<Geometry::Body>(holder, body->name()));
+        auto* const copy = marked(asset->create<Geometry::Body>(holder, bodyName));
         for (const char* key : {"mesh", "color", "appearance"})
             copy->set(key, body->property(key));
     }

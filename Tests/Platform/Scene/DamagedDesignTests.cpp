@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "Tests/Support/Damage.h"
+#include "Tests/Support/MeshFormats.h"
 
 using namespace Ks;
 using testing::HasSubstr;
@@ -31,7 +32,7 @@ struct Draft {
         return *this;
     }
     /// Saves without the checks that `DesignFile::write` makes.
-    fs::path save(const char* name, const fs::path& folder = Tests::newFolder()) const {
+    fs::path save(const std::string& name, const fs::path& folder = Tests::newFolder()) const {
         const fs::path file = folder / name;
         Status status;
         const Translator* translator = TranslatorFileRecognizer().translator(ToIString(file));
@@ -70,8 +71,8 @@ TEST(DesignLimits, RefuseWhatCouldNotBeShownAndNothingElse) {
     EXPECT_THAT(refusalOf(Draft().nest(30, 2).save("doubled.v3d")), HasSubstr("a million objects"));
     EXPECT_THAT(refusalOf(Draft().nest(5, 1, DrGeMatrix3d::scaling(1e5)).save("grown.v3d")),
                 HasSubstr("10,000 km"));
-    for (const char* name : {"far.stl", "far.obj", "far.3mf"})
-        EXPECT_THAT(refusalOf(Draft().nest(1, 1, DrGeMatrix3d::scaling(1e25)).save(name)),
+    for (const std::string& extension : Tests::meshFormats())
+        EXPECT_THAT(refusalOf(Draft().nest(1, 1, DrGeMatrix3d::scaling(1e25)).save("far" + extension)),
                     HasSubstr("10,000 km"));
     EXPECT_EQ(refusalOf(Draft().nest(60, 1, DrGeMatrix3d::rotation(0.8, {1, 1, 1})).save("turned.v3d")), "");
 }
@@ -116,7 +117,7 @@ void damage(const fs::path& sound, const fs::path& target, unsigned seed) {
     package->saveAs(target, status);
 }
 
-class RandomDamage : public testing::TestWithParam<const char*> {};
+class RandomDamage : public testing::TestWithParam<std::string> {};
 
 TEST_P(RandomDamage, EndsInADesignOrAMessage) {
     fs::path sound = Tests::sourceFolder() / "Tests/Files" / GetParam();
@@ -138,11 +139,15 @@ TEST_P(RandomDamage, EndsInADesignOrAMessage) {
     std::cout << refused << " of " << rounds << " refused" << std::endl;
 }
 
-INSTANTIATE_TEST_SUITE_P(Formats, RandomDamage,
-                         testing::Values("Blocks.v3d", "Blocks.stl", "Wedge.stl", "Blocks.obj", "Blocks.3mf",
-                                         "Sector.step", "Sector.igs"),
-                         [](const auto& info) {
-                             return toQString(info.param).replace('.', '_').toStdString();
-                         });
+std::vector<std::string> soundFiles() {
+    std::vector<std::string> names{"Blocks.v3d", "Wedge.stl", "Sector.step", "Sector.igs"};
+    for (const std::string& extension : Tests::meshFormats())
+        names.push_back("Blocks" + extension);
+    return names;
+}
+
+INSTANTIATE_TEST_SUITE_P(Formats, RandomDamage, testing::ValuesIn(soundFiles()), [](const auto& info) {
+    return toQString(info.param).replace('.', '_').toStdString();
+});
 
 }  // namespace

@@ -149,8 +149,8 @@ private:
     QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex& index,
                                                          const QEvent* event) const override {
         const auto type = event ? event->type() : QEvent::None;
-        const bool isClick =
-            type == QEvent::MouseButtonPress || (type == QEvent::MouseMove && index == currentIndex());
+        const bool isClick = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick ||
+                             (type == QEvent::MouseMove && index == currentIndex());
         return isClick && index.column() == BrowserModel::eyeColumn &&
                        selectionModel()->isSelected(index.siblingAtColumn(BrowserModel::nameColumn))
                    ? QItemSelectionModel::NoUpdate

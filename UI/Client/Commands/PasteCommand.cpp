@@ -31,7 +31,11 @@ bool isOnClipboard(const Ks::Entity* object) {
 /// object. What was cut is often still selected, and inserted designs can't be changed here.
 Ks::Comp::Component* target(const CommandContext& context) {
     const auto selected = context.assetSession()->selectionManager()->selectionSet()->paths();
-    const auto path = selected.empty() ? std::vector<Ks::StrongRef<Ks::Entity>>() : selected[0].entities();
+    auto path = selected.empty() ? std::vector<Ks::StrongRef<Ks::Entity>>() : selected[0].entities();
+    // A component can't be put into itself, so what it contains doesn't count.
+    if (const auto own = std::ranges::find_if(path, isOnClipboard, &Ks::StrongRef<Ks::Entity>::get);
+        own != path.end())
+        path.erase(own + 1, path.end());
     for (const auto& object : std::views::reverse(path)) {
         if (object->asset() != context.asset())
             continue;

@@ -479,6 +479,11 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     // Not a step for Undo, since the content of the components doesn't belong to this design's history.
     for (const auto& link : newest)
         document.linkMgr()->updateLink(link->name(), link->toPath(), link->linkType());
+    // The newer versions may have other components, or lack some.
+    if (anyNews) {
+        Ks::AssetEvent event(document.activeAsset(), Ks::Event::after);
+        Ks::AssetEventSource::get()->fireAssetRefAdded(event);
+    }
     if (Ks::LongWork::wasCancelled(status))
         return anyNews;
     return Ks::EarlierVersions::renewComponents(document, status, done) || anyNews;

@@ -260,10 +260,8 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
 
 namespace {
 
-/// Keeps the notices about missing components true until the user closes them: the reason changes when the
-/// program goes online, and a colleague may restore a component. Shows a new notice when another
-/// design can't be had any more, and when the active design gets a component, or another version of one, that
-/// lacks something.
+/// Updates the notices about missing components until the user closes them. Shows a new one when another
+/// design becomes unavailable, or when the active design gets a component that lacks something.
 class MissingReferenceNotices : Ks::DesignStateEventSite, Ks::AssetEventSite, Ks::DocumentEventSite {
 public:
     MissingReferenceNotices() {

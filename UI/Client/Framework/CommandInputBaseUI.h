@@ -23,8 +23,8 @@ class CommandInputBaseUI : public ScCompanionBase {
 public:
     explicit CommandInputBaseUI(CommandInputBase* input) : input_(input) {}
 
-    /// Registers a creator that gives each input such a companion. Returns 1, so that a static variable can
-    /// call it.
+    /// Registers a creator that gives each input such a companion (see `ScCompanionBase`). Returns 1, so that
+    /// a static variable can call it.
     static int registerCompanionCreator();
     /// The input's companion. The first call makes it.
     static CommandInputBaseUI* of(CommandInputBase* input);

@@ -36,6 +36,7 @@ private:
             canvas->setFocus();
     }
 
+    /// While no design is active, the former toolbar stays, so that the canvas below keeps its size.
     void follow() {
         Toolbar* const toolbar = ToolbarManager::get()->commandToolbar();
         if (toolbar)

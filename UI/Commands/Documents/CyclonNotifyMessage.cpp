@@ -52,7 +52,7 @@ const Ks::IString& CyclonNotifyMessageCmdDef::notificationClientID() {
 }
 
 void CyclonNotifyMessageCmdDef::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
-    if (!event.flag)
+    if (!event.isLogged)
         Ks::appLog(Ks::LogType::error, event.message);
     Ks::IString link =
         localizedString("CyclonErrorMessageInformationText", "Click here to view error message.");

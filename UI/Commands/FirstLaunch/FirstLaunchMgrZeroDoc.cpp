@@ -39,6 +39,7 @@ bool isSuspended() {
     return Ks::Test::TestMgr::testing() || Ks::Utility::isBuildMachine() || isSigningOut();
 }
 
+/// Whether the home tab takes the place of a new design when none is open.
 bool isZeroDocMode() {
     return HomeTab::isHomeTabEnabled() && Options::isZeroDocSupported();
 }
@@ -58,8 +59,9 @@ void sendZeroDocReport(const wchar_t* action, const wchar_t* value) {
     Ks::Analytics::trackEvent(report);
 }
 
-/// The start-up preference is stored in three options: one decides what is shown, one is for Preferences, and
-/// one for the button "Start here" on the home tab. After a change of one of them, updates the others.
+/// The start-up preference is stored in three options: `homeTabAsStartup` decides what is shown,
+/// `defaultVeltraStartup` is for Preferences, and `startupPreviewFeature` is for the button "Start here" on
+/// the home tab. After a change of one of them, updates the others.
 void keepStartupPreferenceInStep(const Ks::OptionBase* changed) {
     auto* const options = Options::get();
     if (changed == &options->defaultVeltraStartup) {
@@ -112,7 +114,8 @@ bool FirstLaunchMgr::ensureStartupDocument(bool force) {
     const bool showsDesign = !force && !startsAtHome;
     if ((startsAtHome && Options::isZeroDocSupported()) || NewDocumentCmd::isCreateNewDocTaskInQueue())
         return showsDesign;
-    NewDocumentCmd::executeCreateNewDocumentTask(true, {}, false, true, !showsDesign);
+    NewDocumentCmd::executeCreateNewDocumentTask(/*skipIfNotZeroDoc=*/true, {}, /*inMainQueue=*/false,
+                                                 /*defaultWithoutPrompt=*/true, /*showHomeTab=*/!showsDesign);
     // If the user hasn't chosen a default type, a prompt over the new design offers the choice.
     auto* const kinds = NewDocumentHandler::getInstance();
     kinds->setShouldShowNonModalPrompt(

@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Shapes.h"
 #include "Platform/Data/Documents/Translator.h"
+#include "Tests/Support/MeshFormats.h"
 #include "Tests/Support/TestSupport.h"
 
 using namespace Ks;
@@ -24,7 +25,7 @@ std::vector<Geometry::Body*> bodiesOf(const Document* document) {
     return query<Comp::ComponentAssetAdapter>(document->activeAsset()->adapter())->rootComponent()->bodies();
 }
 
-class Translators : public testing::TestWithParam<const char*> {
+class Translators : public testing::TestWithParam<std::string> {
 protected:
     ~Translators() override {
         while (DocumentMgr::get()->documents() > 0)
@@ -41,7 +42,7 @@ TEST_P(Translators, WriteWhatTheyReadBack) {
     adapter->insert(part, adapter->rootComponent(), DrGeMatrix3d::translation({4, 0, 0}));
     adapter->insert(part, adapter->rootComponent(), {})->isVisible(false);
 
-    const auto file = Tests::newFolder() / (std::string("Größe") + GetParam());
+    const auto file = Tests::newFolder() / ("Größe" + GetParam());
     const Translator* translator = TranslatorFileRecognizer().translator(ToIString(file));
     ASSERT_TRUE(translator->save(design->activeAsset(), ToIString(file), status))
         << ToHString(status.toString());
@@ -62,7 +63,7 @@ TEST_P(Translators, RefuseDamagedFilesAndLeaveNoDocument) {
     const std::string noise(5000, '\xA7');
     const std::string longText = "solid x\nf 1 2 99\nvertex a b c\n";
     for (const std::string& content : {std::string(), longText, noise}) {
-        const auto file = Tests::newFolder() / (std::string("bad") + GetParam());
+        const auto file = Tests::newFolder() / ("bad" + GetParam());
         FileUtil::writeFile(file, content);
         Status status;
         EXPECT_FALSE(import(file, status));
@@ -71,8 +72,8 @@ TEST_P(Translators, RefuseDamagedFilesAndLeaveNoDocument) {
     EXPECT_EQ(DocumentMgr::get()->documents(), 0);
 }
 
-INSTANTIATE_TEST_SUITE_P(Formats, Translators, testing::Values(".stl", ".obj", ".3mf"),
-                         [](const auto& info) { return std::string(info.param + 1); });
+INSTANTIATE_TEST_SUITE_P(Formats, Translators, testing::ValuesIn(Tests::meshFormats()),
+                         [](const auto& info) { return info.param.substr(1); });
 
 TEST(Translators, ReadExactSolids) {
     const char* const wedge =

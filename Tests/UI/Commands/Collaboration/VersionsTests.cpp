@@ -1738,8 +1738,17 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
 }
 
 TEST_F(Versions, ThePanelStaysWhenTheLatestVersionTakesThePlaceOfTheDesign) {
-    start(L"ShowHistoryCmd");
     auto* const panel = ShowHistoryController::get();
+    open(urn(2));
+    start(L"ShowHistoryCmd");
+    run("Commands.Start CyclonRefreshDocumentCommand");
+    EXPECT_EQ(shown(), bracket) << "it was open already";
+    EXPECT_TRUE(panel->isWebControlVisible());
+    closeAll();
+    open(lineage);
+    EXPECT_FALSE(panel->isWebControlVisible());
+
+    start(L"ShowHistoryCmd");
     run("Store.Colleague save Bracket");
     run("Commands.Start CyclonRefreshDocumentCommand");
     ASSERT_TRUE(panel->isWebControlVisible());

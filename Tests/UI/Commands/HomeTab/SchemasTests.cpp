@@ -85,8 +85,9 @@ TEST(HomeTabSchemas, EntriesAreWrittenAsPagesReadThem) {
         R"({"propertyId":"milestone","title":"Milestone","dataType":2,"isSortable":false,"displayGroup":"PIM",)"
         R"("headerDataType":2,"isAvailable":false,"gridData":{"displayOrder":1,"displayType":"ICON"},)"
         R"("tooltip":"Milestone","headerIcon":"standard","width":64})");
+    const JSONNode columns(getFilesFolderOfflineSchema(true));
     EXPECT_EQ(JSONNode(getFilesSampleFolderOfflineSchema())[1].stringify(),
-              JSONNode(getFilesFolderOfflineSchema(true))[4].stringify());
+              columns[columns.size() - 1].stringify());
 }
 
 TEST(HomeTabSchemas, MilestonesCanBeCalledVersions) {

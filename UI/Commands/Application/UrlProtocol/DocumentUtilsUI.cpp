@@ -153,7 +153,8 @@ void refuse(const IString& title, IString text, const IString& address) {
 /// The data panel is only available beside a design, so one is created or activated first.
 void showInDataPanel(const Link& link) {
     if (const auto sessions = SessionMgr::documentSessions(); sessions.empty())
-        NewDocumentCmd::executeCreateNewDocumentTask(true, {}, false, true, false);
+        NewDocumentCmd::executeCreateNewDocumentTask(/*skipIfNotZeroDoc=*/true, {}, /*inMainQueue=*/false,
+                                                     /*defaultWithoutPrompt=*/true, /*showHomeTab=*/false);
     else if (HomeTabSelectionUtility::isHomeTabShown())
         sessions.front()->activateDocument();
     const Ks::JSONNode item;

@@ -299,7 +299,9 @@ void CloudSessionManager::connectivityChanged(Ks::ConnectivityChangeEvent& event
     if (BaseAuth::isGlobalInstanceAuthenticated() || event.status() != Ks::OS::NetworkMonitor::connected)
         return;
     if (ensureSessionAndActivateUI() && !Ks::GeneralOptionGroup::get()->homeTabAsStartupExperience())
-        Commands::NewDocumentCmd::executeCreateNewDocumentTask(true, L"", true, false, false);
+        Commands::NewDocumentCmd::executeCreateNewDocumentTask(
+            /*skipIfNotZeroDoc=*/true, L"", /*inMainQueue=*/true, /*defaultWithoutPrompt=*/false,
+            /*showHomeTab=*/false);
 }
 
 bool CloudSessionManager::initializeCloudFileStore() const {

@@ -85,7 +85,7 @@ private:
         Ks::HString requestToken;
     };
     enum RefreshStatus { eRequesting, eFinished, eRefreshFailed };
-    enum ProxyStatus { eSavingDocument, eUploadingCloudDocument, ePosting, eFailed, eCancelled, ePosted };
+    enum ProxyStatus { eSavingDocument, eUploadingCloudDocument, ePosting, eFailed, ePosted, eCancelled };
 
     CommentsHandler();
     ~CommentsHandler() override;

@@ -252,8 +252,8 @@ void CommentsHandler::reportPostingProxyStatus(const HString& token, ProxyStatus
                    {"UploadingCloudDocument", "CommmentsPostStatusUploadingDocument", "Uploading..."},
                    {"Posting", "CommmentsPostStatusPosting", "Posting..."},
                    {"Failed", "CommmentsPostStatusFailed", "Failed"},
-                   {"Cancelled", "CommmentsPostStatusCancelled", "Cancelled"},
-                   {"Posted", "CommmentsPostStatusPosted", "Posted"}};
+                   {"Posted", "CommmentsPostStatusPosted", "Posted"},
+                   {"Cancelled", "CommmentsPostStatusCancelled", "Cancelled"}};
     if (status == eFailed || status == eCancelled)
         endPost(token, false);
     const JSONNode json;

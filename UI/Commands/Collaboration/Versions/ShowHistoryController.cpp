@@ -408,16 +408,21 @@ void ShowHistoryController::commandResetToDefaultLayout(CommandManagerEvent&) {
         setWebBrowserVisible(true);
 }
 
-void ShowHistoryController::sessionBeginForAsset(SessionEvent& event) {
+void ShowHistoryController::followReopened(SessionEvent& event) {
     Ks::Document* const design = event.documentSession()->document();
+    // If the latest version couldn't be opened, the panel must not appear when the user opens it later.
+    if (!Ks::OperationContext::isOperationActive(Ks::OperationContext::eReopeningDocument))
+        reopening_.clear();
     if (reopening_.empty() || Ks::ToHString(design->lineageId()) != reopening_)
         return;
-    // The panel appears as soon as the user is in the tab.
     setRequest({.session = event.assetSession(), .selectedDocument = design});
     attached_ = true;
 }
 
 void ShowHistoryController::sessionPostActivateForAsset(SessionEvent& event) {
+    // The latest version may have been open in another tab already.
+    if (!Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(event.documentSession()->document()->path())))
+        followReopened(event);
     setWebBrowserVisible(attached_ && event.assetSession() == request_.session.get());
 }
 

@@ -114,7 +114,9 @@ private:
     void onLoggedInEvent(Ks::LoggedInEvent& event) override;
     void panelClosed(PanelEvent& event) override;
     void commandResetToDefaultLayout(CommandManagerEvent&) override;
-    void sessionBeginForAsset(SessionEvent& event) override;
+    /// Keeps the panel when the latest version takes the place of the design whose history was shown.
+    void followReopened(SessionEvent& event);
+    void sessionBeginForAsset(SessionEvent& event) override { followReopened(event); }
     void sessionPostActivateForAsset(SessionEvent& event) override;
     void sessionDeactivateForAsset(SessionEvent&) override { setWebBrowserVisible(false); }
     void sessionEndForAsset(SessionEvent& event) override;

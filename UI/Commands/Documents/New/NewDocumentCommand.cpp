@@ -162,12 +162,14 @@ void NewDocumentCmd::makeLater() {
         return Ks::BaseAuth::isGlobalInstanceAuthenticated() || Ks::Test::TestMgr::testing();
     };
     if (!byHand || isSignedIn())
-        return executeCreateNewDocumentTask(false, type, byHand, false, false);
+        return executeCreateNewDocumentTask(/*skipIfNotZeroDoc=*/false, type, /*inMainQueue=*/byHand,
+                                            /*defaultWithoutPrompt=*/false, /*showHomeTab=*/false);
     // If the user closes the sign-in page, no design is created.
     const auto signInFirst = [type, isSignedIn] {
         CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShareCommand")->onClicked();
         if (isSignedIn())
-            executeCreateNewDocumentTask(false, type, true, false, false);
+            executeCreateNewDocumentTask(/*skipIfNotZeroDoc=*/false, type, /*inMainQueue=*/true,
+                                         /*defaultWithoutPrompt=*/false, /*showHomeTab=*/false);
     };
     Ks::Application::get()->tasks()->add(signInFirst, "SignInForNewDesign");
 }

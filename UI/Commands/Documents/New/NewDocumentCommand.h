@@ -41,11 +41,11 @@ public:
 
     /// Queues a task that creates a design as soon as the program is ready, unless such a task is running or
     /// waits in the same queue. With `skipIfNotZeroDoc`, this is only done if the user has no design open.
-    /// With `secondaryList` the task is in the main queue, or else in the one for short tasks, which runs
+    /// With `inMainQueue`, the task waits in the main queue, or else in the one for urgent tasks, which runs
     /// first. Without `defaultWithoutPrompt`, the user chooses the kind. With `showHomeTab`, the home tab is
     /// in front afterwards, and not the new design.
     static void executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const Ks::IString& assetType,
-                                             bool secondaryList, bool defaultWithoutPrompt, bool showHomeTab);
+                                             bool inMainQueue, bool defaultWithoutPrompt, bool showHomeTab);
     static bool isCreateNewDocTaskInQueue();
 
 protected:

@@ -46,10 +46,10 @@ bool isZeroDocState() {
     return true;
 }
 
-/// If New has shown no dialog, the command that creates the design is recorded in the place of New. After a
-/// dialog, New itself was recorded. A replay of it creates the design anyway, so the command isn't recorded
-/// and only gets the identifier that scripts use for the design. The same applies to a design that the
-/// program creates by itself, for example at its start.
+/// If New has shown no dialog, its own line is still pending, and the command that creates the design is
+/// recorded in its place. After a dialog, New itself was recorded. A replay of it creates the design anyway,
+/// so the command isn't recorded and only gets the identifier that scripts use for the design. The same
+/// applies to a design that the program creates by itself, for example at its start.
 void prepareRecording(CommandContext& context) {
     if (DeferredNewDocCmdRecording::hasDeferredRecording())
         return DeferredNewDocCmdRecording::clearDeferredRecording();
@@ -167,7 +167,9 @@ public:
             Ks::GeneralOptionGroup::isZeroDocSupported() &&
             (Ks::GeneralOptionGroup::isZeroDocTestingEnabled() || !Ks::Test::TestMgr::testing());
         if (!mayBeWithout || !HomeTabSelectionUtility::isHomeTabEnabled())
-            NewDocumentCmd::executeCreateNewDocumentTask(true, {}, true, false, false);
+            NewDocumentCmd::executeCreateNewDocumentTask(/*skipIfNotZeroDoc=*/true, {}, /*inMainQueue=*/true,
+                                                         /*defaultWithoutPrompt=*/false,
+                                                         /*showHomeTab=*/false);
     }
 };
 
@@ -176,12 +178,12 @@ const CreateNewDocumentTaskHelper helper;
 }  // namespace
 
 void NewDocumentCmd::executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const Ks::IString& assetType,
-                                                  bool secondaryList, bool defaultWithoutPrompt,
+                                                  bool inMainQueue, bool defaultWithoutPrompt,
                                                   bool showHomeTab) {
     if (skipIfNotZeroDoc && !(supportsDefaultDocument() && isZeroDocState()))
         return;
     auto* const application = Ks::Application::get();
-    Ks::Tasks* const tasks = secondaryList ? application->tasks() : application->tasks(0);
+    Ks::Tasks* const tasks = inMainQueue ? application->tasks() : application->tasks(0);
     if (isWaiting(tasks) || CreateNewDocTask::running) {
         Ks::appLog(Ks::LogType::detail, "CreateNewDocTask not executed: it is in the queue already");
         return;

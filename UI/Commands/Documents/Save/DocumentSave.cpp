@@ -371,6 +371,7 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       isCloud_(document->isCloud()),
       isLatest_(document->isCloudTipVersion()),
       isConfigMember_(document->isConfigMember()),
+      isRecovered_(document->isRecoveredFile()),
       // Includes unsaved changes of components. If these are saved and then the save of the design fails, the
       // design still has to be saved.
       dirty_(document->isDirty() || Ks::Utility::hasDirtyXRefs(document)) {
@@ -378,6 +379,11 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
         if (!Ks::EarlierVersions::isPinned(*link))
             following_.emplace_back(link, link->versionUrn());
     }
+}
+
+void DocumentIdentity::giveUpRefusedSaves() const {
+    if (!isRecovered_)
+        Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(path_));
 }
 
 void DocumentIdentity::restore() const {

@@ -107,7 +107,8 @@ public:
     /// Doesn't change `projectId` when the file belongs to no project.
     static void getProjectID(const Ks::IString& path, Ks::IString& projectId);
 
-    /// Returns false, and tells the user why, if `SaveRefusals::check` finds a reason not to save the design.
+    /// For add-ins that are developed elsewhere. Returns false, and tells the user why, if
+    /// `SaveRefusals::check` finds a reason not to save the design.
     /// It doesn't check the user's permission to change the design; `checkSavable` does.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
 

@@ -188,8 +188,10 @@ bool tellWhyUnsavable(const Ks::Document* document) {
                                     shownName(document)));
     else if (document->isReadOnly(Ks::ROType::locked))
         notify(key, lockedText(document));
-    else if (document->isReadOnly(Ks::ROType::reserved) || document->isReadOnly(Ks::ROType::markedReadOnly))
-        DocumentUtils::checkSaveDocumentAndNotify(document);
+    else if (document->isReadOnly(Ks::ROType::reserved))
+        refusals.tellReserved(document);
+    else if (document->isReadOnly(Ks::ROType::markedReadOnly))
+        refusals.tellReadOnlyForMe(document, document);
     else
         return false;
     return true;

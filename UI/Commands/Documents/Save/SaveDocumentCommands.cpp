@@ -333,7 +333,7 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
         return false;
     }
     if (leavesProject) {
-        Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(before.path()));
+        before.giveUpRefusedSaves();
         document.isCloudTipVersion(true);
         ReadOnlyKinds(&document).set(false);
     }

@@ -42,7 +42,7 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
 }
 
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
-    Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(before.path()));
+    before.giveUpRefusedSaves();
     reopenForHolders(document, before.lineageId());
     Ks::EarlierVersions::followNewestComponents(*document);
     document->readOnly(Ks::ROType::markedReadOnly, false);

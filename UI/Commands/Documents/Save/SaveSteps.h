@@ -75,6 +75,9 @@ class DocumentIdentity {
 public:
     explicit DocumentIdentity(Ks::Document* document);
     void restore() const;
+    /// Has to be called after the document was saved elsewhere. Discards saves that its former project has
+    /// refused, since the new design contains them. A recovery copy may be older than these saves.
+    void giveUpRefusedSaves() const;
     const Ks::IString& path() const { return path_; }
     const Ks::IString& lineageUrl() const { return lineageUrl_; }
     const Ks::IString& lineageId() const { return lineageId_; }
@@ -84,7 +87,7 @@ private:
     const Ks::StrongRef<Ks::Document> document_;
     const boost::uuids::uuid identifier_;
     const Ks::IString path_, name_, url_, lineageUrl_, lineageId_, partNumber_, folderUrn_, projectId_;
-    const bool isConfigured_, hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, dirty_;
+    const bool isConfigured_, hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, isRecovered_, dirty_;
     /// The links that followed the newest versions before the save, with the versions that they led to.
     std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;
 };

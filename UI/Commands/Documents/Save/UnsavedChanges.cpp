@@ -250,6 +250,7 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
         document->getCustomFlag("IsForceClose") == "true")
         return OpCode::done;
 
+    Ks::CloudService::forgetAnswer(*document);
     Ks::Utility::UnsavableDocuments unsavable;
     const auto savable = Ks::Utility::getSavableDocuments(document, unsavable);
     // Leaves out components with a tab of their own, since they stay open, with their changes.

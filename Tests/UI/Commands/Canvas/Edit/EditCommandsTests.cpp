@@ -187,6 +187,14 @@ TEST_F(Editing, AnEyeHidesAllSelectedLinesOfTheBrowserInOneStep) {
     design->document->transactionMgr()->undo();
     EXPECT_EQ(visible(), std::pair(true, true));
 
+    clickEye(left);
+    const QPoint eye =
+        tree->visualRect(tree->currentIndex().siblingAtColumn(Ku::BrowserModel::eyeColumn)).center();
+    QTest::mouseDClick(tree->viewport(), Qt::LeftButton, {}, eye);
+    QTest::mouseRelease(tree->viewport(), Qt::LeftButton, {}, eye);
+    EXPECT_EQ(selected().size(), 2u);
+    EXPECT_EQ(visible(), std::pair(true, true)) << "a quick second click must concern the same lines";
+
     Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(left)});
     clickEye(right);
     EXPECT_EQ(visible(), std::pair(true, false)) << "the eye of another line must not hide what is selected";
@@ -534,6 +542,7 @@ TEST_F(Editing, WhatWasCutAndIsStillSelectedIsPastedBesideItsPlace) {
         {part, part, design->root},
         {inner, inner, design->knob},
         {Ks::ObjectPath(design->left), Ks::ObjectPath(design->left), design->root},
+        {Ks::ObjectPath(design->left), inner, design->root},
         {part, inner, design->knob},
         {part, neighbour, design->root},
         {inner, neighbour.child(other.plate), design->root},

@@ -372,13 +372,10 @@ TEST_F(AssemblyWithComponent, IsNamedAsMissingOnlyWhileTheShownVersionsContainIt
     const HString frameId = ToHString(frame->lineageId());
     query<Comp::ComponentAssetAdapter>(frame->activeAsset()->adapter())->insert(pin, root(frame), {});
     save(frame);
-    const HString shelf =
-        ToHString(design("Shelf " + pinName, {design("Board " + pinName, {frame})})->lineageId());
-    closeAll();
+    Document* const board = design("Board " + pinName, {frame});
+    const HString boardId = ToHString(board->lineageId());
+    const HString shelf = ToHString(design("Shelf " + pinName, {board})->lineageId());
     colleague("trash");
-    Tests::clearCache();
-    ASSERT_TRUE(open(shelf));
-    ASSERT_TRUE(notice(L"missingReferences"));
     const auto updateTo = [&](int version) {
         const HString like = Store::versionId(frameId, version);
         Store::NewVersion next;
@@ -390,10 +387,16 @@ TEST_F(AssemblyWithComponent, IsNamedAsMissingOnlyWhileTheShownVersionsContainIt
         settle();
         run("Commands.Start XRefsBUComputeCmd");
     };
-    updateTo(1);
-    EXPECT_FALSE(notice(L"missingReferences"));
-    updateTo(2);
-    ASSERT_TRUE(notice(L"missingReferences"));
+    for (const HString& assembly : {boardId, shelf}) {
+        closeAll();
+        Tests::clearCache();
+        ASSERT_TRUE(open(assembly));
+        ASSERT_TRUE(notice(L"missingReferences"));
+        updateTo(1);
+        EXPECT_FALSE(notice(L"missingReferences"));
+        updateTo(2);
+        ASSERT_TRUE(notice(L"missingReferences"));
+    }
 
     NotificationStore::get()->deleteNotification(notice(L"missingReferences")->id);
     run("Commands.Start VeltraImportCommand DashboardImportFile string::" + frameId);
@@ -627,6 +630,35 @@ TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
     addBody(rack, L"Board", 2);
     EXPECT_EQ(close(L"Save"), IDocMgmtHandler::done);
     EXPECT_THAT(question, testing::Not(HasSubstr(pinName))) << "with a tab of its own, it keeps its changes";
+}
+
+TEST_F(AssemblyWithComponent, SaysWhyTheAssemblyItselfCanNotBeSaved) {
+    pin->close();
+    colleague("reserve");
+    Tests::waitUntil([this] { return pin->isReadOnly(); });
+    addBody(pin, L"Head", 2);
+    addBody(rack, L"Board", 2);
+    run("Commands.Start EnableReadOnlyCmd");
+    Ku::ShortcutEvent save("Ctrl+S");
+    Ku::ShortcutEventSource::get()->fireUnavailable(save);
+    EXPECT_TRUE(notice(L"docutils_components"));
+    EXPECT_TRUE(notice(L"docutils_readonly"));
+    EXPECT_FALSE(notice(L"docutility_noreservation")) << "only the component is reserved";
+}
+
+TEST_F(AssemblyWithComponent, IsNotTakenForDeletedAfterItsFirstUploadToASlowService) {
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    Document* const nut = newDesign(L"Nut");
+    addBody(nut, L"Block", 1);
+    run("Dashboard.SaveCmd Saved \"Nut " + pinName + '"');
+    const HString id = ToHString(nut->lineageId());
+    EXPECT_FALSE(DesignStates::get()->ask(id).isMissing());
+    ASSERT_TRUE(service.answers("slow", 2000, "collaboration").isOk());
+    store->startUploadThreads();
+    Tests::waitUntil([&] { return !store->isLineageQueued(id); });
+    EXPECT_FALSE(DesignStates::get()->of(id).isMissing());
+    ASSERT_TRUE(service.answers("good").isOk());
 }
 
 TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {

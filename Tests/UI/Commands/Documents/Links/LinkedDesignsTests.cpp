@@ -995,11 +995,13 @@ TEST_F(LinkedDesignsTest, EditInPlaceGoesOnInAComponentWhoseTabIsClosed) {
 
 TEST_F(LinkedDesignsTest, EditInPlaceGoesOnWhenItsComponentComesBack) {
     Document* const pin = design("Pin");
+    Document* const bolt = design("Bolt");
     Document* const holder = design("Holder");
     activate(holder);
+    insert(bolt, holder);
     insert(pin, holder);
     pin->close();
-    const ObjectPath path(root(holder)->instances().at(0));
+    const ObjectPath other(root(holder)->instances().at(0)), path(root(holder)->instances().at(1));
     Status status;
     for (int i = 0; i < 2; ++i)
         EIPMgr::get()->startEditInPlace(holder, path, status);
@@ -1010,6 +1012,12 @@ TEST_F(LinkedDesignsTest, EditInPlaceGoesOnWhenItsComponentComesBack) {
     ASSERT_TRUE(holder->transactionMgr()->redo());
     EXPECT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(holder));
     EXPECT_TRUE(notice(L"editInPlace")) << "without the notice, the user doesn't see how to finish";
+
+    ASSERT_TRUE(holder->transactionMgr()->undo());
+    EIPMgr::get()->startEditInPlace(holder, other, status);
+    ASSERT_TRUE(holder->transactionMgr()->redo());
+    EXPECT_EQ(EIPMgr::get()->editingAsset(holder), bolt->activeAsset())
+        << "the user has begun to edit this one since";
     EIPMgr::get()->endEditInPlace(holder);
 }
 

@@ -842,6 +842,11 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
     ASSERT_TRUE(service.archiveProject(project, false).isOk());
     waitFor([] { return false; }, 50);
 
+    // The exit is cancelled at a later question. Then the first answer no longer counts.
+    run("Test.Answer \"Don't Save\"");
+    EXPECT_TRUE(IDocMgmtHandler::mayClose({kept}));
+    run("Test.Answer Cancel");
+    EXPECT_FALSE(IDocMgmtHandler::mayClose({kept}));
     kept->close();
     EXPECT_TRUE(open(keptId)->isDirty()) << "the design must offer to save the changes again";
     shown()->close();
@@ -850,7 +855,8 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
         activate(each);
         run("Test.Answer \"Don't Save\"");
         run("KuClientCommands.CloseDocumentCmd");
-        EXPECT_THAT(ToHString(questions.all.back().text), HasSubstr("They include the last save"));
+        EXPECT_THAT(ToHString(questions.all.back().text),
+                    HasSubstr(each == fresh ? "the whole design" : "everything in <b>Lost</b>"));
     }
     EXPECT_EQ(store->numQueuedFiles(), 1);
     EXPECT_FALSE(service.reservation(lostId));
@@ -864,6 +870,47 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
     EXPECT_EQ(service.versions(keptId).size(), 2u);
     EXPECT_THAT(names(home), testing::UnorderedElementsAre("Lost", "Kept"));
     EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty());
+}
+
+TEST_F(Designs, StayInClosedAssembliesWhenTheyAreSavedElsewhereBeforeTheirFirstUpload) {
+    auto* const store = CloudFileStore::get();
+    Store::Project gears;
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Gears", gears).isOk());
+    for (const HString place : {"Workshop", "Gears"}) {
+        store->stopUploadThreads();
+        run("Dashboard.ActivateProject Gears");
+        Document* const pin = newDesign(L"Pin");
+        addBody(pin, L"Block", 1);
+        run("Dashboard.SaveCmd First \"Pin for " + place + "\"");
+        run("Dashboard.ActivateProject " + place);
+        Document* const rack = newDesign(L"Rack");
+        query<Comp::ComponentAssetAdapter>(rack->activeAsset()->adapter())->insert(pin, root(rack), {});
+        run("Dashboard.SaveCmd First Rack");
+        const HString rackId = ToHString(rack->lineageId());
+        rack->close();
+        run("Test.Answer Open");
+        if (place == "Gears")
+            run("Test.Answer Open");
+        ASSERT_TRUE(service.archiveProject(gears.id).isOk());
+        store->startUploadThreads();
+        Tests::waitUntil([&] {
+            return std::ranges::count(store->getAllQueuedFiles(), CloudService::QueueItem::State::failed,
+                                      &CloudService::QueueItem::state) == (place == "Gears" ? 2 : 1);
+        });
+        waitFor([] { return false; }, 50);
+
+        activate(pin);
+        run("Dashboard.ActivateProject Workshop");
+        run("Test.Dialog editName \"Mine for " + place + "\"");
+        click({L"SaveButton"});
+        run("Commands.Start CyclonSaveAsCommand");
+        closeAll();
+        const Document* const again = open(rackId);
+        ASSERT_TRUE(again);
+        EXPECT_EQ(visibleBodies(again->activeAsset()).size(), 1u) << "the rack is in " << place;
+        closeAll();
+        ASSERT_TRUE(service.archiveProject(gears.id, false).isOk());
+    }
 }
 
 TEST_F(Designs, AreAsInTheirProjectAgainOnceRefusedChangesAreSavedElsewhere) {

@@ -325,6 +325,35 @@ TEST_F(Recovery, ACopyOutlastsLaterWorkOnItsDesign) {
     EXPECT_TRUE(fs::exists(toPath(copies[1].autoSavedFile)));
 }
 
+TEST_F(Recovery, SavingACopyElsewhereKeepsALaterSaveThatWasRefused) {
+    const HString id = ToHString(design("Pin")->lineageId()), project = ownProject().id;
+    edit(shown(), "P-2");
+    crash(shown());
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    edit(open(id), "P-3");
+    run("Dashboard.SaveCmd Saved");
+    Store::Project gears;
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Gears", gears).isOk());
+    ASSERT_TRUE(service.archiveProject(project).isOk());
+    run("Test.Answer Open");
+    store->startUploadThreads();
+    Tests::waitUntil([&] { return shown()->isDirty(); });
+    waitFor([] { return false; }, 50);
+    closeAll();
+
+    ASSERT_TRUE(openFromDialog({L"OK"})->isRecoveredFile());
+    run("Dashboard.ActivateProject Gears");
+    run("Test.Dialog editName Older");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    EXPECT_EQ(shown()->documentName(), L"Older");
+    closeAll();
+    const Document* const later = open(id);
+    ASSERT_TRUE(later);
+    EXPECT_EQ(PartNumbers::of(*later), L"P-3");
+}
+
 TEST_F(Recovery, AComponentThatIsOpenAlreadyGetsItsChangesBack) {
     const Document* const meanwhile = open(crashInsideAssembly());
     run("AutoSave.Recovery");
