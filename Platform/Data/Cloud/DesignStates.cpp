@@ -350,7 +350,7 @@ struct DesignStates::Data : LocalServiceEventSite,
         for (auto& [id, each] : known) {
             if (lineage.empty() || id == lineage)
                 each.isFresh = false;
-            if (id == *lineage)
+            if (id == lineage)
                 each.isVersionFresh = false;
         }
     }
@@ -522,6 +522,19 @@ DesignState DesignStates::of(const Comp::ComponentInstance& instance) {
         return of(*instance.asset()->document());
     const auto link = linkOf(instance);
     return link ? of(*link) : DesignState();
+}
+
+std::vector<HString> DesignStates::lineagesOf(const Comp::ComponentInstance& instance) {
+    if (instance.isRootComponentInstance())
+        return {ToHString(instance.asset()->document()->lineageId())};
+    const auto link = linkOf(instance);
+    if (!link)
+        return {};
+    const Document* const component = link->toDocument();
+    std::vector<HString> lineages{ToHString(component ? component->lineageId() : link->lineageId())};
+    for (const HString& version : link->keptVersions())
+        lineages.push_back(Store::lineageOfVersion(version));
+    return lineages;
 }
 
 bool DesignStates::isReservedByOther(const HString& lineageUrn, IString& holder) {

@@ -111,6 +111,8 @@ public:
     std::vector<HString> newerSources(const LinkInfo& link);
     /// The state of the design that an instance shows. A component that isn't linked has no conditions.
     DesignState of(const Comp::ComponentInstance& instance);
+    /// The lineages of the designs on which that state depends.
+    static std::vector<HString> lineagesOf(const Comp::ComponentInstance& instance);
     /// Like `of`, but returns the present state even if the service is slow.
     DesignState ask(const HString& lineageUrn);
     /// For the service's own work, such as showing a public link: the state for the user of the thread's

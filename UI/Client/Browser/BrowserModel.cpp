@@ -234,6 +234,11 @@ QModelIndex BrowserModel::index(const ObjectPath& path) const {
     return at ? createIndex(at->row, 0, at) : QModelIndex();
 }
 
+std::vector<Ks::HString> BrowserModel::lineages(const QModelIndex& index) const {
+    const ComponentInstance* const instance = node(index)->instance();
+    return instance ? Ks::DesignStates::lineagesOf(*instance) : std::vector<Ks::HString>();
+}
+
 QString BrowserModel::key(const QModelIndex& index) const {
     const Node* const at = node(index);
     return QString::fromStdString(at->path.toString()) + (at->folder ? at->folder->folder : "");

@@ -343,9 +343,15 @@ private:
     }
     /// The tree shows the names of components, and the renamed document may be one of them.
     void documentRenamed(Ks::DocumentEvent&) override { refreshLater(); }
-    /// Draws all visible rows again, since the state of a derived component also depends on the components of
-    /// its source.
-    void designStatesChanged(Ks::DesignStateEvent&) override { viewport()->update(); }
+    /// Draws the visible rows of these designs again, with the new states.
+    void designStatesChanged(Ks::DesignStateEvent& event) override {
+        for (QModelIndex row = indexAt({}); viewport()->rect().intersects(visualRect(row));
+             row = indexBelow(row)) {
+            if (std::ranges::any_of(model_.lineages(row),
+                                    [&](const Ks::HString& lineage) { return event.concerns(lineage); }))
+                update(row);
+        }
+    }
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {
         if (session_ && event.selectionSet == session_->selectionManager()->selectionSet())
             takeSelection();
