@@ -211,6 +211,20 @@ private:
         return follows ? &found->second : nullptr;
     }
 
+    /// Makes a drawing view or derived component know the copies of the versions whose geometry it keeps. If
+    /// one of the designs was copied in another version, the versions become unknown.
+    void followCopies(LinkInfo& link) const {
+        std::vector<HString> versions = link.keptVersions();
+        for (HString& version : versions) {
+            const auto* const next = successor(lineageOfVersion(version), 0, false);
+            if (next && numberOfVersion(next->contentUrn) != numberOfVersion(version))
+                return link.keptVersions({});
+            if (next)
+                version = next->versionUrn;
+        }
+        link.keptVersions(std::move(versions));
+    }
+
     /// A copy of an earlier version must show the components as they were then. So the links to components
     /// that are not copied are fixed to those versions.
     void pinWhatStays(const Document& document, Time moment) const {
@@ -278,6 +292,7 @@ private:
         link->toPath({});
         document.linkMgr()->updateLinkName(link, lineage);
         renameInstances(document, lineage);
+        followCopies(*link);
         if (!document.findAsset(drawingAssetType) || former == next->contentUrn)
             return {};
         // The views may not show what the new design contains, so they are drawn again.

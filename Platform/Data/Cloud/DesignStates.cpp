@@ -187,6 +187,8 @@ struct DesignStates::Data : LocalServiceEventSite,
     struct Known {
         DesignState state;
         bool isFresh = false;
+        /// Whether at least the number of the newest version is up to date.
+        bool isVersionFresh = false;
         /// Whether the service was asked. Offline, the state comes from its last known data.
         bool isFromService = false;
     };
@@ -207,12 +209,22 @@ struct DesignStates::Data : LocalServiceEventSite,
         const auto found = known.find(lineage);
         if (found == known.end())
             return {{}, true};
-        const auto& [state, isFresh, isFromService] = found->second;
+        const auto& [state, isFresh, isVersionFresh, isFromService] = found->second;
         if (ICollaborationService::isConnected())
             return {state, !isFresh || !isFromService};
         // Offline, an outdated state is renewed only on the user-interface thread, which reads the service's
         // data as they were when the connection was lost. Other threads would read later changes.
         return {state, !isFresh && isUIThread()};
+    }
+
+    /// Returns the number of the newest version if it is known for certain. Unlike the other facts, it
+    /// doesn't change with the design's place.
+    std::optional<int> latestVersion(const HString& lineage) {
+        const std::lock_guard lock(mutex);
+        const auto found = known.find(lineage);
+        const bool isKnown = found != known.end() && found->second.isVersionFresh &&
+                             (found->second.isFromService || !ICollaborationService::isConnected());
+        return isKnown ? std::optional(found->second.state.latestVersion) : std::nullopt;
     }
 
     /// Asks the service only once about a folder, since a large assembly can have thousands of components in
@@ -256,7 +268,8 @@ struct DesignStates::Data : LocalServiceEventSite,
         if (state.name.empty())
             state.configuredDesign = known[lineage].state.configuredDesign;
         // If the design has changed meanwhile, the next call looks it up again.
-        known[lineage] = {state, before == changes && (isConnected || isUIThread()), isConnected};
+        const bool isFresh = before == changes && (isConnected || isUIThread());
+        known[lineage] = {state, isFresh, isFresh, isConnected};
         return state;
     }
 
@@ -337,6 +350,8 @@ struct DesignStates::Data : LocalServiceEventSite,
         for (auto& [id, each] : known) {
             if (lineage.empty() || id == lineage)
                 each.isFresh = false;
+            if (id == lineage)
+                each.isVersionFresh = false;
         }
     }
     /// Called before other listeners hear of the change and ask for the states.
@@ -476,10 +491,26 @@ DesignState DesignStates::of(const LinkInfo& link) {
         state = {};
     const int used = Store::numberOfVersion(ToHString(link.versionUrn()));
     if (link.keepsGeometry())
-        state.set(DesignState::newerVersion, used && state.latestVersion > used);
+        state.set(DesignState::newerVersion,
+                  used && (state.latestVersion > used || !newerSources(link).empty()));
     else
         state.set(DesignState::notLoaded);
     return state;
+}
+
+std::vector<HString> DesignStates::newerSources(const LinkInfo& link) {
+    std::vector<HString> newer;
+    const std::vector<HString> onlySource{ToHString(link.versionUrn())};
+    for (const HString& version : link.knowsKeptVersions() ? link.keptVersions() : onlySource) {
+        const HString lineage = Store::lineageOfVersion(version);
+        const int used = Store::numberOfVersion(version);
+        // Most components have no newer version, so this has to be quick for them.
+        if (!used || data_->latestVersion(lineage).value_or(used + 1) <= used)
+            continue;
+        if (const DesignState state = of(lineage); state.latestVersion > used && !state.isMissing())
+            newer.push_back(lineage);
+    }
+    return newer;
 }
 
 /// The link of an instance to another design, which it shows or takes geometry from.
@@ -496,12 +527,17 @@ DesignState DesignStates::of(const Comp::ComponentInstance& instance) {
     return link ? of(*link) : DesignState();
 }
 
-HString DesignStates::lineageOf(const Comp::ComponentInstance& instance) {
+std::vector<HString> DesignStates::lineagesOf(const Comp::ComponentInstance& instance) {
     if (instance.isRootComponentInstance())
-        return ToHString(instance.asset()->document()->lineageId());
+        return {ToHString(instance.asset()->document()->lineageId())};
     const auto link = linkOf(instance);
-    const Document* const component = link ? link->toDocument() : nullptr;
-    return ToHString(component ? component->lineageId() : link ? link->lineageId() : IString());
+    if (!link)
+        return {};
+    const Document* const component = link->toDocument();
+    std::vector<HString> lineages{ToHString(component ? component->lineageId() : link->lineageId())};
+    for (const HString& version : link->keptVersions())
+        lineages.push_back(Store::lineageOfVersion(version));
+    return lineages;
 }
 
 bool DesignStates::isReservedByOther(const HString& lineageUrn, IString& holder) {

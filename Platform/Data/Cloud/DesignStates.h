@@ -106,10 +106,13 @@ public:
     IString shownName(const Document& open);
     /// The state of a component, drawing view or derived body, as the design with this link shows it.
     DesignState of(const LinkInfo& link);
+    /// Returns the designs whose geometry a drawing view or derived component keeps in an outdated version:
+    /// its source and the components of that, at any depth. Leaves out those that aren't available.
+    std::vector<HString> newerSources(const LinkInfo& link);
     /// The state of the design that an instance shows. A component that isn't linked has no conditions.
     DesignState of(const Comp::ComponentInstance& instance);
-    /// The lineage of that design.
-    static HString lineageOf(const Comp::ComponentInstance& instance);
+    /// The lineages of the designs on which that state depends.
+    static std::vector<HString> lineagesOf(const Comp::ComponentInstance& instance);
     /// Like `of`, but returns the present state even if the service is slow.
     DesignState ask(const HString& lineageUrn);
     /// For the service's own work, such as showing a public link: the state for the user of the thread's

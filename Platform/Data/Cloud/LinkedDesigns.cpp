@@ -102,10 +102,18 @@ Status derive(Document& design, const HString& sourceUrn) {
     return status;
 }
 
-std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document) {
+/// Whether the source has components, but nobody knows in which versions they were used.
+static bool isUncertain(const LinkInfo& link) {
+    return !link.knowsKeptVersions() &&
+           std::ranges::any_of(LocalService::get()->references(ToHString(link.versionUrn())),
+                               [](const Store::Reference& reference) { return reference.kind == "XREF"; });
+}
+
+std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document, bool evenUncertain) {
     std::vector<std::shared_ptr<LinkInfo>> found;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-        if (link->keepsGeometry() && LinkUtility::isSourceDocDirectlyOOD(link))
+        if (link->keepsGeometry() && (DesignStates::get()->of(*link).has(DesignState::newerVersion) ||
+                                      (evenUncertain && isUncertain(*link))))
             found.push_back(link);
     }
     return found;
@@ -125,9 +133,13 @@ std::map<HString, IString> overtakenSources(const Document& document) {
             // marked as outdated.
             if (isOwn || (component && !component->isCloudTipVersion())) {
                 const DesignState state = DesignStates::get()->of(*link);
-                if (state.has(DesignState::newerVersion) && !state.isMissing())
-                    found.emplace(Store::versionId(ToHString(link->lineageId()), state.latestVersion),
-                                  state.name);
+                if (state.has(DesignState::newerVersion) && !state.isMissing()) {
+                    for (const HString& lineage : isOwn ? DesignStates::get()->newerSources(*link)
+                                                        : std::vector{ToHString(link->lineageId())}) {
+                        const DesignState newer = DesignStates::get()->of(lineage);
+                        found.emplace(Store::versionId(lineage, newer.latestVersion), newer.name);
+                    }
+                }
             }
             if (component)
                 visit(*component);
@@ -137,9 +149,9 @@ std::map<HString, IString> overtakenSources(const Document& document) {
     return found;
 }
 
-Status update(Document& document) {
+Status update(Document& document, bool evenUncertain) {
     const StrongRef<Document> kept = &document;
-    const auto links = outOfDateLinks(document);
+    const auto links = outOfDateLinks(document, evenUncertain);
     std::set<IString> foreign;
     for (const auto& link : links) {
         if (link->nonVeltraCADFile())

@@ -25,14 +25,16 @@ Status draw(const HString& sourceUrn, Drawing& drawing);
 /// Inserts the bodies of a design, or of a file of another program, as one step that can be undone.
 Status derive(Document& design, const HString& sourceUrn);
 
-/// Returns the links of drawing views and derived components whose sources have newer versions.
-std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document);
+/// Returns the links of drawing views and derived components whose sources, or components of these, have
+/// newer versions. With `evenUncertain`, also those whose sources have components in unknown versions.
+std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document, bool evenUncertain = false);
 /// Returns the components and sources that an open design shows in an outdated version. The keys are their
 /// newest versions, the values their names. Sources are included only if the design can be saved.
 std::map<HString, IString> overtakenSources(const Document& document);
-/// Updates the outdated drawing views and derived components, all or none. If files of other programs are
-/// among the sources, asks the user first. If he refuses, nothing is updated, and there is no error.
-Status update(Document& document);
+/// Updates the drawing views and derived components that `outOfDateLinks` returns, all or none. If files of
+/// other programs are among the sources, asks the user first. If he refuses, nothing is updated, and there is
+/// no error.
+Status update(Document& document, bool evenUncertain = false);
 
 /// Creates a component that becomes a separate design in this folder when `design` is saved.
 Document* createInPlace(Document& design, const IString& name, const IString& folderUrn);

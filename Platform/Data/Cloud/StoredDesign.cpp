@@ -104,6 +104,12 @@ std::shared_ptr<LinkInfo> StoredDesign::link(int linkType) const {
     link->nonVeltraCADFile(isForeign_);
     link->status(LinkInfo::resolved);
     link->attributeValue(LinkUtility::DocDisplayNameAttribute, name_);
+    std::vector<HString> kept{version_};
+    for (const auto& [shown, document] : documents_) {
+        if (const auto& [version, moment] = shown; !moment && version != version_)
+            kept.push_back(version);
+    }
+    link->keptVersions(std::move(kept));
     return link;
 }
 

@@ -205,6 +205,7 @@ json linksToJson(const std::vector<std::shared_ptr<LinkInfo>>& links) {
                         {"lineageUrn", ToHString(link->lineageUrn())},
                         {"versionUrn", ToHString(link->versionUrn())},
                         {"otherProgram", link->nonVeltraCADFile()},
+                        {"keptVersions", link->keptVersions()},
                         {"attributes", std::move(attributes)}});
     }
     return {{"links", std::move(list)}};
@@ -226,6 +227,10 @@ std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object) {
         link->versionUrn(ToIString(textOf(entry, "versionUrn")));
         const auto other = entry.find("otherProgram");
         link->nonVeltraCADFile(other != entry.end() && *other == true);
+        std::vector<HString> versions;
+        for (const json& version : listOf(entry, "keptVersions"))
+            versions.push_back(version.is_string() ? version.get<HString>() : HString());
+        link->keptVersions(std::move(versions));
         const auto attributes = entry.find("attributes");
         if (attributes != entry.end() && attributes->is_object()) {
             for (const auto& [key, value] : attributes->items())

@@ -33,6 +33,10 @@ bool LinkInfo::keepsGeometry() const {
     return linkType() == derived || (manager_ && manager_->document()->findAsset(drawingAssetType));
 }
 
+bool LinkInfo::knowsKeptVersions() const {
+    return !keptVersions().empty() && ToIString(keptVersions().front()) == versionUrn();
+}
+
 Document* LinkInfo::toDocument() const {
     return document_.get();
 }
@@ -472,8 +476,10 @@ bool isReferencedFilePath(const IString& path) {
 }
 
 bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>& link) {
-    if (link && link->keepsGeometry())
-        return DesignStates::get()->of(*link).has(DesignState::newerVersion);
+    if (link && link->keepsGeometry()) {
+        const int used = versionNumFromVersionURI(std::wstring_view(link->versionUrn()));
+        return used && DesignStates::get()->of(ToHString(link->lineageId())).latestVersion > used;
+    }
     const Document* target = link ? link->toDocument() : nullptr;
     return target && !target->isCloudTipVersion();
 }

@@ -26,6 +26,12 @@ public:
     Attribute<bool> nonVeltraCADFile;
     /// Whether the document keeps the geometry of one version, as drawings and derived components do.
     bool keepsGeometry() const;
+    /// The versions whose geometry is kept: first `versionUrn`, then those of its components, at any depth,
+    /// that follow their newest versions.
+    Attribute<std::vector<HString>> keptVersions;
+    /// False if the link was stored by an older program or was led to another design since. The versions of
+    /// the components are unknown then.
+    bool knowsKeptVersions() const;
 
     IString attributeValue(const IString& key) const;
     void attributeValue(const IString& key, const IString& value);

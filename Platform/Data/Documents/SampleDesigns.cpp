@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
@@ -126,6 +127,10 @@ void deskLamp(const Draft& design, const Open& parts) {
 
 void lampDrawing(const Draft& sheet, const Open& designs) {
     const auto link = sheet.document().linkMgr()->addLink(designs[0].get());
+    std::vector<HString> drawn{ToHString(link->versionUrn())};
+    for (const Document* const component : Utility::getTopologicallySortedChildren(designs[0].get()))
+        drawn.push_back(ToHString(component->url()));
+    link->keptVersions(std::move(drawn));
     LinkedGeometry::showViews(sheet.document(), link->name(), LinkedGeometry::drawViews(*designs[0]));
 }
 

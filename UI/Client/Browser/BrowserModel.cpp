@@ -234,9 +234,9 @@ QModelIndex BrowserModel::index(const ObjectPath& path) const {
     return at ? createIndex(at->row, 0, at) : QModelIndex();
 }
 
-Ks::HString BrowserModel::lineage(const QModelIndex& index) const {
+std::vector<Ks::HString> BrowserModel::lineages(const QModelIndex& index) const {
     const ComponentInstance* const instance = node(index)->instance();
-    return instance ? Ks::DesignStates::lineageOf(*instance) : Ks::HString();
+    return instance ? Ks::DesignStates::lineagesOf(*instance) : std::vector<Ks::HString>();
 }
 
 QString BrowserModel::key(const QModelIndex& index) const {

@@ -27,9 +27,8 @@ public:
     /// The object in a row; an empty path for folders.
     Ks::ObjectPath path(const QModelIndex& index) const;
     QModelIndex index(const Ks::ObjectPath& path) const;
-    /// The lineage of the open design for the first row, and of the other design for a component that is
-    /// linked to one. Empty for all other rows.
-    Ks::HString lineage(const QModelIndex& index) const;
+    /// The lineages of the designs whose states the row shows. Empty for a row that has no design of its own.
+    std::vector<Ks::HString> lineages(const QModelIndex& index) const;
     /// A key that stays the same for an object when the tree is read again.
     QString key(const QModelIndex& index) const;
     /// Shows or hides the objects in these rows, and everything in folders, as one step. All get the

@@ -347,7 +347,8 @@ private:
     void designStatesChanged(Ks::DesignStateEvent& event) override {
         for (QModelIndex row = indexAt({}); viewport()->rect().intersects(visualRect(row));
              row = indexBelow(row)) {
-            if (event.concerns(model_.lineage(row)))
+            if (std::ranges::any_of(model_.lineages(row),
+                                    [&](const Ks::HString& lineage) { return event.concerns(lineage); }))
                 update(row);
         }
     }

@@ -517,10 +517,12 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     if (!updating.insert(kept.get()).second)
         return;
     const auto end = qScopeGuard([&] { updating.erase(kept.get()); });
-    bool anyNews = !Ks::LinkedDesigns::outOfDateLinks(*asset->document()).empty();
+    const bool isOpening = context.hasArgument("OpenAsLatestBUCompute");
+    const bool evenUncertain = !isOpening && !kept->isReadOnly();
+    bool anyNews = !Ks::LinkedDesigns::outOfDateLinks(*kept, evenUncertain).empty();
     // A design that is just being opened has the newest available components already.
     Ks::Status outcome;
-    if (!context.hasArgument("OpenAsLatestBUCompute"))
+    if (!isOpening)
         anyNews |= showNewestComponents(*kept, outcome);
     // If the user has closed the design meanwhile, he needs no messages about it.
     if (!hasTab(kept.get()))
@@ -542,7 +544,7 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
             Message::make(whyNothingIsNewer(*kept), L"references_uptodate", MessageBox::informationIcon));
     }
     if (!asset->document()->isReadOnly() && !Ks::LongWork::wasCancelled(status))
-        status += Ks::LinkedDesigns::update(*asset->document());
+        status += Ks::LinkedDesigns::update(*asset->document(), evenUncertain);
 }
 
 bool hasLinks(const CommandContext& context) {

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CopyMove.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -374,6 +375,25 @@ TEST_F(Copies, FromThePickerRedrawDrawingsThatAreOutOfDate) {
     Tests::waitUntil([&] { return service.items(target).size() == 3; });
     const BBox front = root(open(item("Sheet", target).id))->children<Geometry::Sketch>().at(1)->bounds();
     EXPECT_NEAR(front.size().y / front.size().x, 2, 0.01);
+}
+
+TEST_F(Copies, OfDrawingsFollowTheCopiedComponents) {
+    Document* const crane = design("Crane", {design("Arm", {design("Pin")})});
+    drawingOf(crane, "Plan");
+    const HString id = ToHString(crane->lineageId()), target = folder("Target");
+    closeAll();
+    click({L"includeExternalComponents", L"includeDrawings", L"destinationButton"});
+    Ku::DialogScript::get()->add(L"folderTable", L"Target");
+    click({L"SaveButton", L"okButton"});
+    copyCommand(request(id));
+    const Document* const plan = open(item("Plan", target).id);
+    const auto outdated = [&] { return LinkedDesigns::outOfDateLinks(*plan, true).size(); };
+    EXPECT_EQ(outdated(), 0u);
+    ASSERT_TRUE(service.renameItem(item("Pin", target).id, "Bolt").isOk());
+    run("Store.Colleague save Pin");
+    EXPECT_EQ(outdated(), 0u);
+    run("Store.Colleague save Bolt");
+    EXPECT_EQ(outdated(), 1u);
 }
 
 TEST_F(Copies, HaveTheLastSaveOrSayThatItIsMissing) {

@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
@@ -211,6 +212,68 @@ TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
     Tests::waitUntil([&] { return notice(L"outOfDate").has_value(); });
     EXPECT_TRUE(notice(L"outOfDate"));
     EXPECT_EQ(partNumber(Store::versionId(id, 2)), partNumber(Store::versionId(id, 1)));
+}
+
+TEST_F(LinkedDesignsTest, ADrawingIsOutOfDateWhenAComponentInsideAComponentIsNewer) {
+    const auto isUpToDate = [](const Document* drawing) {
+        return !notice(L"outOfDate") && LinkedDesigns::outOfDateLinks(*drawing, true).empty();
+    };
+    Document* const shaft = design("Shaft");
+    addBody(shaft, L"Rod", 8);
+    save(shaft);
+    Document* const drive = design("Drive", {shaft});
+    Document* const press = design("Press", {drive});
+    const HString id = ToHString(drawingOf(press, "Press Drawing")->lineageId());
+    closeAll();
+    Document* drawing = open(id);
+    EXPECT_NEAR(frontShape(drawing), 2, 0.01);
+    EXPECT_TRUE(isUpToDate(drawing));
+
+    Document* const changed = open(item("Drive", home).id);
+    changed->activeAsset()->remove(root(changed)->instances().at(0));
+    save(changed);
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+    EXPECT_THAT(ToHString(notice(L"outOfDate")->message), HasSubstr("<b>Drive</b>"));
+    activate(drawing);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_NEAR(frontShape(drawing), 0.25, 0.01);
+    EXPECT_TRUE(isUpToDate(drawing));
+    ASSERT_TRUE(drawing->transactionMgr()->undo());
+    EXPECT_FALSE(isUpToDate(drawing));
+    ASSERT_TRUE(drawing->transactionMgr()->redo());
+
+    run("Store.Colleague save Shaft");
+    Application::get()->runPending();
+    EXPECT_TRUE(isUpToDate(drawing)) << "the shaft is no longer a part of the drive";
+    run("Store.Colleague save Drive");
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+    notice(L"outOfDate")->linkAction();
+    Tests::waitUntil([&] { return isUpToDate(drawing); });
+    EXPECT_TRUE(isUpToDate(drawing));
+}
+
+TEST_F(LinkedDesignsTest, AComponentWhoseVersionWasChosenMakesNoDerivedDesignOutdated) {
+    Document* const drive = design("Drive", {design("Shaft")});
+    Document* const press = design("Press", {drive});
+    Document* const casting = newDesign(L"Casting");
+    ASSERT_TRUE(LinkedDesigns::derive(*casting, ToHString(press->lineageId())).isOk());
+    const auto isOutdated = [&] {
+        Application::get()->runPending();
+        return DesignStates::get()->of(*root(casting)->instances().at(0)).has(DesignState::newerVersion);
+    };
+    EXPECT_FALSE(isOutdated());
+    run("Store.Colleague save Shaft");
+    EXPECT_TRUE(isOutdated());
+    run("Store.Colleague save Drive");
+    const auto link = press->linkMgr()->linkInfo(drive->lineageId());
+    ASSERT_TRUE(
+        EarlierVersions::show(*press, *link, Store::versionId(ToHString(drive->lineageId()), 1)).isOk());
+    save(press);
+    ASSERT_TRUE(LinkedDesigns::update(*casting).isOk());
+    EXPECT_FALSE(isOutdated());
+    for (const char* const each : {"Drive", "Shaft"})
+        run(HString("Store.Colleague save ") + each);
+    EXPECT_FALSE(isOutdated());
 }
 
 TEST_F(LinkedDesignsTest, DrawingsLeaveOutWhatIsHidden) {
