@@ -502,9 +502,22 @@ TEST_F(CloudDocuments, tell_in_their_tab_when_their_version_was_made) {
         using DocumentTabEventHandler::documentToolTip;
     };
     const auto lineage = save(L"First Bracket");
-    const auto time = QDateTime::fromMSecsSinceEpoch(versions(lineage)[0].created);
-    const Ks::HString shown = QLocale::system().toString(time, QLocale::ShortFormat).toStdString();
+    const auto text = [](qint64 time) {
+        return QLocale::system()
+            .toString(QDateTime::fromMSecsSinceEpoch(time), QLocale::ShortFormat)
+            .toStdString();
+    };
+    const Ks::HString shown = text(versions(lineage)[0].created);
     EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()), HasSubstr("\n" + shown));
+
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    Tests::waitUntil([&] { return text(QDateTime::currentMSecsSinceEpoch()) != shown; });
+    change(L"Arm");
+    Tests::run(L"Dashboard.SaveCmd Saved");
+    EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()), Not(HasSubstr(shown)))
+        << "the save that waits for its upload is newer";
+    store->startUploadThreads();
     Ks::Utility::isVersionRebrandingEnabled.set(false);
     EXPECT_THAT(Ks::ToHString(Tab(current(), 0).documentToolTip()), Not(HasSubstr(shown)));
 }

@@ -5,6 +5,7 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Commands/CloseDocumentCommand.h"
@@ -109,20 +110,24 @@ Ks::HString DocumentTabEventHandler::getDocumentInfo() const {
     return group ? group->name() : Ks::HString();
 }
 
-/// The time of the open version, as the tooltip shows it. Empty for a design without versions.
+/// The time of the open version, as the tooltip shows it. A save that waits for its upload counts. Empty for
+/// a design without versions.
 Ks::IString DocumentTabEventHandler::versionTime() const {
-    Ks::HString time;
-    if (Ks::Utility::openAtTimeEnabled())
-        time = Ks::DocumentMgr::get()->documentTimestamp(document_.get());
+    const Ks::HString lineage = Ks::ToHString(document_->lineageUrl());
     auto* const browser = Ks::CloudBrowser::Browser::_get();
-    const auto file = time.empty() && browser
-                          ? browser->getCachedFileById(Ks::ToHString(document_->lineageUrl()))
-                          : nullptr;
-    if (const auto version = file ? file->versions().find(Ks::ToHString(document_->url())) : nullptr)
-        time = QDateTime::fromMSecsSinceEpoch(version->creationTime())
-                   .toUTC()
-                   .toString(Qt::ISODate)
-                   .toStdString();
+    const auto file = browser ? browser->getCachedFileById(lineage) : nullptr;
+    const auto textOf = [](Ks::Store::Time time) {
+        return QDateTime::fromMSecsSinceEpoch(time).toUTC().toString(Qt::ISODate).toStdString();
+    };
+    Ks::HString time;
+    if (file && document_->isCloudTipVersion() &&
+        Ks::CloudService::CloudFileStore::get()->isSaveQueued(lineage))
+        time = textOf(file->lastModified());
+    else if (Ks::Utility::openAtTimeEnabled())
+        time = Ks::DocumentMgr::get()->documentTimestamp(document_.get());
+    if (const auto version =
+            time.empty() && file ? file->versions().find(Ks::ToHString(document_->url())) : nullptr)
+        time = textOf(version->creationTime());
     return Ks::ToIString(Ks::Iso8601DateTime::localTimeStringFromUTCString(time));
 }
 
