@@ -489,7 +489,7 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     return Ks::EarlierVersions::renewComponents(document, status, done) || anyNews;
 }
 
-Ks::IString whyNothingIsNewer(const Ks::Document& document) {
+Ks::IString whyNothingIsNewer(Ks::Document& document) {
     // Without a connection, the program doesn't know what others have saved.
     if (CloudFileStore::get()->isOffline())
         return text("ReferencesOffline", "You are working offline. Go online to look for newer changes.");
@@ -499,6 +499,17 @@ Ks::IString whyNothingIsNewer(const Ks::Document& document) {
         return text("ReferencesMissing",
                     "All references that can be had are up to date. These are missing:") +
                L"<br>" + MissingXRefDIUtil::listOf(blocked.missing, L"<br>");
+    std::vector<Ks::IString> outdated;
+    for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(&document)) {
+        if (!Ks::LinkedDesigns::outOfDateLinks(*component, false).empty())
+            outdated.push_back(
+                L"<b>" + Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*component)) + L"</b>");
+    }
+    if (!outdated.empty())
+        return text("ReferencesOfComponents",
+                    "These components contain parts of designs that have newer changes. To update one, open "
+                    "it in its own tab, choose Update References there, and save it:") +
+               L"<br>" + MissingXRefDIUtil::listOf(outdated, L"<br>");
     return Ks::MissingXRefUtil::missingLinks(document, true).empty()
                ? text("ReferencesUpToDate", "All references are up to date already.")
                : text("ReferencesNotLoaded",

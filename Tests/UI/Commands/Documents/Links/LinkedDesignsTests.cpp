@@ -252,6 +252,26 @@ TEST_F(LinkedDesignsTest, ADrawingIsOutOfDateWhenAComponentInsideAComponentIsNew
     EXPECT_TRUE(isUpToDate(drawing));
 }
 
+TEST_F(LinkedDesignsTest, ADerivedComponentInsideAnAssemblyIsUpdatedInItsOwnTab) {
+    Document* const cover = design("Cover");
+    Document* const lid = newDesign(L"Lid");
+    ASSERT_TRUE(LinkedDesigns::derive(*lid, ToHString(cover->lineageId())).isOk());
+    save(lid, "Lid");
+    Document* const machine = design("Machine", {lid});
+    run("Store.Colleague save Cover");
+    const auto update = [&](Document* design) {
+        activate(design);
+        Ku::CommandDefinitionMgr::get()->executeCommand(
+            L"XRefsBUComputeCmd", Ku::CommandContext::activeContext(Ku::CommandContext::click));
+        return ToHString(notice(L"references_uptodate").value_or(NotificationInfo()).message);
+    };
+    EXPECT_THAT(update(machine), HasSubstr("<b>Lid</b>"));
+    update(lid);
+    save(lid);
+    update(machine);
+    EXPECT_THAT(update(machine), HasSubstr("up to date already"));
+}
+
 TEST_F(LinkedDesignsTest, AComponentWhoseVersionWasChosenMakesNoDerivedDesignOutdated) {
     Document* const drive = design("Drive", {design("Shaft")});
     Document* const press = design("Press", {drive});
