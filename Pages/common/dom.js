@@ -1,5 +1,6 @@
 import { icon } from "./icons.js";
-// Protects the whole page. It is imported here, since every page that shows and hides things uses this file.
+// Protects the page against an unintended second click or Enter. Imported here, since every page that shows and
+// hides things uses this file.
 import "./second-click.js";
 
 /**

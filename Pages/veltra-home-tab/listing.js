@@ -90,7 +90,7 @@ export class Listing {
         };
     }
 
-    /** A text that narrows the list is no search: the items are still those of the open folder. */
+    /** Where the items are, for the actions on them. Narrowing the list by a text is no search. */
     get place() {
         return { section: this.#source.section, isSearchActive: Boolean(this.#source.isSearch) };
     }

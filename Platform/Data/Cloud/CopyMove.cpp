@@ -211,8 +211,8 @@ private:
         return follows ? &found->second : nullptr;
     }
 
-    /// Makes a drawing view or derived component know the copies of the versions whose geometry it keeps. If
-    /// one of the designs was copied in another version, the versions become unknown.
+    /// Replaces the versions whose geometry a drawing view or derived component keeps by their copies. If one
+    /// of these designs was copied in another version, forgets all kept versions.
     void followCopies(LinkInfo& link) const {
         std::vector<HString> versions = link.keptVersions();
         for (HString& version : versions) {

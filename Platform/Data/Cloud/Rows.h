@@ -37,7 +37,8 @@ private:
     std::set<HString> locked_;
 };
 
-/// When a file was changed last, and the id of the user who did it. A save that waits for its upload counts.
+/// When a file was last changed, and the id of the user who did it. Includes saves that still wait for their
+/// upload.
 struct LastChange {
     explicit LastChange(const Store::Item& item);
 

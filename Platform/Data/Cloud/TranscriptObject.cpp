@@ -53,7 +53,7 @@ HString nameOf(const File& file, Folder& folder) {
 }
 
 std::shared_ptr<File> fileNamed(Folder& folder, const HString& name) {
-    // The waiting files come first, since one of them may take the place of a stored one with its name.
+    // New files that wait for their upload come first, since one may replace a stored file of the same name.
     for (const auto& files : {folder.waitingFiles(), folder.files()}) {
         if (const auto file = named(files, name))
             return file;

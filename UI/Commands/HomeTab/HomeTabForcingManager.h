@@ -24,7 +24,7 @@ public:
 private:
     /// Makes the home tab the start-up screen if the rule for this type of user says so.
     void shouldForceHomeTabToUser(UserType type);
-    /// Does that at once, but only once for each launch.
+    /// Makes the home tab the start-up screen without checking a rule, at most once for each launch.
     void updateHomeTabDefaultOptions();
     void setPreference(bool homeTab);
 

@@ -16,7 +16,8 @@ public:
     /// Receives tips for the user from the service. Returns 0 if the text contains tips, 1 if it contains
     /// only ids of tips, and -1 if it contains nothing for this session.
     int insightCallbackFuntion(const char* text);
-    /// Tells the page about tips. `payload` contains the new tips, or if there are none, the ids of others.
+    /// Sends `payload` to the page: the new tips if `areNew`, otherwise only ids. The number of `ids` counts
+    /// for the notice about new tips.
     void updateInsights(const Ks::HString& payload, const Ks::JSONRef& ids, bool areNew);
     /// Lets the notice about new tips appear again, which is shown only once in a session.
     void allowNotice() { m_newInsightNotificationShown = false; }

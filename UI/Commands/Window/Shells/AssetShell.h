@@ -32,7 +32,8 @@ public:
     /// In the main window, the layout as the user has last arranged it, unless that is outdated or can't be
     /// read. Otherwise, and with the command-line option `canvasOnly`, the standard one.
     Layout* defaultShellLayout() const override;
-    // These two concern the division into canvases, while `arrangement()` has all widgets of the shell.
+    // These two are about how the space is divided into canvases. `arrangement()` has all widgets of the
+    // shell.
     void updateArrangement(const Ks::IString& id) override;
     const Ks::IString& arrangementFilter() const override { return canvasSplitId_; }
 

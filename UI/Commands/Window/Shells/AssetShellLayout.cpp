@@ -22,10 +22,9 @@ std::filesystem::path lastLayoutFile() {
     return Ks::PathInfo::optionsDirectory() / "KULastDisplayedLayout.xml";
 }
 
-/// Stores which preview features of the pack "qml" in `Settings.json` are switched on or off. Returns whether
-/// this has changed since the last call, which may have been in an earlier run. If so, the stored layout
-/// isn't used. `toolbarFeature` needs a default layout that contains its name. The installed one doesn't, so
-/// switching it on resets the whole pack.
+/// Stores which features of the pack "qml" differ from their defaults. Returns whether this has changed since
+/// the last call, even in an earlier run; the stored layout is then not used. If `toolbarFeature` is on but
+/// the default layout doesn't contain its name, all features get their defaults.
 bool updateLastFeatures(const std::filesystem::path& defaultLayout) {
     constexpr char toolbarFeature[] = "fp.qml.qml-toolbar";
     const auto* pack = Ks::FeaturePacks::FeaturePack::findFeaturePack("qml");

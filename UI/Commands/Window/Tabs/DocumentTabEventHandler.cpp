@@ -110,8 +110,8 @@ Ks::HString DocumentTabEventHandler::getDocumentInfo() const {
     return group ? group->name() : Ks::HString();
 }
 
-/// The time of the open version, as the tooltip shows it. A save that waits for its upload counts. Empty for
-/// a design without versions.
+/// The time of the open version for the tooltip, or of a save that still waits for its upload. Empty for a
+/// design without versions.
 Ks::IString DocumentTabEventHandler::versionTime() const {
     const Ks::HString lineage = Ks::ToHString(document_->lineageUrl());
     auto* const browser = Ks::CloudBrowser::Browser::_get();
