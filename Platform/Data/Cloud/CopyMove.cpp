@@ -80,6 +80,7 @@ public:
         const HString lineage = newLineageId();
         if (!successors_.try_emplace(item->id, Successor{versionId(lineage, 1), versionUrn}).second)
             return;
+        copiesByUrn_.insert({{item->id, lineage}, {versionUrn, versionId(lineage, 1)}});
         if (isOnItsWay && version->number == item->tipVersion)
             withoutLastSave_.insert(item->name);
         NewVersion copy;
@@ -137,6 +138,7 @@ public:
     /// Makes the copies refer to this existing version instead of the item.
     void redirect(const HString& itemId, const HString& versionUrn) {
         successors_[itemId] = {versionUrn, versionUrn};
+        copiesByUrn_[itemId] = lineageOfVersion(versionUrn);
     }
 
     Status run() {
@@ -211,20 +213,6 @@ private:
         return follows ? &found->second : nullptr;
     }
 
-    /// Replaces the versions whose geometry a drawing view or derived component keeps by their copies. If one
-    /// of these designs was copied in another version, forgets all kept versions.
-    void followCopies(LinkInfo& link) const {
-        std::vector<HString> versions = link.keptVersions();
-        for (HString& version : versions) {
-            const auto* const next = successor(lineageOfVersion(version), 0, false);
-            if (next && numberOfVersion(next->contentUrn) != numberOfVersion(version))
-                return link.keptVersions({});
-            if (next)
-                version = next->versionUrn;
-        }
-        link.keptVersions(std::move(versions));
-    }
-
     /// A copy of an earlier version must show the components as they were then. So the links to components
     /// that are not copied are fixed to those versions.
     void pinWhatStays(const Document& document, Time moment) const {
@@ -292,15 +280,23 @@ private:
         link->toPath({});
         document.linkMgr()->updateLinkName(link, lineage);
         renameInstances(document, lineage);
-        followCopies(*link);
-        if (!document.findAsset(drawingAssetType) || former == next->contentUrn)
+        link->keepCopies(copiesByUrn_);
+        if (!document.findAsset(drawingAssetType) ||
+            (former == next->contentUrn && std::ranges::all_of(link->keptVersions(), isVersionId)))
             return {};
-        // The views may not show what the new design contains, so they are drawn again.
+        // The views don't show what the copies contain, so they are drawn again.
         StoredDesign design;
         const Status status = design.load(next->contentUrn);
-        if (status.isOk())
+        if (status.isOk()) {
             LinkedGeometry::showViews(document, lineage, LinkedGeometry::drawViews(design.document()));
-        return status;
+            link->keptVersions(design.link(LinkInfo::reference)->keptVersions());
+            link->keepCopies(copiesByUrn_);
+        } else {
+            // Nobody can draw the design now, for example because a component is in the trash. So the views
+            // stay, and the drawing is out of date.
+            link->keptVersions({ToHString(lineage)});
+        }
+        return LongWork::wasCancelled(status) ? status : Status();
     }
 
     /// The names of instances begin with the name of their component, so they change with it.
@@ -352,6 +348,8 @@ private:
     const bool keepsPartNumbers_;
     std::vector<Copy> copies_;
     std::map<HString, Successor> successors_;
+    /// For `LinkInfo::keepCopies`.
+    std::map<HString, HString> copiesByUrn_;
     std::set<HString> withoutLastSave_;
     Status status_;
 };
