@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -225,6 +226,18 @@ private:
         }
     }
 
+    /// A drawing or derived component whose source is copied in an earlier version isn't out of date because
+    /// of the components that `pinWhatStays` fixes.
+    void leaveOutWhatStays(LinkInfo& link, Time moment) const {
+        std::vector<HString> kept = link.keptVersions();
+        std::erase_if(kept, [&](const HString& version) {
+            const HString lineage = lineageOfVersion(version);
+            return moment && !successors_.contains(lineage) && EarlierVersions::momentOf(version) &&
+                   version == versionAt(lineage, moment);
+        });
+        link.keptVersions(std::move(kept));
+    }
+
     /// Gives the copy its own identity and makes it refer to the other copies.
     Status rewrite(Copy& copy, const std::filesystem::path& file) {
         NewVersion& version = copy.version;
@@ -280,6 +293,7 @@ private:
         link->toPath({});
         document.linkMgr()->updateLinkName(link, lineage);
         renameInstances(document, lineage);
+        leaveOutWhatStays(*link, EarlierVersions::momentOf(next->contentUrn));
         link->keepCopies(copiesByUrn_);
         if (!document.findAsset(drawingAssetType) ||
             (former == next->contentUrn && std::ranges::all_of(link->keptVersions(), isVersionId)))

@@ -432,6 +432,25 @@ TEST_F(Copies, OfDrawingsAndDerivedComponentsNoticeNewerComponents) {
     EXPECT_EQ(outdated("Plan", incomplete), 1u) << "without the pin, the crane can't be drawn";
 }
 
+TEST_F(Copies, OfAnEarlierVersionHaveDrawingsThatAreUpToDate) {
+    Document* const pin = design("Pin");
+    Document* const crane = design("Crane", {pin});
+    drawingOf(crane, "Plan");
+    for (Document* const changed : {pin, crane}) {
+        addBody(changed, L"Tower", 8);
+        save(changed);
+    }
+    const HString id = ToHString(crane->lineageId());
+    for (const char* const includes : {R"("DRAWINGS")", R"("DRAWINGS", "XREFS")"}) {
+        const HString target = folder(std::to_string(service.folders(home).size()));
+        const HString more = HString(R"(, "includes": [)") + includes + R"(], "versionUrn": ")";
+        ASSERT_TRUE(transfer(false, request(id, more + Store::versionId(id, 1) + '"'), target).isOk());
+        const Document* const plan = open(item("Plan", target).id);
+        EXPECT_NEAR(frontShape(plan), 0.25, 0.01);
+        EXPECT_TRUE(LinkedDesigns::outOfDateLinks(*plan).empty()) << includes;
+    }
+}
+
 TEST_F(Copies, HaveTheLastSaveOrSayThatItIsMissing) {
     Document* const block = design("Block");
     const HString id = ToHString(block->lineageId()), target = folder("Target");
