@@ -5,6 +5,7 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
@@ -340,8 +341,11 @@ TEST_F(Versions, ANewComponentWhoseUploadWasCancelledArrivesWithTheNextSaveOfIts
     store->startUploadThreads();
     closeAll();
 
-    save(open(frame));
-    EXPECT_TRUE(service.item(ToHString(inserted(shown())->linkInfo()->lineageId())));
+    open(frame);
+    const HString cap = ToHString(inserted(shown())->linkInfo()->lineageId());
+    EXPECT_FALSE(DesignStates::get()->ask(cap).isMissing()) << "it can be saved in its place";
+    save(shown());
+    EXPECT_TRUE(service.item(cap));
 }
 
 TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
