@@ -282,6 +282,32 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledIsKeptUntilTheUserGivesItUp) {
     EXPECT_FALSE(shown()->isDirty());
 }
 
+TEST_F(Versions, ACancelledSaveIsKeptWhileAnEarlierOneStillWaits) {
+    auto* const store = CloudService::CloudFileStore::get();
+    const auto before = bodies(bracket);
+    activate(bracket);
+    store->stopUploadThreads();
+    for (const HString words : {"First", "Second"}) {
+        addBody(bracket, L"Only here", 2);
+        run("Dashboard.SaveCmd " + words);
+    }
+    closeAll();
+    const IString job = ToIString(store->getAllQueuedFiles().at(1).id);
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job));
+    EXPECT_EQ(bodies(open(lineage)), before + 2);
+    EXPECT_TRUE(shown()->isDirty()) << "the save that waits doesn't contain the last changes";
+
+    closeAll();
+    open(urn(1));
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    EXPECT_EQ(AutoSaveController::get()->getAllRecoverFiles().size(), 1u);
+    EXPECT_FALSE(JobManager::Manager::get()->getJob(job)) << "the recovery copy has taken its place";
+    store->startUploadThreads();
+    waitForUploads();
+    EXPECT_EQ(tip(), 7);
+}
+
 TEST_F(Versions, AComponentWhoseUploadWasCancelledStillHasToBeSaved) {
     const HString rack = ToHString(design("Rack", {bracket})->lineageId());
     saveOnlyHere();
