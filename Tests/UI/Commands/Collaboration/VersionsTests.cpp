@@ -308,6 +308,40 @@ TEST_F(Versions, ACancelledSaveIsKeptWhileAnEarlierOneStillWaits) {
     EXPECT_EQ(tip(), 7);
 }
 
+TEST_F(Versions, ARefusedSaveIsKeptWhenAnEarlierVersionThatReplacesItIsSavedElsewhere) {
+    auto* const store = CloudService::CloudFileStore::get();
+    const auto before = bodies(bracket);
+    const auto isRefused = [&] {
+        const auto saves = store->getAllQueuedFiles();
+        return !saves.empty() && saves[0].state == CloudService::QueueItem::State::failed;
+    };
+    const auto uploadWithoutRights = [&] {
+        ScriptedAnswers::get()->add(L"Open");
+        run("Store.Colleague role Bracket reader");
+        store->startUploadThreads();
+        waitUntil(isRefused);
+        run("Store.Colleague role Bracket editor");
+    };
+    activate(bracket);
+    addBody(bracket, L"Refused", 2);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    uploadWithoutRights();
+    closeAll();
+
+    open(urn(1));
+    store->stopUploadThreads();
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    uploadWithoutRights();
+    run("Document.SaveAs Elsewhere");
+    waitForUploads();
+    const auto copies = AutoSaveController::get()->getAllRecoverFiles();
+    ASSERT_EQ(copies.size(), 1u);
+    Status status;
+    EXPECT_EQ(bodies(documents->open(copies[0].autoSavedFile, status)), before + 1);
+}
+
 TEST_F(Versions, AComponentWhoseUploadWasCancelledStillHasToBeSaved) {
     const HString rack = ToHString(design("Rack", {bracket})->lineageId());
     saveOnlyHere();
