@@ -289,9 +289,14 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
     return file;
 }
 
+bool isEarlier(const CloudFile& file) {
+    return file.versionNumber < newestVersion(file.lineageUrn) ||
+           (!isWorkingCopy(file) && CloudFileStore::get()->isSaveQueued(file.lineageUrn));
+}
+
 bool isEarlierVersion(const Document& document) {
     const auto file = document.isReadOnlyOnDisk() ? recordOf(document) : nullptr;
-    return file && file->versionNumber < newestVersion(file->lineageUrn);
+    return file && isEarlier(*file);
 }
 
 IString designName(const Document& document) {

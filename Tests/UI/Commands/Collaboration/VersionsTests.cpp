@@ -1798,6 +1798,29 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     EXPECT_FALSE(panel->isWebControlVisible());
 }
 
+TEST_F(Versions, ThePanelOpensTheLatestVersionBesideASaveThatWaitsForItsUpload) {
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    addBody(bracket, L"Lug", 3);
+    run("Dashboard.SaveCmd Saved");
+    start(L"ShowHistoryCmd");
+    Tests::PageDriver page(ShowHistoryController::get()->webBrowser());
+    page.expect("texts('.item .badge')", "Latest");
+    page.click(".item", "V5");
+    waitUntil([] { return commitButton()->isEnabled(); });
+    commitButton()->click();
+    EXPECT_EQ(bodies(shown()), 5);
+    EXPECT_EQ(tabs().back(), L"Bracket v5");
+
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    start(L"ShowHistoryCmd");
+    store->startUploadThreads();
+    page.expect("find('.item', 'In use').querySelector('.name').textContent", "V7");
+    EXPECT_EQ(bodies(open(urn(6))), 6);
+    EXPECT_EQ(bodies(open(lineage)), 5);
+}
+
 TEST_F(Versions, ThePanelStaysWhenTheLatestVersionTakesThePlaceOfTheDesign) {
     auto* const panel = ShowHistoryController::get();
     open(urn(2));
