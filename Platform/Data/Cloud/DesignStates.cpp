@@ -254,11 +254,15 @@ struct DesignStates::Data : LocalServiceEventSite,
             return isConnected ? stateOfPlace(projectId, folderId)
                                : DesignStates::ofPlace(projectId, folderId);
         };
-        const bool isWaiting = CloudFileStore::get()->isLineageQueued(lineage);
+        // The service doesn't know a new design before its upload, which may also have been cancelled. If the
+        // service is slow, this state is still used after the upload, and the design must not seem to be
+        // deleted then.
+        const auto* const store = CloudFileStore::get();
+        const bool isNew =
+            store->isLineageQueued(lineage) ||
+            std::ranges::any_of(store->files(lineage), std::not_fn(&CloudService::CloudFile::isReady));
         DesignState state = lookUp(lineage, ofPlace);
-        // The service doesn't know a new design before its upload. If it is slow, this state is still used
-        // after the upload, and the design must not seem to be deleted then.
-        if (isWaiting) {
+        if (isNew) {
             state.set(DesignState::unknown, false);
             state.set(DesignState::deleted, false);
         }
