@@ -18,6 +18,7 @@
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Cloud/UploadNews.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
@@ -630,6 +631,9 @@ void UploadQueue::review() {
 }
 
 Status UploadQueue::handOver(const QueueItem& item) {
+    // If the user has gone offline meanwhile, this upload waits like the others.
+    if (const Status status = CloudBrowser::requireOnline(); status.isError())
+        return status;
     std::lock_guard lock(mutex_);
     const Found entry = find(item.id);
     if (!entry)
