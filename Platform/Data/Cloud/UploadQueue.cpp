@@ -105,16 +105,6 @@ void offerSaveAs(const QueueItem& item) {
         {item.name, projectName, ToIString(item.projectId), ToIString(item.localPath)});
 }
 
-/// Removes the jobs of earlier cancelled saves. They say that changes are only on this computer, but the
-/// later save contains them.
-void forgetCancelledSaves(const QueueItem& arrived) {
-    for (const auto& job : JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave)) {
-        if (job->isCancelled() && ToHString(job->persistentId()) < arrived.id &&
-            job->description()["attachment"]["lineageUri"].asHString() == arrived.lineageUrn)
-            JobManager::Manager::get()->remove(job->persistentId());
-    }
-}
-
 JobManager::Job::Type jobTypeOf(const QueueItem& item) {
     using JobManager::Job;
     return !isImport(item)                          ? Job::cloudSave
@@ -793,8 +783,10 @@ void UploadQueue::finished(std::shared_ptr<UploadJob> job, const QueueItem& item
     if (!isOfThisSession)
         return;
     changed_.notify_all();
+    // The rows of earlier cancelled saves say that changes are only on this computer, but this save contains
+    // them.
     if (isSavedDesign(item))
-        forgetCancelledSaves(item);
+        forgetCancelledSaves(item.lineageUrn, item.id);
     if (job->description().exists("waitReason"))
         UploadNews::waitsNoLonger(item);
     if (item.arguments["isArchive"].asBool() || item.arguments["isArchiveRoot"].asBool())
