@@ -98,6 +98,7 @@ export async function followStatus() {
         if (!downloads.waiting.size) notify(text("Everything is available offline."), { level: "good" });
     });
     follow("localCacheFileAdded", (id) => downloads.waiting.delete(id));
-    if (await call("isUploading")) jobs.set("upload", 0);
+    // Offline, uploads are paused, but still shown.
+    if ((await call("getLocalState")).hasUploads) jobs.set("upload", 0);
     drawStatus();
 }

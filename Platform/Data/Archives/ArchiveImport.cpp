@@ -305,6 +305,13 @@ Status ArchiveImport::prepareAsFiles() {
 
 Status ArchiveImport::rewrite(bool asFiles) {
     FileOnDiskBatchUpdater updater;
+    std::map<HString, HString> copies;
+    for (const int id : uploadOrder_) {
+        const V3zNode& node = *map_.find(id);
+        copies[node.lineage] = node.newLineage;
+        if (node.newVersion)
+            copies[node.about] = Store::versionId(node.newLineage, node.newVersion);
+    }
     for (const int id : uploadOrder_) {
         const V3zNode& node = *map_.find(id);
         // Designs of workspaces that aren't installed stay unchanged, since nothing here can read them.
@@ -315,7 +322,7 @@ Status ArchiveImport::rewrite(bool asFiles) {
         updater.files[node.localPath].placedInCache = true;
         updater.updateLinkInfoOnDisk(node.localPath, {.lineageUrn = ToIString(node.newLineage),
                                                       .displayName = ToIString(node.friendlyName)});
-        repairLinks(node, asFiles, updater);
+        repairLinks(node, asFiles, copies, updater);
     }
     if (updater.saveAllToDisk())
         return {};
@@ -324,7 +331,8 @@ Status ArchiveImport::rewrite(bool asFiles) {
                : refusal("ArchiveNotRewritten", "A design is damaged, or the disk is full.");
 }
 
-void ArchiveImport::repairLinks(const V3zNode& host, bool asFiles, FileOnDiskBatchUpdater& updater) {
+void ArchiveImport::repairLinks(const V3zNode& host, bool asFiles, const std::map<HString, HString>& copies,
+                                FileOnDiskBatchUpdater& updater) {
     std::map<HString, const V3zNode*> byRole;
     for (const auto& [id, relationship] : host.relationships)
         byRole[relationship.role] = id != host.id && isRepaired(host, relationship) ? map_.find(id) : nullptr;
@@ -344,11 +352,13 @@ void ArchiveImport::repairLinks(const V3zNode& host, bool asFiles, FileOnDiskBat
         }
         const HString version =
             target->newVersion ? Store::versionId(target->newLineage, target->newVersion) : "";
+        link->keepCopies(copies);
         updater.updateLinkInfoOnDisk(host.localPath, {.name = link->name(),
                                                       .path = asFiles ? ToIString(target->localPath) : L"",
                                                       .lineageUrn = ToIString(target->newLineage),
                                                       .versionUrn = ToIString(version),
-                                                      .displayName = ToIString(target->friendlyName)});
+                                                      .displayName = ToIString(target->friendlyName),
+                                                      .keptVersions = link->keptVersions()});
     }
 }
 

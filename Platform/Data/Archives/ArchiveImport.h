@@ -64,7 +64,9 @@ private:
     void countReferences();
     void assignLineages(const HString& rootLineage);
     Status rewrite(bool asFiles);
-    void repairLinks(const V3zNode& host, bool asFiles, FileOnDiskBatchUpdater& updater);
+    /// `copies` has the new URNs of the designs, as `LinkInfo::keepCopies` needs them.
+    void repairLinks(const V3zNode& host, bool asFiles, const std::map<HString, HString>& copies,
+                     FileOnDiskBatchUpdater& updater);
 
     Path folder_;
     V3zNodeMap map_;

@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -80,6 +81,7 @@ public:
         const HString lineage = newLineageId();
         if (!successors_.try_emplace(item->id, Successor{versionId(lineage, 1), versionUrn}).second)
             return;
+        copiesByUrn_.insert({{item->id, lineage}, {versionUrn, versionId(lineage, 1)}});
         if (isOnItsWay && version->number == item->tipVersion)
             withoutLastSave_.insert(item->name);
         NewVersion copy;
@@ -137,6 +139,7 @@ public:
     /// Makes the copies refer to this existing version instead of the item.
     void redirect(const HString& itemId, const HString& versionUrn) {
         successors_[itemId] = {versionUrn, versionUrn};
+        copiesByUrn_[itemId] = lineageOfVersion(versionUrn);
     }
 
     Status run() {
@@ -211,20 +214,6 @@ private:
         return follows ? &found->second : nullptr;
     }
 
-    /// Replaces the versions whose geometry a drawing view or derived component keeps by their copies. If one
-    /// of these designs was copied in another version, forgets all kept versions.
-    void followCopies(LinkInfo& link) const {
-        std::vector<HString> versions = link.keptVersions();
-        for (HString& version : versions) {
-            const auto* const next = successor(lineageOfVersion(version), 0, false);
-            if (next && numberOfVersion(next->contentUrn) != numberOfVersion(version))
-                return link.keptVersions({});
-            if (next)
-                version = next->versionUrn;
-        }
-        link.keptVersions(std::move(versions));
-    }
-
     /// A copy of an earlier version must show the components as they were then. So the links to components
     /// that are not copied are fixed to those versions.
     void pinWhatStays(const Document& document, Time moment) const {
@@ -235,6 +224,18 @@ private:
                 EarlierVersions::momentOf(then))
                 EarlierVersions::pin(*link, then);
         }
+    }
+
+    /// A drawing or derived component whose source is copied in an earlier version isn't out of date because
+    /// of the components that `pinWhatStays` fixes.
+    void leaveOutWhatStays(LinkInfo& link, Time moment) const {
+        std::vector<HString> kept = link.keptVersions();
+        std::erase_if(kept, [&](const HString& version) {
+            const HString lineage = lineageOfVersion(version);
+            return moment && !successors_.contains(lineage) && EarlierVersions::momentOf(version) &&
+                   version == versionAt(lineage, moment);
+        });
+        link.keptVersions(std::move(kept));
     }
 
     /// Gives the copy its own identity and makes it refer to the other copies.
@@ -292,15 +293,24 @@ private:
         link->toPath({});
         document.linkMgr()->updateLinkName(link, lineage);
         renameInstances(document, lineage);
-        followCopies(*link);
-        if (!document.findAsset(drawingAssetType) || former == next->contentUrn)
+        leaveOutWhatStays(*link, EarlierVersions::momentOf(next->contentUrn));
+        link->keepCopies(copiesByUrn_);
+        if (!document.findAsset(drawingAssetType) ||
+            (former == next->contentUrn && std::ranges::all_of(link->keptVersions(), isVersionId)))
             return {};
-        // The views may not show what the new design contains, so they are drawn again.
+        // The views don't show what the copies contain, so they are drawn again.
         StoredDesign design;
         const Status status = design.load(next->contentUrn);
-        if (status.isOk())
+        if (status.isOk()) {
             LinkedGeometry::showViews(document, lineage, LinkedGeometry::drawViews(design.document()));
-        return status;
+            link->keptVersions(design.link(LinkInfo::reference)->keptVersions());
+            link->keepCopies(copiesByUrn_);
+        } else {
+            // Nobody can draw the design now, for example because a component is in the trash. So the views
+            // stay, and the drawing is out of date.
+            link->keptVersions({ToHString(lineage)});
+        }
+        return LongWork::wasCancelled(status) ? status : Status();
     }
 
     /// The names of instances begin with the name of their component, so they change with it.
@@ -352,6 +362,8 @@ private:
     const bool keepsPartNumbers_;
     std::vector<Copy> copies_;
     std::map<HString, Successor> successors_;
+    /// For `LinkInfo::keepCopies`.
+    std::map<HString, HString> copiesByUrn_;
     std::set<HString> withoutLastSave_;
     Status status_;
 };

@@ -254,11 +254,15 @@ struct DesignStates::Data : LocalServiceEventSite,
             return isConnected ? stateOfPlace(projectId, folderId)
                                : DesignStates::ofPlace(projectId, folderId);
         };
-        const bool isWaiting = CloudFileStore::get()->isLineageQueued(lineage);
+        // The service doesn't know a new design before its upload, which may also have been cancelled. If the
+        // service is slow, this state is still used after the upload, and the design must not seem to be
+        // deleted then.
+        const auto* const store = CloudFileStore::get();
+        const bool isNew =
+            store->isLineageQueued(lineage) ||
+            std::ranges::any_of(store->files(lineage), std::not_fn(&CloudService::CloudFile::isReady));
         DesignState state = lookUp(lineage, ofPlace);
-        // The service doesn't know a new design before its upload. If it is slow, this state is still used
-        // after the upload, and the design must not seem to be deleted then.
-        if (isWaiting) {
+        if (isNew) {
             state.set(DesignState::unknown, false);
             state.set(DesignState::deleted, false);
         }
@@ -498,14 +502,19 @@ DesignState DesignStates::of(const LinkInfo& link) {
     return state;
 }
 
+/// The lineage of a design that is given by its lineage or by one of its versions.
+static HString lineageOf(const HString& urn) {
+    return Store::isVersionId(urn) ? Store::lineageOfVersion(urn) : urn;
+}
+
 std::vector<HString> DesignStates::newerSources(const LinkInfo& link) {
     std::vector<HString> newer;
     const std::vector<HString> onlySource{ToHString(link.versionUrn())};
-    for (const HString& version : link.knowsKeptVersions() ? link.keptVersions() : onlySource) {
-        const HString lineage = Store::lineageOfVersion(version);
-        const int used = Store::numberOfVersion(version);
+    for (const HString& kept : link.keptVersions().empty() ? onlySource : link.keptVersions()) {
+        const HString lineage = lineageOf(kept);
+        const int used = Store::numberOfVersion(kept);
         // Most components have no newer version, so this has to be quick for them.
-        if (!used || data_->latestVersion(lineage).value_or(used + 1) <= used)
+        if (data_->latestVersion(lineage).value_or(used + 1) <= used)
             continue;
         if (const DesignState state = of(lineage); state.latestVersion > used && !state.isMissing())
             newer.push_back(lineage);
@@ -535,8 +544,8 @@ std::vector<HString> DesignStates::lineagesOf(const Comp::ComponentInstance& ins
         return {};
     const Document* const component = link->toDocument();
     std::vector<HString> lineages{ToHString(component ? component->lineageId() : link->lineageId())};
-    for (const HString& version : link->keptVersions())
-        lineages.push_back(Store::lineageOfVersion(version));
+    for (const HString& kept : link->keptVersions())
+        lineages.push_back(lineageOf(kept));
     return lineages;
 }
 

@@ -256,8 +256,7 @@ Status prepareWorkingCopy(Document& document, const CloudFile& earlier, const Cl
             status += CloudFileStore::get()->update(working);
     }
     // If the working copy contains a save that exists nowhere else, that save is kept for recovery.
-    if (status.isOk() && toPath(document.path()) != working.localPath &&
-        !CloudFileStore::get()->isLineageQueued(working.lineageUrn)) {
+    if (status.isOk() && toPath(document.path()) != working.localPath) {
         const bool isWanted = LongWork::run(
             text("ReplacingLatest", "Preparing the latest version"),
             [&](Progress&) { status += CloudService::keepUnsent(working, CloudService::replacedByNewer()); });
@@ -290,9 +289,14 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
     return file;
 }
 
+bool isEarlier(const CloudFile& file) {
+    return file.versionNumber < newestVersion(file.lineageUrn) ||
+           (!isWorkingCopy(file) && CloudFileStore::get()->isSaveQueued(file.lineageUrn));
+}
+
 bool isEarlierVersion(const Document& document) {
     const auto file = document.isReadOnlyOnDisk() ? recordOf(document) : nullptr;
-    return file && file->versionNumber < newestVersion(file->lineageUrn);
+    return file && isEarlier(*file);
 }
 
 IString designName(const Document& document) {

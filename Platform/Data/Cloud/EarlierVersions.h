@@ -18,7 +18,10 @@ std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
 /// thread, versions that others have saved since the program went offline don't count. Can be called on any
 /// thread.
 int newestVersion(const HString& lineageUrn);
-/// Whether the document is a read-only copy of a version that isn't the newest one.
+/// Whether the cached file has a version that isn't the newest one, or won't be once a save that waits for
+/// its upload has arrived.
+bool isEarlier(const CloudService::CloudFile& file);
+/// Whether the document is a read-only copy of such a version.
 bool isEarlierVersion(const Document& document);
 /// Returns the present name of the design for users. The document name of an earlier version ends with its
 /// number. Can be called on any thread for a document that isn't open.

@@ -103,7 +103,7 @@ Status derive(Document& design, const HString& sourceUrn) {
 
 /// Whether the source has components, but nobody knows in which versions they were used.
 static bool isUncertain(const LinkInfo& link) {
-    return !link.knowsKeptVersions() &&
+    return link.keptVersions().empty() &&
            std::ranges::any_of(LocalService::get()->references(ToHString(link.versionUrn())),
                                [](const Store::Reference& reference) { return reference.kind == "XREF"; });
 }

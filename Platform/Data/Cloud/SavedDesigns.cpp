@@ -122,10 +122,9 @@ private:
         std::error_code ignored;
         if (fs::exists(mark, ignored))
             unsentSaves()[file.localPath] = Unsent::interrupted;
-        if (!unsentSaves().contains(file.localPath) ||
-            CloudFileStore::get()->isLineageQueued(file.lineageUrn))
+        if (!unsentSaves().contains(file.localPath))
             return;
-        if (neverArrived(file))
+        if (!waitsForUpload(file) && neverArrived(file))
             return document.markDirty(false);
         unsentSaves().erase(file.localPath);
         fs::remove(mark, ignored);

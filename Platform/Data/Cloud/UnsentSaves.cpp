@@ -154,6 +154,15 @@ bool neverArrived(const CloudFile& cached) {
     return std::ranges::find(versions, content, &Store::Version::content) == versions.end();
 }
 
+bool waitsForUpload(const CloudFile& cached) {
+    const auto queued = CloudFileStore::get()->queuedFiles(cached.lineageUrn);
+    HString content;
+    return !queued.empty() && Store::hashFile(cached.localPath, content).isOk() &&
+           std::ranges::any_of(queued, [&](const QueueItem& save) {
+               return save.content == content && save.state != QueueItem::State::failed;
+           });
+}
+
 AutoSavedFileInfo recoveryOf(const CloudFile& cached) {
     return {.oriSourceFile = ToIString(cached.localPath),
             .fileName = cached.name,
@@ -166,13 +175,24 @@ AutoSavedFileInfo recoveryOf(const CloudFile& cached) {
 
 Status keepUnsent(const CloudFile& cached, const IString& why) {
     const auto item = LocalService::get()->item(cached.lineageUrn);
-    if (!item || !CloudFileUtility::isNativeFile(item->mimeType) || !neverArrived(cached) ||
-        livesOnElsewhere(*item))
+    // The queue is searched first, since a save leaves it only after it has arrived.
+    if (!item || !CloudFileUtility::isNativeFile(item->mimeType) || waitsForUpload(cached) ||
+        !neverArrived(cached) || livesOnElsewhere(*item))
         return {};
     const Status kept = keepForRecovery(cached.localPath, recoveryOf(cached));
-    if (kept.isOk())
-        CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(cached.name) + L"\" " + why);
+    if (kept.isError())
+        return kept;
+    forgetCancelledSaves(cached.lineageUrn);
+    CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(cached.name) + L"\" " + why);
     return kept;
+}
+
+void forgetCancelledSaves(const HString& lineageUrn, const HString& before) {
+    for (const auto& job : JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave)) {
+        if (job->isCancelled() && (before.empty() || ToHString(job->persistentId()) < before) &&
+            job->description()["attachment"]["lineageUri"].asHString() == lineageUrn)
+            JobManager::Manager::get()->remove(job->persistentId());
+    }
 }
 
 void forgetUnsentSaves(const CloudFile& cached) {

@@ -42,14 +42,21 @@ void giveUpWhenClosed(Document& document);
 /// Whether the cached file has a save that differs from all stored versions of its design. Can be called on
 /// any thread, like the following functions.
 bool neverArrived(const CloudFile& cached);
+/// Whether the last save in the cached file waits for its upload. False if the project has refused it, or if
+/// its upload was cancelled while an earlier save still waits.
+bool waitsForUpload(const CloudFile& cached);
 /// Returns the data with which `keepForRecovery` stores a recovery copy of a cached design. The recovered
 /// work is saved as a new version of that design.
 AutoSavedFileInfo recoveryOf(const CloudFile& cached);
 /// Has to be called before a cached file is replaced or removed. If it contains a save that never arrived in
-/// its project, makes a recovery copy. The user is told `why`.
+/// its project and doesn't wait for its upload, makes a recovery copy. The user is told `why`, and the job
+/// list no longer offers to open the design with this save.
 Status keepUnsent(const CloudFile& cached, const IString& why);
 /// The text for `why` when a newer version replaces the save.
 IString replacedByNewer();
+/// Removes the rows of a design's cancelled saves from the job list. If `before` is the id of a save in the
+/// upload queue, only removes those of earlier ones.
+void forgetCancelledSaves(const HString& lineageUrn, const HString& before = {});
 /// Has to be called when the refused and cancelled saves of a design were discarded. Removes their rows from
 /// the job list, and a new design from the cache, unless another design contains it. Must be called on the
 /// user-interface thread.

@@ -18,6 +18,7 @@
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Cloud/UploadNews.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
@@ -102,16 +103,6 @@ void offerSaveAs(const QueueItem& item) {
     const IString projectName = folder ? ToIString(folder->name) : IString();
     CloudBrowser::Aggregator::get()->getUIHelperInterface()->showUploadPermissionDeniedDialog(
         {item.name, projectName, ToIString(item.projectId), ToIString(item.localPath)});
-}
-
-/// Removes the jobs of earlier cancelled saves. They say that changes are only on this computer, but the
-/// later save contains them.
-void forgetCancelledSaves(const QueueItem& arrived) {
-    for (const auto& job : JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave)) {
-        if (job->isCancelled() && ToHString(job->persistentId()) < arrived.id &&
-            job->description()["attachment"]["lineageUri"].asHString() == arrived.lineageUrn)
-            JobManager::Manager::get()->remove(job->persistentId());
-    }
 }
 
 JobManager::Job::Type jobTypeOf(const QueueItem& item) {
@@ -640,6 +631,9 @@ void UploadQueue::review() {
 }
 
 Status UploadQueue::handOver(const QueueItem& item) {
+    // If the user has gone offline meanwhile, this upload waits like the others.
+    if (const Status status = CloudBrowser::requireOnline(); status.isError())
+        return status;
     std::lock_guard lock(mutex_);
     const Found entry = find(item.id);
     if (!entry)
@@ -779,8 +773,10 @@ void UploadQueue::finished(std::shared_ptr<UploadJob> job, const QueueItem& item
     if (!isOfThisSession)
         return;
     changed_.notify_all();
+    // The rows of earlier cancelled saves say that changes are only on this computer, but this save contains
+    // them.
     if (isSavedDesign(item))
-        forgetCancelledSaves(item);
+        forgetCancelledSaves(item.lineageUrn, item.id);
     if (job->description().exists("waitReason"))
         UploadNews::waitsNoLonger(item);
     if (item.arguments["isArchive"].asBool() || item.arguments["isArchiveRoot"].asBool())

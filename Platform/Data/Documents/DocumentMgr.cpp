@@ -385,6 +385,7 @@ bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IStri
         // A link without a version always follows the newest one.
         if (!link->versionUrn().empty())
             link->versionUrn(update.versionUrn);
+        link->keptVersions(update.keptVersions);
         link->attributeValue(LinkUtility::DocDisplayNameAttribute, update.displayName);
         document->linkMgr()->updateLinkName(link, update.lineageUrn);
     }

@@ -83,6 +83,7 @@ public:
     /// lineage and the display name of the design itself.
     struct UpdateLinkInfo {
         IString name, path, lineageUrn, versionUrn, displayName;
+        std::vector<HString> keptVersions;
         auto operator<=>(const UpdateLinkInfo&) const = default;
     };
     /// Changes the references of a file that is not open. The links in `unrepairedNames` stay as they are;

@@ -33,8 +33,16 @@ bool LinkInfo::keepsGeometry() const {
     return linkType() == derived || (manager_ && manager_->document()->findAsset(drawingAssetType));
 }
 
-bool LinkInfo::knowsKeptVersions() const {
-    return !keptVersions().empty() && ToIString(keptVersions().front()) == versionUrn();
+void LinkInfo::keepCopies(const std::map<HString, HString>& copies) {
+    std::vector<HString> kept = keptVersions();
+    for (HString& urn : kept) {
+        auto copy = copies.find(urn);
+        if (copy == copies.end())
+            copy = copies.find(Store::lineageOfVersion(urn));
+        if (copy != copies.end())
+            urn = copy->second;
+    }
+    keptVersions(std::move(kept));
 }
 
 Document* LinkInfo::toDocument() const {

@@ -245,14 +245,19 @@ void LocalService::Data::closeDatabase() {
 
 void LocalService::Data::keepLastKnown(bool keep) {
     lastKnown.reset();
-    if (!keep)
-        return;
-    report(guarded([this] {
+    report(guarded([&] {
         ensureOpen();
-        auto reader = std::make_unique<Database>(file, true);
-        reader->script("BEGIN");
-        reader->value<int>("SELECT 1 FROM hubs");  // a transaction sees the state at its first query
-        lastKnown = std::move(reader);
+        const fs::path kept = folder / lastKnownName;
+        if (!keep) {
+            fs::remove(kept);
+            return;
+        }
+        // A copy from before an update of the program may lack columns.
+        if (!fs::exists(kept) || Database(kept, true).value<int>("PRAGMA user_version") != schemaVersion) {
+            Database present(file, true);
+            fs::rename(copyDatabase(present), kept);
+        }
+        lastKnown = std::make_unique<Database>(kept, true);
     }));
 }
 

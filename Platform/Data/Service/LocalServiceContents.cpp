@@ -51,6 +51,16 @@ Status LocalService::Data::damagedDatabase() {
     return status;
 }
 
+fs::path LocalService::Data::copyDatabase(Database& from) const {
+    const fs::path copy = folder / "copy.db";
+    fs::remove(copy);
+    from.run("VACUUM INTO ?", copy.native());
+    FileUtil::makePrivate(copy);
+    if (const Status kept = FileUtil::flush(copy); kept.isError())
+        throw Store::Refusal(kept);
+    return copy;
+}
+
 /// Writes a deleted database anew, since its content is still accessible while it is open. If the file was
 /// emptied or replaced, refuses the change, and the error tells the user how to restore a backup.
 void LocalService::Data::keepDatabase() {
@@ -58,11 +68,7 @@ void LocalService::Data::keepDatabase() {
         return;
     if (fs::exists(file))
         throw Store::Refusal(damagedDatabase());
-    const fs::path copy = folder / "copy.db";
-    fs::remove(copy);
-    writer->run("VACUUM INTO ?", copy.native());
-    if (const Status kept = FileUtil::flush(copy); kept.isError())
-        throw Store::Refusal(kept);
+    const fs::path copy = copyDatabase(*writer);
     // The log and its index belong to the deleted file.
     for (const char* suffix : {"-wal", "-shm"})
         fs::remove(file.string() + suffix);
@@ -110,7 +116,8 @@ void LocalService::Data::startOver() {
         fs::create_directories(contents->asideFolder());
         fs::rename(log, contents->asideFolder() / (std::to_string(Store::now()) + ".db-wal"));
     }
-    fs::remove(folder / "service.db-shm");
+    for (const char* name : {"service.db-shm", lastKnownName})
+        fs::remove(folder / name);
 }
 
 void LocalService::Data::tidyContents() {

@@ -177,11 +177,12 @@ IString lineageOf(const Ks::Document& document) {
     return document.isCloud() ? document.lineageId() : document.lineageUrl();
 }
 
-/// What the page can't get from the service: which files are open or cached, and which design is the current
-/// one.
+/// What the page can't get from the service: which files are open or cached, whether any are uploaded now or
+/// later, and which design is the current one.
 JSONNode localState() {
     JSONNode json;
     json["online"] = Browser::get()->isOnline();
+    json["hasUploads"] = !CloudFileStore::get()->getRunningUploadJobs().empty();
     for (const char* list : {"open", "cached", "kept"})
         json[list].makeEmptyArray();
     for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {

@@ -148,6 +148,23 @@ TEST_F(CloudFiles, WhatWasSavedOfflineArrivesAfterARestartInTheOrderOfSaving) {
     EXPECT_EQ(stored(lineage), (std::vector<HString>{"one", "two", "three"}));
 }
 
+TEST_F(CloudFiles, AnUploadThatHasBegunWaitsWhenTheUserGoesOffline) {
+    auto* const service = Ks::LocalService::get();
+    service->answers("slow", 60'000, "upload");
+    const auto path = create(L"Bracket");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    const auto upload = store->getRunningUploadJobs().at(0);
+    Tests::waitUntil([&] { return upload->status() == "uploading"; });
+    cache->offlineStatus(Ks::OfflineFileCache::offline);
+    service->answers("good");
+    Tests::waitUntil([&] { return !store->isUploading(); });
+    EXPECT_TRUE(store->isLineageQueued(lineage));
+    cache->offlineStatus(Ks::OfflineFileCache::online);
+    waitForUploads();
+    EXPECT_EQ(stored(lineage), std::vector<HString>{"one"});
+}
+
 TEST_F(CloudFiles, AFolderThatCannotBeMadeIsNamedAndTriedAgain) {
     const auto stored = create(L"Stored");
     const HString lineage = store->fileByPath(stored)->lineageUrn;

@@ -649,6 +649,24 @@ TEST_F(LocalServiceTest, NothingIsKeptOfAChangeThatTheDatabaseHasEnded) {
     EXPECT_TRUE(service.renameItem(bracket.itemId, "Later").isOk());
 }
 
+TEST_F(LocalServiceTest, KeepsTheLastKnownStateOverARestartUntilTheProgramIsOnline) {
+    const auto bracket = add("Bracket", "one");
+    const auto knownName = [&] {
+        const LastKnownData whileOffline;
+        return service.item(bracket.itemId).value().name;
+    };
+    service.keepLastKnown(true);
+    ASSERT_TRUE(service.renameItem(bracket.itemId, "Changed by others").isOk());
+    service.close();
+    ASSERT_TRUE(service.open(folder).isOk());
+    service.keepLastKnown(true);
+    EXPECT_EQ(knownName(), "Bracket");
+    service.keepLastKnown(false);
+    EXPECT_EQ(knownName(), "Changed by others");
+    service.keepLastKnown(true);
+    EXPECT_EQ(knownName(), "Changed by others");
+}
+
 TEST_F(LocalServiceTest, AChangeThatRunsWhileTheServiceClosesIsCompleted) {
     const auto first = add("Hinge", "first");
     service.close();

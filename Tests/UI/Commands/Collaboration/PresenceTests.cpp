@@ -304,13 +304,14 @@ TEST_F(WorkingTogether, a_design_opens_offline_for_editing_whatever_others_have_
     EXPECT_FALSE(current()->isCloudTipVersion());
 }
 
-TEST_F(WorkingTogether, an_outdated_copy_that_was_opened_offline_offers_the_latest_version) {
+TEST_F(WorkingTogether, an_outdated_copy_that_was_opened_offline_offers_the_latest_version_online) {
     run(L"Commands.Start CloseAllDocumentsCommand");
     colleague(L"save");
     online(false);
     run(L"Dashboard.OpenAttachmentCmd " + Ks::ToIString(hinge));
     ASSERT_TRUE(current());
     EXPECT_FALSE(current()->isCloudTipVersion());
+    EXPECT_THAT(notices(), Not(HasSubstr("newer changes")));
     online(true);
     waitUntil([] { return notices().find("newer changes") != std::string::npos; });
     EXPECT_THAT(notices(), HasSubstr("newer changes"));

@@ -5,6 +5,7 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
@@ -281,6 +282,66 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledIsKeptUntilTheUserGivesItUp) {
     EXPECT_FALSE(shown()->isDirty());
 }
 
+TEST_F(Versions, ACancelledSaveIsKeptWhileAnEarlierOneStillWaits) {
+    auto* const store = CloudService::CloudFileStore::get();
+    const auto before = bodies(bracket);
+    activate(bracket);
+    store->stopUploadThreads();
+    for (const HString words : {"First", "Second"}) {
+        addBody(bracket, L"Only here", 2);
+        run("Dashboard.SaveCmd " + words);
+    }
+    closeAll();
+    const IString job = ToIString(store->getAllQueuedFiles().at(1).id);
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job));
+    EXPECT_EQ(bodies(open(lineage)), before + 2);
+    EXPECT_TRUE(shown()->isDirty()) << "the save that waits doesn't contain the last changes";
+
+    closeAll();
+    open(urn(1));
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    EXPECT_EQ(AutoSaveController::get()->getAllRecoverFiles().size(), 1u);
+    EXPECT_FALSE(JobManager::Manager::get()->getJob(job)) << "the recovery copy has taken its place";
+    store->startUploadThreads();
+    waitForUploads();
+    EXPECT_EQ(tip(), 7);
+}
+
+TEST_F(Versions, ARefusedSaveIsKeptWhenAnEarlierVersionThatReplacesItIsSavedElsewhere) {
+    auto* const store = CloudService::CloudFileStore::get();
+    const auto before = bodies(bracket);
+    const auto isRefused = [&] {
+        const auto saves = store->getAllQueuedFiles();
+        return !saves.empty() && saves[0].state == CloudService::QueueItem::State::failed;
+    };
+    const auto uploadWithoutRights = [&] {
+        ScriptedAnswers::get()->add(L"Open");
+        run("Store.Colleague role Bracket reader");
+        store->startUploadThreads();
+        waitUntil(isRefused);
+        run("Store.Colleague role Bracket editor");
+    };
+    activate(bracket);
+    addBody(bracket, L"Refused", 2);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    uploadWithoutRights();
+    closeAll();
+
+    open(urn(1));
+    store->stopUploadThreads();
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    uploadWithoutRights();
+    run("Document.SaveAs Elsewhere");
+    waitForUploads();
+    const auto copies = AutoSaveController::get()->getAllRecoverFiles();
+    ASSERT_EQ(copies.size(), 1u);
+    Status status;
+    EXPECT_EQ(bodies(documents->open(copies[0].autoSavedFile, status)), before + 1);
+}
+
 TEST_F(Versions, AComponentWhoseUploadWasCancelledStillHasToBeSaved) {
     const HString rack = ToHString(design("Rack", {bracket})->lineageId());
     saveOnlyHere();
@@ -340,8 +401,11 @@ TEST_F(Versions, ANewComponentWhoseUploadWasCancelledArrivesWithTheNextSaveOfIts
     store->startUploadThreads();
     closeAll();
 
-    save(open(frame));
-    EXPECT_TRUE(service.item(ToHString(inserted(shown())->linkInfo()->lineageId())));
+    open(frame);
+    const HString cap = ToHString(inserted(shown())->linkInfo()->lineageId());
+    EXPECT_FALSE(DesignStates::get()->ask(cap).isMissing()) << "it can be saved in its place";
+    save(shown());
+    EXPECT_TRUE(service.item(cap));
 }
 
 TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
@@ -1732,6 +1796,29 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     EXPECT_EQ(bodies(shown()), 2);
     EXPECT_TRUE(shown()->isReadOnly());
     EXPECT_FALSE(panel->isWebControlVisible());
+}
+
+TEST_F(Versions, ThePanelOpensTheLatestVersionBesideASaveThatWaitsForItsUpload) {
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    addBody(bracket, L"Lug", 3);
+    run("Dashboard.SaveCmd Saved");
+    start(L"ShowHistoryCmd");
+    Tests::PageDriver page(ShowHistoryController::get()->webBrowser());
+    page.expect("texts('.item .badge')", "Latest");
+    page.click(".item", "V5");
+    waitUntil([] { return commitButton()->isEnabled(); });
+    commitButton()->click();
+    EXPECT_EQ(bodies(shown()), 5);
+    EXPECT_EQ(tabs().back(), L"Bracket v5");
+
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    start(L"ShowHistoryCmd");
+    store->startUploadThreads();
+    page.expect("find('.item', 'In use').querySelector('.name').textContent", "V7");
+    EXPECT_EQ(bodies(open(urn(6))), 6);
+    EXPECT_EQ(bodies(open(lineage)), 5);
 }
 
 TEST_F(Versions, ThePanelStaysWhenTheLatestVersionTakesThePlaceOfTheDesign) {

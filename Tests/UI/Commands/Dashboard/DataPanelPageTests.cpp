@@ -341,6 +341,11 @@ TEST_F(DataPanelPage, SaysWhatCannotBeHadOfflineOrFromAFailingService) {
     page->click("#path button", "All Projects");
     DataPanel::showInLocation(shown()->lineageId());
     page->see("[aria-selected=true]", "Housing");
+    // The page learns of the save while it loads, as after a start offline.
+    panel.browser()->reload();
+    waitUntil([&] { return !panel.isDashboardReady(); });
+    waitUntil([&] { return panel.isDashboardReady(); });
+    page->see("#status", "Paused");
     goOnline(true);
     page->expect("texts('#status')", "");
 

@@ -73,6 +73,14 @@ protected:
         save(drawing, name);
         return drawing;
     }
+    /// The height of a drawing's front view, divided by its width.
+    static double frontShape(const Ks::Document* drawing) {
+        for (const auto* sketch : root(drawing)->children<Ks::Geometry::Sketch>()) {
+            if (sketch->name() == L"Front")
+                return sketch->bounds().size().y / sketch->bounds().size().x;
+        }
+        return 0;
+    }
     static Ks::Document* open(const Ks::HString& urn) {
         Ku::CommandContext context(Ku::CommandContext::programCode);
         context.addArgument("fileUri", Ks::ToIString(urn));

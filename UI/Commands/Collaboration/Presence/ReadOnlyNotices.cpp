@@ -1,4 +1,5 @@
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/EIPMgr.h"
@@ -24,6 +25,7 @@ namespace Ku::Commands {
 namespace {
 
 using Ks::ROType;
+using Ks::CloudService::CloudFileStore;
 using Utils::shownName;
 
 constexpr wchar_t noticeId[] = L"designUsedByOthers";
@@ -252,8 +254,10 @@ private:
         notice.id = noticeId;
         const auto state = document ? Ks::DesignStates::get()->of(*document) : Ks::DesignState();
         const bool isInPlace = document && document == editedInPlace();
-        // False during Edit in Place, since another notice tells which components are out of date.
-        const bool isOvertaken = document && !isInPlace && Ks::EarlierVersions::isOutdated(*document);
+        // False during Edit in Place, since another notice tells which components are out of date. Also false
+        // offline, since the newer version can't be downloaded.
+        const bool isOvertaken = document && !isInPlace && !CloudFileStore::get()->isOffline() &&
+                                 Ks::EarlierVersions::isOutdated(*document);
         if (document)
             notice.message = whatOthersDo(document, state, isOvertaken);
         // The banner above the canvas is about the outer design.

@@ -1,6 +1,7 @@
 #include "UI/Commands/Collaboration/Versions/HistoryPage.h"
 
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -122,15 +123,18 @@ HistoryCommit HistoryCommit::from(const Ks::JSONNode& arguments, const char* urn
 
 void HistoryCommit::open(const Ks::IString& extUrn, bool exactly) const {
     using Open = Commands::CyclonOpenAttachmentCmdDef;
+    // While a newer save waits for its upload, the design shows that save, and not the latest entry.
+    const bool isShown =
+        isTip && !Ks::CloudService::CloudFileStore::get()->isSaveQueued(Ks::Store::lineageOfVersion(urn));
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.addArgument(Open::fileUri(), Ks::ToIString(urn));
     if (!extUrn.empty())
         context.addArgument("extUrn", extUrn);
     if (exactly && Ks::Utility::useGraphQLForPropertyReadWritesAndEventing()) {
-        context.addArgument("timestamp", isTip ? Ks::IString() : Ks::ToIString(timeStamp));
+        context.addArgument("timestamp", isShown ? Ks::IString() : Ks::ToIString(timeStamp));
         context.addArgument("historyChangeId", Ks::ToIString(historyChangeId));
     }
-    if (exactly && !isTip) {
+    if (exactly && !isShown) {
         context.addArgument("openVersion", L"true");
         context.addArgument("readOnly", L"true");
     }

@@ -203,7 +203,7 @@ Ks::HString ShowHistoryController::selectedDesignUrn() const {
 
 bool ShowHistoryController::showsWaitingSave() const {
     const Ks::Document* const document = request_.selectedDocument.get();
-    return document && request_.appType == appTypeChooseCommit &&
+    return document &&
            Ks::CloudService::CloudFileStore::get()->isSaveQueued(Ks::ToHString(document->lineageId())) &&
            !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(document->path()));
 }

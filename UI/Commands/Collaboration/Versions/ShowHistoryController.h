@@ -82,7 +82,7 @@ private:
     // ---- page
     Ks::HString shownLineage() const override;
     Ks::HString selectedDesignUrn() const;
-    /// Whether the component shows a save that waits for its upload. This save has no entry yet, so no entry
+    /// Whether the design shows a save that waits for its upload. This save has no entry yet, so no entry
     /// is in use.
     bool showsWaitingSave() const;
     void onGetInputData(const Ks::JSONNode& json) override;

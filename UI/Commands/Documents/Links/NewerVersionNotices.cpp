@@ -1,4 +1,5 @@
 #include "Platform/Base/Application.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -62,7 +63,10 @@ private:
         if (document->openedForReference())
             return;
         auto* const store = Ks::NotificationStore::get();
-        const auto newer = Ks::LinkedDesigns::overtakenSources(*document);
+        // Offline, newer versions can't be downloaded.
+        const auto newer = Ks::CloudService::CloudFileStore::get()->isOffline()
+                               ? std::map<Ks::HString, Ks::IString>()
+                               : Ks::LinkedDesigns::overtakenSources(*document);
         const Ks::IString id = idOf(document);
         if (newer.empty() && !told_.contains(id))
             return;

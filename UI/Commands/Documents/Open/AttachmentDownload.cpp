@@ -55,9 +55,11 @@ AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& argume
 }
 
 bool AttachmentOpening::isEarlierVersion() const {
-    return version && Ks::LinkUtility::isVersionURI(uri) &&
-           Ks::Store::numberOfVersion(version->urn()) <
-               Ks::EarlierVersions::newestVersion(file->lineageUrn());
+    if (!version || !Ks::LinkUtility::isVersionURI(uri))
+        return false;
+    const Ks::HString lineage = file->lineageUrn();
+    return Ks::Store::numberOfVersion(version->urn()) < Ks::EarlierVersions::newestVersion(lineage) ||
+           (isSet("openVersion") && CloudFileStore::get()->isSaveQueued(lineage));
 }
 
 bool AttachmentOpening::isSet(const char* argument) const {

@@ -158,7 +158,7 @@ bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Seri
     }
     if (opening.isEarlierVersion()) {
         Ks::Status copied;
-        opening.path = Ks::EarlierVersions::apartFromWorkingCopy(opening.path, copied);
+        opening.path = Ks::EarlierVersions::apartFromWorkingCopy(opening.path, copied, true);
         if (copied.isError())
             opening.requestInfo->setResponseInfo(Ks::ToHString(copied.toString()));
         if (!opening.graph && !opening.path.empty())
@@ -322,8 +322,9 @@ void describeVersion(Ks::Document* document) {
     const int open = document->url().empty()
                          ? cached->versionNumber
                          : Ks::LinkUtility::versionNumFromVersionURI(Ks::ToHString(document->url()));
-    document->isCloudTipVersion(open >= newest);
-    if (cached->versionNumber < newest)
+    const bool isEarlier = Ks::EarlierVersions::isEarlier(*cached);
+    document->isCloudTipVersion(open >= newest && !isEarlier);
+    if (isEarlier)
         Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));
 }
 

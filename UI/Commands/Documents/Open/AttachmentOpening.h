@@ -22,7 +22,8 @@ struct AttachmentOpening {
     AttachmentOpening(Ks::IString uri, const Ks::JSONNode& arguments, CommandContext* context,
                       Ks::Status& status);
 
-    /// Whether the wanted version is not the newest one.
+    /// Whether the wanted version is not the newest one. Also true for the newest stored version if exactly
+    /// that one is wanted while a later save waits for its upload.
     bool isEarlierVersion() const;
     /// Whether the argument has the value "true".
     bool isSet(const char* argument) const;

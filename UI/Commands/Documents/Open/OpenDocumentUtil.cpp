@@ -171,8 +171,7 @@ void activateContextAsset(const CommandContext* context, Ks::Document* document)
 /// Returns the name to show. For an earlier version it contains the version, unless only the name is wanted.
 /// For the newest version it doesn't, since that would be wrong after the next save.
 Ks::IString nameOf(const Ks::CloudService::CloudFile& file, const Ks::IString& wanted) {
-    const bool isEarlier = file.versionNumber < Ks::EarlierVersions::newestVersion(file.lineageUrn);
-    return isEarlier && wanted != file.name ? file.displayName() : file.name;
+    return Ks::EarlierVersions::isEarlier(file) && wanted != file.name ? file.displayName() : file.name;
 }
 
 void applyNames(const OpenDocumentParams& params) {

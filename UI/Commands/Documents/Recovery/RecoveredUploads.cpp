@@ -19,8 +19,11 @@ public:
 
 private:
     void userAuthenticated(Ks::CloudFileStoreEvent&) override {
-        const int waiting = CloudFileStore::get()->numQueuedFiles();
-        if (waiting == 0)
+        // A design may have been saved several times.
+        std::set<Ks::HString> waiting;
+        for (const auto& upload : CloudFileStore::get()->getAllQueuedFiles())
+            waiting.insert(upload.lineageUrn);
+        if (waiting.empty())
             return;
         withdraw(CyclonNotifyMessageCmdDef::notificationClientID());
         OldNotificationCenter::get()->sendNotification(
@@ -28,7 +31,7 @@ private:
             localizedString("RecoveredUploads",
                             "Files that had not reached their project yet: %1%. Their upload goes on while "
                             "you are online.",
-                            waiting),
+                            waiting.size()),
             localizedString("RecoveredUploadsLink", "Show the uploads"), {},
             CyclonNotifyMessageCmdDef::notificationClientID(),
             Ks::OldNotificationType::makeByType(Ks::OldNotificationType::started));

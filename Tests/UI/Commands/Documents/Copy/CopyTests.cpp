@@ -50,6 +50,15 @@ protected:
         return Browser::get()->doCopyMove(
             move, items, Browser::get()->getCachedFolderById(folderId)->mergedProjectJson().toIString());
     }
+    /// Copies all files of the project's main folder, and returns the folder with the copies.
+    HString copyOfAll(const HString& name) {
+        const HString target = folder(name);
+        HString items;
+        for (const Store::Item& each : service.items(home))
+            items += (items.empty() ? R"([{"id": ")" : R"(, {"id": ")") + each.id + "\"}";
+        EXPECT_TRUE(transfer(false, items + "]", target).isOk());
+        return target;
+    }
     static void copyCommand(const HString& items) {
         Ku::CommandContext context(Ku::CommandContext::programCode);
         context.addArgument("datasets", ToIString(items));
@@ -373,8 +382,7 @@ TEST_F(Copies, FromThePickerRedrawDrawingsThatAreOutOfDate) {
     click({L"IncludeDrawingsButton", L"SaveButton"});
     CloudBrowser::Aggregator::get()->openTicket("copy_items", "{\"items\":" + request(id) + "}", {});
     Tests::waitUntil([&] { return service.items(target).size() == 3; });
-    const BBox front = root(open(item("Sheet", target).id))->children<Geometry::Sketch>().at(1)->bounds();
-    EXPECT_NEAR(front.size().y / front.size().x, 2, 0.01);
+    EXPECT_NEAR(frontShape(open(item("Sheet", target).id)), 2, 0.01);
 }
 
 TEST_F(Copies, OfDrawingsFollowTheCopiedComponents) {
@@ -394,6 +402,53 @@ TEST_F(Copies, OfDrawingsFollowTheCopiedComponents) {
     EXPECT_EQ(outdated(), 0u);
     run("Store.Colleague save Bolt");
     EXPECT_EQ(outdated(), 1u);
+}
+
+TEST_F(Copies, OfDrawingsAndDerivedComponentsNoticeNewerComponents) {
+    Document* const pin = design("Pin");
+    Document* const crane = design("Crane", {pin});
+    drawingOf(crane, "Plan");
+    Document* const casting = newDesign(L"Casting");
+    ASSERT_TRUE(LinkedDesigns::derive(*casting, ToHString(crane->lineageId())).isOk());
+    save(casting, "Casting");
+    addBody(pin, L"Tower", 8);
+    save(pin);
+    const HString whole = copyOfAll("Whole");
+    const auto outdated = [&](const HString& name, const HString& folderId) {
+        return LinkedDesigns::outOfDateLinks(*open(item(name, folderId).id)).size();
+    };
+    EXPECT_NEAR(frontShape(open(item("Plan", whole).id)), 2, 0.01);
+    EXPECT_EQ(outdated("Plan", whole), 0u);
+    EXPECT_EQ(outdated("Casting", whole), 1u) << "a copied design has the same geometry as its original";
+    ASSERT_TRUE(service.renameItem(item("Pin", whole).id, "Bolt").isOk());
+    run("Store.Colleague save Bolt");
+    EXPECT_EQ(outdated("Plan", whole), 1u);
+
+    addBody(crane, L"Mast", 9);
+    save(crane);
+    ASSERT_TRUE(service.trashItem(ToHString(pin->lineageId())).isOk());
+    const HString incomplete = copyOfAll("Incomplete");
+    EXPECT_EQ(names(incomplete), (Names{"Casting", "Crane", "Plan"}));
+    EXPECT_EQ(outdated("Plan", incomplete), 1u) << "without the pin, the crane can't be drawn";
+}
+
+TEST_F(Copies, OfAnEarlierVersionHaveDrawingsThatAreUpToDate) {
+    Document* const pin = design("Pin");
+    Document* const crane = design("Crane", {pin});
+    drawingOf(crane, "Plan");
+    for (Document* const changed : {pin, crane}) {
+        addBody(changed, L"Tower", 8);
+        save(changed);
+    }
+    const HString id = ToHString(crane->lineageId());
+    for (const char* const includes : {R"("DRAWINGS")", R"("DRAWINGS", "XREFS")"}) {
+        const HString target = folder(std::to_string(service.folders(home).size()));
+        const HString more = HString(R"(, "includes": [)") + includes + R"(], "versionUrn": ")";
+        ASSERT_TRUE(transfer(false, request(id, more + Store::versionId(id, 1) + '"'), target).isOk());
+        const Document* const plan = open(item("Plan", target).id);
+        EXPECT_NEAR(frontShape(plan), 0.25, 0.01);
+        EXPECT_TRUE(LinkedDesigns::outOfDateLinks(*plan).empty()) << includes;
+    }
 }
 
 TEST_F(Copies, HaveTheLastSaveOrSayThatItIsMissing) {

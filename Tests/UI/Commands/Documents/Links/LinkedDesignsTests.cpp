@@ -50,14 +50,6 @@ protected:
         }
         return {};
     }
-    /// The height of a drawing's front view, divided by its width.
-    static double frontShape(const Document* drawing) {
-        for (const auto* sketch : root(drawing)->children<Geometry::Sketch>()) {
-            if (sketch->name() == L"Front")
-                return sketch->bounds().size().y / sketch->bounds().size().x;
-        }
-        return 0;
-    }
     static void saveAs(const wchar_t* name) {
         Ku::DialogScript::get()->add(L"editName", name);
         click({L"SaveButton"});
@@ -673,6 +665,20 @@ TEST_F(LinkedDesignsTest, ARecordedSaveAsIsRepeatedWithItsDrawings) {
     open(lineage);
     run("Transcripting.Replay \"" + steps.string() + '"');
     EXPECT_THAT(names(home), testing::Contains("Shelf plan"));
+}
+
+TEST_F(LinkedDesignsTest, ADrawingThatSaveAsCopiesShowsThePresentComponents) {
+    Document* const pin = design("Pin");
+    Document* const rack = design("Rack", {pin});
+    drawingOf(rack, "Rack plan");
+    addBody(pin, L"Tower", 8);
+    save(pin);
+    activate(rack);
+    saveAs(L"Shelf");
+    Tests::waitUntil([&] { return !DocumentSaveAsMgr::get()->isDocCopyDrawingActive(rack->path()); });
+    const Document* const plan = open(item("Shelf plan", home).id);
+    EXPECT_NEAR(frontShape(plan), 2, 0.01);
+    EXPECT_TRUE(LinkedDesigns::outOfDateLinks(*plan, true).empty());
 }
 
 TEST_F(LinkedDesignsTest, TheEmptyDesignThatDerivesStaysOpenBesideItsSource) {

@@ -1062,8 +1062,10 @@ TEST_F(Designs, HearOfTroubleWithTheService) {
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     EXPECT_FALSE(isAvailable(L"NewDrawingFromDesignCommand"));
 
-    addBody(lever, L"More", 2);
-    run("Dashboard.SaveCmd Offline");
+    for (const HString words : {"Offline", "Again"}) {
+        addBody(lever, L"More", 2);
+        run("Dashboard.SaveCmd " + words);
+    }
     closeAll();
     BaseAuth::globalInstance()->logOut();
     BaseAuth::globalInstance()->login(false);

@@ -5,6 +5,7 @@
 #include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
@@ -134,6 +135,10 @@ TEST_P(ArchiveImports, ADrawingOfAnAssemblyComesBackWholeInAnotherHub) {
     Document* const newSheet = open(item("Sheet", inbox.id).id);
     ASSERT_TRUE(newSheet);
     EXPECT_TRUE(pictureOf(newSheet) == drawn);
+    EXPECT_TRUE(LinkedDesigns::outOfDateLinks(*newSheet, true).empty());
+    ASSERT_TRUE(service.renameItem(item("Wheel", inbox.id).id, "Disc").isOk());
+    run("Store.Colleague save Disc");
+    EXPECT_EQ(LinkedDesigns::outOfDateLinks(*newSheet).size(), 1u);
     EXPECT_THAT(newSheet->getCustomFlag("OldVersionUris"), HasSubstr(item("Sheet", home).tipVersionId()));
     EXPECT_TRUE(pictureOf(open(item("Cart", inbox.id).id)) == modelled);
 }
