@@ -430,6 +430,7 @@ void UploadQueue::enter(const Found& entry, State state) {
 
 bool UploadQueue::cancel(const HString& id) {
     Found entry;
+    bool isKept = false;
     {
         std::lock_guard lock(mutex_);
         entry = find(id);
@@ -441,6 +442,7 @@ bool UploadQueue::cancel(const HString& id) {
         // a later save is still in the queue, it contains them.
         if (!entry->isImport && all<ByFile>(entry->file()).back() == entry)
             std::ofstream(unsentMark(entry->item.localPath));
+        isKept = keepReplaced(entry->item);
         QueuedFiles::remove(entry->item);
         entries_.erase(id);
     }
@@ -453,6 +455,11 @@ bool UploadQueue::cancel(const HString& id) {
             job["status"] = "cancelled";
             job["onlineSave"] = false;
         });
+    }
+    if (isKept) {
+        JobManager::Manager::get()->remove(job->persistentId());
+        CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(item.name) + L"\" " +
+                                         replacedByNewer());
     }
     CloudFileStoreEvent event = UploadNews::eventOf(item);
     CloudFileStoreEventSource::get()->fireUploadCanceled(event);

@@ -74,6 +74,18 @@ protected:
         closeAll();
         return job;
     }
+    /// Starts the uploads, which the project refuses.
+    static void uploadWithoutRights() {
+        auto* const store = CloudService::CloudFileStore::get();
+        ScriptedAnswers::get()->add(L"Open");
+        run("Store.Colleague role Bracket reader");
+        store->startUploadThreads();
+        waitUntil([&] {
+            const auto saves = store->getAllQueuedFiles();
+            return !saves.empty() && saves[0].state == CloudService::QueueItem::State::failed;
+        });
+        run("Store.Colleague role Bracket editor");
+    }
     HString urn(int number) const { return Store::versionId(lineage, number); }
     HString milestone(int number) const { return service.version(urn(number)).value().milestone; }
     int tip() const { return service.item(lineage).value().tipVersion; }
@@ -311,17 +323,6 @@ TEST_F(Versions, ACancelledSaveIsKeptWhileAnEarlierOneStillWaits) {
 TEST_F(Versions, ARefusedSaveIsKeptWhenAnEarlierVersionThatReplacesItIsSavedElsewhere) {
     auto* const store = CloudService::CloudFileStore::get();
     const auto before = bodies(bracket);
-    const auto isRefused = [&] {
-        const auto saves = store->getAllQueuedFiles();
-        return !saves.empty() && saves[0].state == CloudService::QueueItem::State::failed;
-    };
-    const auto uploadWithoutRights = [&] {
-        ScriptedAnswers::get()->add(L"Open");
-        run("Store.Colleague role Bracket reader");
-        store->startUploadThreads();
-        waitUntil(isRefused);
-        run("Store.Colleague role Bracket editor");
-    };
     activate(bracket);
     addBody(bracket, L"Refused", 2);
     store->stopUploadThreads();
@@ -333,6 +334,26 @@ TEST_F(Versions, ARefusedSaveIsKeptWhenAnEarlierVersionThatReplacesItIsSavedElse
     store->stopUploadThreads();
     click({L"save"});
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    uploadWithoutRights();
+    run("Document.SaveAs Elsewhere");
+    waitForUploads();
+    const auto copies = AutoSaveController::get()->getAllRecoverFiles();
+    ASSERT_EQ(copies.size(), 1u);
+    Status status;
+    EXPECT_EQ(bodies(documents->open(copies[0].autoSavedFile, status)), before + 1);
+}
+
+TEST_F(Versions, AWaitingSaveIsKeptWhenAnEarlierVersionReplacesItAndTheProjectRefusesBoth) {
+    const auto before = bodies(bracket);
+    activate(bracket);
+    addBody(bracket, L"Waits", 2);
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    closeAll();
+    open(urn(1));
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty()) << "it will arrive";
     uploadWithoutRights();
     run("Document.SaveAs Elsewhere");
     waitForUploads();
