@@ -109,7 +109,8 @@ std::unique_ptr<CloudFile> fileOf(const Store::Reference& reference, const HStri
     if (!apart || !isHere(file))
         return file;
     Status ignored;
-    auto copy = store->fileByPath(EarlierVersions::apartFromWorkingCopy(file->localPath, ignored, true));
+    auto copy =
+        store->fileByPath(EarlierVersions::apartFromWorkingCopy(file->localPath, ignored, file->versionUrn));
     return copy ? std::move(copy) : std::move(file);
 }
 
@@ -132,7 +133,13 @@ RelationshipGraphMgr* RelationshipGraphMgr::get() {
 std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> RelationshipGraphMgr::create(
     const HString& urn, const RelationshipGraphParams& params) {
     OperationResponseInfo response;
-    const std::filesystem::path path = downloadDesign(urn, params.previousVersion, response);
+    std::filesystem::path path = downloadDesign(urn, params.previousVersion, response);
+    const auto moment = QDateTime::fromString(QString::fromStdString(params.timeStamp), Qt::ISODateWithMs);
+    const Store::Time time = moment.isValid() ? moment.toMSecsSinceEpoch() : 0;
+    // While a save waits for its upload, the download returns the working copy, even if another user has
+    // stored a newer version.
+    if (time && Store::isVersionId(urn) && !path.empty())
+        path = EarlierVersions::apartFromWorkingCopy(path, response.status, urn);
     if (path.empty())
         return {nullptr, response};
 
@@ -140,8 +147,6 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
     const auto root = CloudFileStore::get()->fileByPath(path);
     graph->nodes.push_back(nodeOf(*root));
     std::set<HString> known{root->versionUrn};
-    const auto moment = QDateTime::fromString(QString::fromStdString(params.timeStamp), Qt::ISODateWithMs);
-    const Store::Time time = moment.isValid() ? moment.toMSecsSinceEpoch() : 0;
     // The newest version of a design shows the newest versions of its components.
     const bool isOpenedAsLatest =
         params.openAsLatest && !time && !EarlierVersions::momentOf(graph->getRootNode()->versionUrn);

@@ -1842,6 +1842,29 @@ TEST_F(Versions, ThePanelOpensTheLatestVersionBesideASaveThatWaitsForItsUpload) 
     EXPECT_EQ(bodies(open(lineage)), 5);
 }
 
+TEST_F(Versions, ThePanelOpensWhatAColleagueSavedBesideASaveThatWaitsForItsUpload) {
+    auto* const cache = OfflineFileCache::get();
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    cache->offlineStatus(OfflineFileCache::offline);
+    addBody(bracket, L"Lug", 3);
+    run("Dashboard.SaveCmd Saved");
+    run("Store.Colleague save Bracket");
+    cache->offlineStatus(OfflineFileCache::online);
+    start(L"ShowHistoryCmd");
+    Tests::PageDriver page(ShowHistoryController::get()->webBrowser());
+    page.expect("texts('.item .badge')", "Latest");
+    page.click(".item", "V6");
+    waitUntil([] { return commitButton()->isEnabled(); });
+    commitButton()->click();
+    EXPECT_EQ(tabs().back(), L"Bracket v6");
+    EXPECT_EQ(bodies(shown()), 5);
+
+    closeAll();
+    cache->offlineStatus(OfflineFileCache::offline);
+    EXPECT_EQ(bodies(open(lineage)), 6) << "the user's own save must not seem to be lost";
+    cache->offlineStatus(OfflineFileCache::online);
+}
+
 TEST_F(Versions, ThePanelStaysWhenTheLatestVersionTakesThePlaceOfTheDesign) {
     auto* const panel = ShowHistoryController::get();
     open(urn(2));
