@@ -133,18 +133,19 @@ RelationshipGraphMgr* RelationshipGraphMgr::get() {
 std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> RelationshipGraphMgr::create(
     const HString& urn, const RelationshipGraphParams& params) {
     OperationResponseInfo response;
-    std::filesystem::path path = downloadDesign(urn, params.previousVersion, response);
+    const std::filesystem::path path = downloadDesign(urn, params.previousVersion, response);
     const auto moment = QDateTime::fromString(QString::fromStdString(params.timeStamp), Qt::ISODateWithMs);
     const Store::Time time = moment.isValid() ? moment.toMSecsSinceEpoch() : 0;
+    const auto* const store = CloudFileStore::get();
+    auto root = store->fileByPath(path);
     // While a save waits for its upload, the download returns the working copy, even if another user has
     // stored a newer version.
-    if (time && Store::isVersionId(urn) && !path.empty())
-        path = EarlierVersions::apartFromWorkingCopy(path, response.status, urn);
-    if (path.empty())
+    if (root && time && Store::isVersionId(urn) && root->versionUrn != urn)
+        root = store->fileByPath(EarlierVersions::apartFromWorkingCopy(path, response.status, urn));
+    if (!root)
         return {nullptr, response};
 
     auto graph = std::make_shared<RelationshipGraph>();
-    const auto root = CloudFileStore::get()->fileByPath(path);
     graph->nodes.push_back(nodeOf(*root));
     std::set<HString> known{root->versionUrn};
     // The newest version of a design shows the newest versions of its components.

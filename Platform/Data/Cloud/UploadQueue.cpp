@@ -449,7 +449,7 @@ bool UploadQueue::cancel(const HString& id) {
         if (entry->progress)
             entry->progress->cancel();
         // Written first, so that the changes don't seem to be stored if the program is killed afterwards. If
-        // a later save is still in the queue, it contains them.
+        // a later save is still in the queue, it contains them, or `keepReplaced` keeps them.
         if (!entry->isImport && all<ByFile>(entry->file()).back() == entry)
             std::ofstream(unsentMark(entry->item.localPath));
         isKept = keepReplaced(entry->item);
