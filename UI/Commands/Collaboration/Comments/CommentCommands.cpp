@@ -203,11 +203,11 @@ protected:
 
     /// `offset` is in the object's coordinates. Without it, the whole object is marked.
     void mark(const Ks::ObjectPath& object, const std::optional<DrGePoint3d>& offset) {
+        deselect();
         object_ = object;
         offset_ = offset;
-        selectionManager()->selectionSet()->clear();
         if (object.leaf() && !offset)
-            selectionManager()->selectionSet()->add(Ks::LogicalSelection::make(object));
+            selectionManager()->selectionSet()->set({Ks::LogicalSelection::make(object)});
         GraphicsCanvas::overlayAll(
             this, [this](QPainter& painter, GraphicsCanvas& canvas) { paintMarker(painter, canvas.view()); });
     }
@@ -228,15 +228,17 @@ protected:
         GraphicsCanvas::overlayAll(this, {});
         if (SelectionMgr* const selection = selectionManager()) {
             selection->highlightSet()->clear();
-            // Deselects only the marked object. The user may have selected other objects in the browser for
-            // the next command.
-            if (object_.leaf() && !offset_)
-                selection->selectionSet()->remove(Ks::LogicalSelection::make(object_).get());
+            deselect();
         }
     }
     EStackingBehavior onStackingBehavior() const override { return pausesOthers; }
 
 private:
+    /// Deselects only the marked object. The user may have selected other objects for the next command.
+    void deselect() {
+        if (object_.leaf() && !offset_)
+            selectionManager()->selectionSet()->remove(Ks::LogicalSelection::make(object_).get());
+    }
     DrGePoint3d markedPoint() const {
         if (offset_)
             return object_.transform() * *offset_;
