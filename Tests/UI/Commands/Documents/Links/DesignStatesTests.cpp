@@ -889,6 +889,9 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
 
     auto* const assembly = query<Comp::ComponentAssetAdapter>(rack->activeAsset()->adapter());
     EXPECT_EQ(treeSays(assembly->insert(pin, root(rack), {}), Qt::DisplayRole), "Bolt (Configuration 1):2");
+    VersionPluginsService::createVersionAsync(lineage, "A");
+    Tests::waitUntil([] { return notice(L"createVersion").has_value(); });
+    EXPECT_EQ(notice(L"createVersion")->message, L"Bolt (Configuration 1): A");
 
     // Dialogs propose this name for copies.
     selectComponent();
