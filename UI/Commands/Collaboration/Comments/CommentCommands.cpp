@@ -203,7 +203,6 @@ protected:
 
     /// `offset` is in the object's coordinates. Without it, the whole object is marked.
     void mark(const Ks::ObjectPath& object, const std::optional<DrGePoint3d>& offset) {
-        deselect();
         object_ = object;
         offset_ = offset;
         if (object.leaf() && !offset)
@@ -228,17 +227,15 @@ protected:
         GraphicsCanvas::overlayAll(this, {});
         if (SelectionMgr* const selection = selectionManager()) {
             selection->highlightSet()->clear();
-            deselect();
+            // Deselects only the marked object. The user may have selected other objects in the browser for
+            // the next command.
+            if (object_.leaf() && !offset_)
+                selection->selectionSet()->remove(Ks::LogicalSelection::make(object_).get());
         }
     }
     EStackingBehavior onStackingBehavior() const override { return pausesOthers; }
 
 private:
-    /// Deselects only the marked object. The user may have selected other objects for the next command.
-    void deselect() {
-        if (object_.leaf() && !offset_)
-            selectionManager()->selectionSet()->remove(Ks::LogicalSelection::make(object_).get());
-    }
     DrGePoint3d markedPoint() const {
         if (offset_)
             return object_.transform() * *offset_;
@@ -339,6 +336,8 @@ private:
     }
 
     void choose(const Ks::ObjectPath& object, const DrGePoint3d& offset) {
+        // The comment's picture shall highlight nothing but the choice.
+        selectionManager()->selectionSet()->clear();
         mark(object, picksPoint_ ? std::optional(offset) : std::nullopt);
         if (picksPoint_)
             CommentsHandler::instance().setAssociationPoint(object, offset);
