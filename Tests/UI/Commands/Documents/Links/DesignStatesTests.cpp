@@ -756,7 +756,8 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfTheOpenDesign) {
         settle();
         activate(rack);
         activate(pin);
-        settle();
+        online(false);
+        online(true);
         EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
     }
 }
@@ -835,9 +836,14 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
     colleague("save");
     ASSERT_TRUE(appears());
     NotificationStore::get()->deleteNotification(notice(L"outOfDate")->id);
-    settle();
+    online(false);
+    online(true);
     EXPECT_FALSE(notice(L"outOfDate")) << "the user has closed this notice";
     colleague("save");
+    ASSERT_TRUE(appears());
+    online(false);
+    EXPECT_FALSE(notice(L"outOfDate")) << "the newer version can't be downloaded";
+    online(true);
     ASSERT_TRUE(appears());
     activate(rack);
     run("Commands.Start XRefsBUComputeCmd");
