@@ -505,7 +505,7 @@ TEST_F(AssemblyWithComponent, IsNamedTogetherWithAllThatTheirProjectsNoLongerPro
                               HasSubstr("<b>" + nutName + "</b>: It is in the trash")));
     colleague("role editor");
     settle();
-    EXPECT_THAT(told(), AllOf(testing::StartsWith("1 of"), HasSubstr(nutName)));
+    EXPECT_THAT(told(), AllOf(HasSubstr("shows a design that"), HasSubstr(nutName)));
 }
 
 TEST_F(AssemblyWithComponent, IsOfferedForRestorationAsSoonAsItIsInTheTrash) {
