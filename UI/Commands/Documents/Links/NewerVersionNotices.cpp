@@ -63,19 +63,22 @@ private:
         if (document->openedForReference())
             return;
         auto* const store = Ks::NotificationStore::get();
-        // Offline, newer versions can't be downloaded.
-        const auto newer = Ks::CloudService::CloudFileStore::get()->isOffline()
-                               ? std::map<Ks::HString, Ks::IString>()
-                               : Ks::LinkedDesigns::overtakenSources(*document);
         const Ks::IString id = idOf(document);
+        const auto shown = store->getNotifications();
+        const bool isShown = std::ranges::find(shown, id, &Ks::NotificationInfo::id) != shown.end();
+        // Offline, newer versions can't be downloaded. Online, a notice that the user hasn't closed returns.
+        if (Ks::CloudService::CloudFileStore::get()->isOffline()) {
+            if (isShown && told_.erase(id))
+                store->deleteNotification(id);
+            return;
+        }
+        const auto newer = Ks::LinkedDesigns::overtakenSources(*document);
         if (newer.empty() && !told_.contains(id))
             return;
         const auto before = std::exchange(told_[id], newer);
         if (before == newer)
             return;
         const bool isNews = !std::includes(before.begin(), before.end(), newer.begin(), newer.end());
-        const auto shown = store->getNotifications();
-        const bool isShown = std::ranges::find(shown, id, &Ks::NotificationInfo::id) != shown.end();
         if (newer.empty())
             store->deleteNotification(id);
         else if (isNews || isShown)
