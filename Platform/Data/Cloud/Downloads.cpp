@@ -371,7 +371,9 @@ Status CloudFileStore::whyNotDownloaded() {
     if (lastFailure.isError())
         return lastFailure;
     return StatusCode::makeError(
-        StringTable::getLocalizedString("KsData", "CheckConnection", "Check the connection and try again."));
+        get()->isOffline() ? DesignState(DesignState::notHere).reason()
+                           : StringTable::getLocalizedString("KsData", "CheckConnection",
+                                                             "Check the connection and try again."));
 }
 
 Status CloudFileStore::notDownloaded(const IString& message) {

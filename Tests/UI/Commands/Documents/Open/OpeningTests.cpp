@@ -250,7 +250,11 @@ TEST_F(Opening, TellsOfflineWhatIsNotHereAndDoesNotListItAsRecent) {
     service.removeRecent(pin);
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     attempt("Commands.Start CyclonOpenAttachmentCommand extUrn string::" + pin);
-    EXPECT_THAT(notices(), HasSubstr("Go online to open it."));
+    const char* const reason = "It is not on this computer. Go online";
+    EXPECT_THAT(notices(), HasSubstr(reason));
+    run("Document.Create VeltraAssetType");
+    EXPECT_THAT(ToHString(attempt("Commands.Start VeltraImportCommand path string::" + pin).message),
+                HasSubstr(reason));
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     EXPECT_TRUE(service.recents().empty());
 }
