@@ -155,4 +155,6 @@ listen("waitCursor", ({ show }) => (document.body.style.cursor = show ? "wait" :
 // While a new design is being saved, the page says "Save in progress...". It isn't told if that fails. So without a
 // saved design, it asks for the state again whenever it gets the focus.
 addEventListener("focus", () => app.design || call("ActivityFeedRefresh"));
+// While the panel is hidden, other people may have written comments.
+document.addEventListener("visibilitychange", () => comments && !document.hidden && refresh());
 ready.then(() => call("DashboardReady"));

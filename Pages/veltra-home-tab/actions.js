@@ -4,7 +4,7 @@ import { call, ticket } from "../common/bridge.js";
 import { askName, confirm, field, showDialog } from "../common/dialog.js";
 import { make } from "../common/dom.js";
 import { showMenu } from "../common/menu.js";
-import { notify } from "../common/notice.js";
+import { dismiss, notify } from "../common/notice.js";
 import { format, rich } from "../common/texts.js";
 import { moveToTrash } from "../common/trash.js";
 import { arranged, entriesFor, panelMenuName } from "./conditions.js";
@@ -135,7 +135,8 @@ async function createProject(_, title) {
 
 async function remove(items) {
     const refusal = await moveToTrash(items);
-    if (refusal) warn(format(app.texts.bannerStrings[refusal], items[0].name));
+    if (refusal) notify(format(app.texts.bannerStrings[refusal], items[0].name), { level: "warning", key: remove });
+    else dismiss(remove);
 }
 
 async function restore(projects) {

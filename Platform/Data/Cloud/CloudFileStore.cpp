@@ -403,15 +403,15 @@ bool CloudFileStore::isUploading() const {
 }
 
 bool CloudFileStore::isDocumentUploading(const Path& fileOrLineage) const {
-    return isUploading() && data_->queue.has(fileOrLineage);
+    return data_->queue.isMoving(fileOrLineage);
 }
 
 bool CloudFileStore::isLineageQueued(std::string_view lineageUrn) const {
-    return data_->queue.has(lineageUrn);
+    return data_->queue.has(HString(lineageUrn));
 }
 
 bool CloudFileStore::isLineageUploading(std::string_view lineageUrn) const {
-    return isUploading() && isLineageQueued(lineageUrn);
+    return data_->queue.isMoving(lineageUrn);
 }
 
 bool CloudFileStore::isSaveQueued(const HString& lineageUrn) const {

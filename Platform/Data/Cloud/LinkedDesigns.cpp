@@ -94,8 +94,7 @@ Status derive(Document& design, const HString& sourceUrn) {
         return StatusCode::makeError(
             text("DeriveItself", "A design can't be derived from itself or from one of its components."));
     TransactionScope step(design.transactionMgr(), text("Derive", "Derive"));
-    design.linkMgr()->addLink(link);
-    LinkedGeometry::derive(design, link->name(), source.document(), source.name());
+    LinkedGeometry::derive(design, link, source.document());
     step.commit();
     if (source.isForeign())
         user().showManyformPreviewMessage(false);
@@ -180,11 +179,12 @@ Status update(Document& document, bool evenUncertain) {
     for (std::size_t i = 0; i < links.size(); ++i) {
         const auto link = sources[i].link(links[i]->linkType());
         link->name(links[i]->name());
-        document.linkMgr()->addLink(link);
-        if (link->linkType() == LinkInfo::derived)
-            LinkedGeometry::derive(document, link->name(), sources[i].document(), sources[i].name());
-        else
+        if (link->linkType() == LinkInfo::derived) {
+            LinkedGeometry::derive(document, link, sources[i].document());
+        } else {
+            document.linkMgr()->addLink(link);
             LinkedGeometry::showViews(document, link->name(), views[i]);
+        }
     }
     step.commit();
     return {};

@@ -359,10 +359,9 @@ std::vector<QueueItem> UploadQueue::items(const Path& fileOrLineage) const {
     return ofDesign.empty() ? itemsOf(all<ByFile>(key)) : itemsOf(ofDesign);
 }
 
-bool UploadQueue::has(const Path& fileOrLineage) const {
-    const auto key = std::make_tuple(fileOrLineage.native());
+bool UploadQueue::has(const HString& lineageUrn) const {
     std::lock_guard lock(mutex_);
-    return entries_.get<ByLineage>().count(key) + entries_.get<ByFile>().count(key) > 0;
+    return !all<ByLineage>(lineageUrn).empty();
 }
 
 bool UploadQueue::hasSave(const HString& lineageUrn) const {
@@ -403,6 +402,17 @@ bool UploadQueue::isMoving() const {
     return isAny(State::running) || isAny(State::handedOver) || isAny(State::asking) ||
            (canMove() && std::ranges::any_of(all<ByState>(State::waiting),
                                              [this](const Found& entry) { return isFirst(*entry); }));
+}
+
+bool UploadQueue::isMoving(const Path& fileOrLineage) const {
+    const HString& key = fileOrLineage.native();
+    std::lock_guard lock(mutex_);
+    const auto ofFile = all<ByFile>(key);
+    const auto ofDesign = all<ByLineage>(ofFile.empty() ? key : ofFile.front()->lineage());
+    if (ofDesign.empty())
+        return false;
+    const State state = ofDesign.front()->state();
+    return state == State::waiting ? canMove() : state != State::heldBack && state != State::failed;
 }
 
 bool UploadQueue::isFirst(const Entry& entry) const {

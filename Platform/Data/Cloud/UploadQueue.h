@@ -44,7 +44,7 @@ public:
     std::vector<QueueItem> itemsInto(const HString& folderUrn) const;
     /// Returns the entries without imports.
     std::vector<QueueItem> saves() const;
-    bool has(const Path& fileOrLineage) const;
+    bool has(const HString& lineageUrn) const;
     int size() const;
     /// Whether a save of the design is waiting. Imports don't count.
     bool hasSave(const HString& lineageUrn) const;
@@ -54,6 +54,8 @@ public:
     /// Whether an upload is running or will start by itself, or the user has yet to be asked about a refused
     /// one. Uploads that wait for a colleague or for the connection don't count.
     bool isMoving() const;
+    /// The same for the uploads of one design. The parameter is the path or the lineage of its file.
+    bool isMoving(const Path& fileOrLineage) const;
     bool cancel(const HString& id);
     /// Cancels all saves of the file, if one of them was refused.
     bool cancelRefused(const Path& file);

@@ -2,6 +2,8 @@
 
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/Request.h"
 #include "Platform/Data/Documents/Triangles.h"
 
 #include <numbers>
@@ -200,13 +202,17 @@ void showViews(Document& drawing, const IString& linkName, const std::vector<Vie
     }
 }
 
-void derive(Document& design, const IString& linkName, const Document& source, const IString& name) {
+void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Document& source) {
+    const auto formerLink = design.linkMgr()->linkInfo(link->name());
+    design.linkMgr()->addLink(link);
+    const HString linkName = ToHString(link->name());
+    const IString name = link->attributeValue(LinkUtility::DocDisplayNameAttribute);
     Asset* const asset = design.activeAsset();
     const auto* const adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());
     Component* derived = nullptr;
     std::vector<StrongRef<Entity>> former;
     for (const auto& [id, entity] : asset->entities()) {
-        if (entity->get<HString>("derivedFrom") != ToHString(linkName))
+        if (entity->get<HString>("derivedFrom") != linkName)
             continue;
         // The component for the geometry stays, so that its instances keep their places.
         if (!entity->get<bool>("derivedRoot"))
@@ -217,13 +223,16 @@ void derive(Document& design, const IString& linkName, const Document& source, c
     for (const auto& entity : former)
         asset->remove(entity.get());
     const auto marked = [&](auto* entity) {
-        entity->set("derivedFrom", ToHString(linkName));
+        entity->set("derivedFrom", linkName);
         return entity;
     };
     if (!derived) {
         derived = marked(adapter->newComponent(name));
         derived->set("derivedRoot", true);
         marked(adapter->insert(derived, adapter->rootComponent(), {}))->set("derivedRoot", true);
+    } else if (formerLink &&
+               derived->name() == formerLink->attributeValue(LinkUtility::DocDisplayNameAttribute)) {
+        RenameRequest::rename(derived, name);
     }
     for (const auto& [bodyName, mesh, place, body] : visibleBodies(source.activeAsset())) {
         Component* holder = derived;

@@ -33,8 +33,7 @@ RenameRequest* RenameRequest::make(Asset* asset, std::vector<ObjectPath> paths, 
     return new RenameRequest(asset, std::move(paths), std::move(names));
 }
 
-/// Renames an object. If it is a component, also renames its instances, which have its name with a number.
-static void rename(Entity* named, const IString& name) {
+void RenameRequest::rename(Entity* named, const IString& name) {
     const IString former = named->name() + L":";
     named->name(name);
     const auto* const component = query<Comp::Component>(named);

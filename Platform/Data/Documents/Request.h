@@ -37,6 +37,8 @@ public:
     /// The entity whose name a renaming changes: for an instance, its component. Null for the root instance
     /// and for inserted designs, which have the names of their files.
     static Entity* named(Entity* object);
+    /// Renames an object, and with a component also its instances, which have its name with a number.
+    static void rename(Entity* named, const IString& name);
 
 protected:
     void onExecute(Status& status) override;

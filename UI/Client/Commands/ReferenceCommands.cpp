@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Commands/ClientCommands.h"
@@ -489,6 +490,8 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     return Ks::EarlierVersions::renewComponents(document, status, done) || anyNews;
 }
 
+constexpr wchar_t upToDateNotice[] = L"references_uptodate";
+
 Ks::IString whyNothingIsNewer(Ks::Document& document) {
     // Without a connection, the program doesn't know what others have saved.
     if (CloudFileStore::get()->isOffline())
@@ -528,6 +531,7 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     if (!updating.insert(kept.get()).second)
         return;
     const auto end = qScopeGuard([&] { updating.erase(kept.get()); });
+    Ks::NotificationStore::get()->deleteNotification(upToDateNotice);
     const bool isOpening = context.hasArgument("OpenAsLatestBUCompute");
     const bool evenUncertain = !isOpening && !kept->isReadOnly();
     bool anyNews = !Ks::LinkedDesigns::outOfDateLinks(*kept, evenUncertain).empty();
@@ -552,7 +556,7 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
         // The user may have closed the notice that offers to restore missing designs.
         MissingXRefDIUtil::showWarningForMissingXRefs(kept.get());
         MessageManager::get()->addMessage(
-            Message::make(whyNothingIsNewer(*kept), L"references_uptodate", MessageBox::informationIcon));
+            Message::make(whyNothingIsNewer(*kept), upToDateNotice, MessageBox::informationIcon));
     }
     if (!asset->document()->isReadOnly() && !Ks::LongWork::wasCancelled(status))
         status += Ks::LinkedDesigns::update(*asset->document(), evenUncertain);

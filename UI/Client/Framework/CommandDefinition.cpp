@@ -6,6 +6,9 @@
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Support/ClientText.h"
+
+#include <boost/format.hpp>
 
 namespace Ku {
 
@@ -35,6 +38,14 @@ bool CommandDefinition::isApplicable(const CommandContext* context) const {
         Ks::BaseAuth::isGlobalInstanceAuthenticated())
         return false;
     return !isBlocked() && (onIsEIPSupported() || !isEditingInPlace(context)) && onIsApplicable(context);
+}
+
+Ks::IString CommandDefinition::whyItWaits() const {
+    if (onIsEIPSupported() || !isEditingInPlace(nullptr))
+        return {};
+    const Ks::IString text = clientString("FinishEditInPlaceFirst",
+                                          "Finish Edit in Place first. Until then, %1% is not available.");
+    return (boost::wformat(text) % info()->name()).str();
 }
 
 bool CommandDefinition::isVisible(const CommandContext* context) const {

@@ -40,6 +40,9 @@ public:
     // Used by menus, toolbars and shortcuts. Running a command by its id doesn't check these.
     bool isApplicable(const CommandContext* context = nullptr) const;
     bool isVisible(const CommandContext* context = nullptr) const;
+    /// Tells the user that the command isn't available during Edit in Place, because it works on the outer
+    /// design. Empty at other times, and for commands that are available.
+    Ks::IString whyItWaits() const;
     bool isAvailable(const CommandContext& context) const {
         return isVisible(&context) && isApplicable(&context);
     }

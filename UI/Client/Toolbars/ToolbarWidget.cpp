@@ -116,6 +116,9 @@ QString toolTipOf(const ToolbarItem& item, InputControl* control) {
     if (const auto* list = dynamic_cast<ListControl*>(control); list && list->handler())
         if (const Ks::IString more = list->handler()->onUpdateTooltip(list->info()); !more.empty())
             tip += '\n' + Ks::toQString(more);
+    const CommandDefinition* const command = item.definition();
+    if (const Ks::IString why = command ? command->whyItWaits() : Ks::IString(); !why.empty())
+        tip += '\n' + Ks::toQString(why);
     // The name of a person may look like markup, but is plain text.
     return Qt::mightBeRichText(tip) ? Qt::convertFromPlainText(tip) : tip;
 }

@@ -165,6 +165,24 @@ TEST_F(CloudFiles, AnUploadThatHasBegunWaitsWhenTheUserGoesOffline) {
     EXPECT_EQ(stored(lineage), std::vector<HString>{"one"});
 }
 
+TEST_F(CloudFiles, ALockedDesignIsNotBeingUploadedWhileAnotherOneIs) {
+    auto* const service = Ks::LocalService::get();
+    const auto locked = create(L"Locked"), other = create(L"Other");
+    const HString lineage = store->fileByPath(locked)->lineageUrn;
+    save(locked, "one");
+    waitForUploads();
+    ASSERT_TRUE(service->lock(lineage, true).isOk());
+    save(locked, "two");
+    Tests::waitUntil([&] { return !store->isUploading(); });
+    service->answers("slow", 60'000, "upload");
+    save(other, "one");
+    EXPECT_TRUE(store->isDocumentUploading(other));
+    EXPECT_TRUE(store->isLineageQueued(lineage));
+    EXPECT_FALSE(store->isDocumentUploading(locked));
+    EXPECT_FALSE(store->isLineageUploading(lineage));
+    service->answers("good");
+}
+
 TEST_F(CloudFiles, AFolderThatCannotBeMadeIsNamedAndTriedAgain) {
     const auto stored = create(L"Stored");
     const HString lineage = store->fileByPath(stored)->lineageUrn;

@@ -448,6 +448,18 @@ TEST_F(CommentsPanel, TheColleaguesWordsComeAsNoticesAndStayWithTheirDesign) {
     page.expect("all('article, textarea').length", "0");
 }
 
+TEST_F(CommentsPanel, ShowsWhatWasWrittenWhileItWasClosed) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    write(*page, ".writing", "Half a sentence");
+    run("KuCommands.HideActivityFeedCommand");
+    run("Store.Colleague comment Bracket Soon");
+    awaitNotice(1);
+    run("KuCommands.ShowActivityFeedCommand");
+    page->expect("texts('.body') + find('.writing textarea')?.value", "SoonHalf a sentence");
+    EXPECT_TRUE(notices().empty());
+}
+
 TEST_F(CommentsPanel, ANoticeNamesTheDesignWhicheverVersionIsOpen) {
     addBody(bracket, L"Rib", 2);
     save(bracket);

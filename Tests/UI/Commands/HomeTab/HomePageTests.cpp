@@ -154,6 +154,13 @@ TEST_P(HomeForms, ANewUserOpensASampleAndFindsTheFirstDesignUnderRecents) {
     page->see("h1", ownProject().name);
     choose("Lever", "Move to Trash");
     page->see(".notice", "because it's currently open");
+    while (documents->documents() > 0)
+        documents->document(0)->close();
+    run(L"Test.Answer \"Move to Trash\"");
+    choose("Lever", "Move to Trash");
+    page->expect("texts('.notice').startsWith('Deleted “Lever”')");
+    page->click(".notice button", "Undo");
+    page->see(".item", "Lever");
 
     side->click("#Recents");
     run(L"Service.Cable out");

@@ -63,14 +63,14 @@ bool saveCloudDocument(const Ks::Document& document) {
 }
 
 /// Whether a comment shouldn't wait any longer for the upload of this design. This is so if an attempt has
-/// failed, even if it will be repeated, or if all uploads are paused; no event reports these. It is also so
-/// if a colleague has converted the design to a configuration, because the save will then become a separate
-/// design.
+/// failed, even if it will be repeated, or if the upload is paused or waits for a colleague; no event reports
+/// these. It is also so if a colleague has converted the design to a configuration, because the save will
+/// then become a separate design.
 bool isStuck(const HString& urn) {
     QueueItem upload;
     return CloudFileStore::get()->getQueueItemById(urn, upload) &&
-           (upload.state == QueueItem::State::failed || upload.attempts > 0 ||
-            !CloudFileStore::get()->isUploading() || !Ks::CloudService::converterOf(upload).empty());
+           (upload.attempts > 0 || !CloudFileStore::get()->isLineageUploading(urn) ||
+            !Ks::CloudService::converterOf(upload).empty());
 }
 
 /// Also says why and what helps, if that is known. `urn` is the design's lineage.

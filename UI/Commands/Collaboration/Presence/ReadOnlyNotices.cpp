@@ -158,16 +158,11 @@ private:
         return true;
     }
 
-    /// Tells the user that a command isn't available during Edit in Place, because it works on the outer
-    /// design.
     static void tellWhatWaits(const QKeySequence& keys) {
         for (const wchar_t* id : {L"CyclonSaveCommand", L"DeleteCommand", L"CutCommand", L"PasteCommand"}) {
             if (const auto* const command = commandWith(keys, id))
-                MessageManager::get()->addMessage(Message::make(
-                    localizedString("FinishEditInPlaceFirst",
-                                    "Finish Edit in Place first. Until then, %1% is not available.",
-                                    command->info()->name()),
-                    Ks::EIPMgr::waitingNotice, 2));
+                MessageManager::get()->addMessage(
+                    Message::make(command->whyItWaits(), Ks::EIPMgr::waitingNotice, 2));
         }
     }
 

@@ -666,6 +666,21 @@ TEST_F(AssemblyWithComponent, IsNotTakenForDeletedAfterItsFirstUploadToASlowServ
     ASSERT_TRUE(service.answers("good").isOk());
 }
 
+TEST_F(AssemblyWithComponent, CanNotBeMovedWhileItIsEditedInPlaceAndTheButtonSaysWhy) {
+    const auto buttonSays = [] {
+        settle();
+        for (const QWidget* const widget : QApplication::allWidgets()) {
+            if (widget->objectName() == "MoveCommand")
+                return widget->toolTip().toStdString();
+        }
+        return HString();
+    };
+    selectComponent();
+    EXPECT_THAT(buttonSays(), AllOf(HasSubstr("Move"), Not(HasSubstr("Edit in Place"))));
+    run("Commands.Start EditInPlaceCmd");
+    EXPECT_THAT(buttonSays(), HasSubstr("Finish Edit in Place first. Until then, Move is not available."));
+}
+
 TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
     const auto pressDelete = [] {
         Ku::ShortcutEvent event("Del");

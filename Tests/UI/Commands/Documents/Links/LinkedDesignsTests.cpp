@@ -258,7 +258,7 @@ TEST_F(LinkedDesignsTest, ADerivedComponentInsideAnAssemblyIsUpdatedInItsOwnTab)
         return ToHString(notice(L"references_uptodate").value_or(NotificationInfo()).message);
     };
     EXPECT_THAT(update(machine), HasSubstr("<b>Lid</b>"));
-    update(lid);
+    EXPECT_EQ(update(lid), "") << "the notice that nothing is newer is no longer true";
     save(lid);
     update(machine);
     EXPECT_THAT(update(machine), HasSubstr("up to date already"));
@@ -753,6 +753,7 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     Document* const holder = newDesign(L"Holder");
     run("Document.Derive Block");
     run("Document.Derive Cast");
+    RenameRequest::rename(root(holder)->instances().at(1)->targetComponent(), L"Housing");
     const HString id = save(holder, "Holder");
     EXPECT_NE(attempt("Document.Derive Holder").code, 0);
     const auto inserted = attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" +
@@ -769,6 +770,8 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     addBody(block, L"Tower", 8);
     save(block);
     upload(cast, "50");
+    run("Store.Colleague rename Block Pillar");
+    run("Store.Colleague rename Cast Shell");
     closeAll();
     ASSERT_TRUE(open(id));
     EXPECT_TRUE(notice(L"outOfDate"));
@@ -779,6 +782,8 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(heights().first, 8);
     EXPECT_GT(heights().second, before.second);
+    EXPECT_EQ(root(shown())->instances().at(0)->name(), L"Pillar:1");
+    EXPECT_EQ(root(shown())->instances().at(1)->name(), L"Housing:1") << "the user has chosen this name";
     EXPECT_FALSE(notice(L"outOfDate"));
     ASSERT_TRUE(shown()->transactionMgr()->undo());
     EXPECT_TRUE(notice(L"outOfDate"));
