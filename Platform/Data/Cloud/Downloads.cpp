@@ -341,6 +341,8 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
     if (!item) {
         // A new design that waits for its upload exists only in the cache.
         contentStatusOut = cached ? contentReady : badVersion;
+        if (!cached)
+            lastFailure = StatusCode::makeError(DesignState(DesignState::deleted).reason());
         return cached ? cached->localPath : Path();
     }
     const int number = choose(item->tipVersion);

@@ -257,6 +257,8 @@ TEST_F(Opening, TellsOfflineWhatIsNotHereAndDoesNotListItAsRecent) {
                 HasSubstr(reason));
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     EXPECT_TRUE(service.recents().empty());
+    EXPECT_THAT(ToHString(attempt("Commands.Start VeltraImportCommand path string::" + pin + "0").message),
+                HasSubstr("It is no longer in its project"));
 }
 
 TEST_F(Opening, ADeletedDesignStaysClosedThoughACopyIsHere) {
