@@ -87,6 +87,14 @@ export function bytes(count) {
     return `${number.format(count / 1000 ** step)} ${units[step]}`;
 }
 
+/** Returns the type of a file from its details. `hasDesignKinds` says whether to distinguish parts and assemblies. */
+export function kindOf({ subType, extension, designKind }, hasDesignKinds = true) {
+    if (subType === "ConfiguredDesign") return "Veltra Configured Design";
+    if (extension !== "v3d") return extension === "v2d" ? "Drawing" : extension.toUpperCase();
+    const kinds = { part: "Part Design", sheetMetal: "Sheet Metal Design", assembly: "Assembly Design" };
+    return (hasDesignKinds && kinds[designKind]) || "Veltra Design";
+}
+
 /** The texts of the shared modules. Pages with translations replace some of them. */
 export const words = {
     cancel: "Cancel",

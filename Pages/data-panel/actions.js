@@ -96,10 +96,11 @@ function createMilestone({ id, versionUrn, name, extension }) {
 // ---- the menu
 
 const keys = { F2: "Rename", Delete: "Move to Trash" };
+const showsRecents = () => isRecents() && !place.search;
 
 /** Performs the action for a key, as on the home tab, if the menu of the items contains it. */
 export function performKey(key, items) {
-    const title = keys[key];
+    const title = key === "Delete" && showsRecents() ? "Remove from Recent" : keys[key];
     const entry = title && items.length && itemMenu(items).flat().find((each) => each && each.title === text(title));
     if (entry?.disabled) warn(`${title} is unavailable`, text(app.online ? "InsufficientPermissions" : "Offline Mode"));
     else entry?.run();
@@ -145,6 +146,7 @@ export function itemMenu(items) {
             areContents && entry("Move", change("move_items", items, "Move is unavailable"), mayChange),
             areContents && entry("Copy", change("copy_items", items, "Copy is unavailable"), online),
             areContents && entry("Move to Trash", () => remove(items), mayChange),
+            showsRecents() && entry("Remove from Recent", () => ticket("remove_item_from_recent", { items }), online),
             isOwnProject && app.hub.business === false && entry("Transfer", transfer, online && item.permission === "ADMIN"),
             // Administrators of the team have access to all its projects, so leaving one would change nothing.
             isOwnProject && entry("Leave", () => giveUp(item, true), online && !item.ownedByMe && !app.hub.isAdmin),

@@ -6,7 +6,7 @@ import { showDialog } from "../common/dialog.js";
 import { iconButton, make, put } from "../common/dom.js";
 import { glyphOf } from "../common/icons.js";
 import { load } from "../common/state.js";
-import { bytes, exactly, writeTimesAs } from "../common/texts.js";
+import { bytes, exactly, kindOf, writeTimesAs } from "../common/texts.js";
 import { thumbnailOf } from "../common/thumbnails.js";
 import { app, ask, openFile, showHistory, text } from "./session.js";
 
@@ -25,13 +25,6 @@ const newestShown = 20;
 
 const section = (title, rows) => (rows.length ? [make("h2", {}, text(title)), make("ul", {}, rows)] : []);
 const twoLines = (first, second) => make("div", { className: "grow" }, make("div", {}, first), make("div", { className: "caption" }, second));
-
-function kindOf(file) {
-    if (file.subType === "ConfiguredDesign") return text("Veltra Configured Design");
-    if (file.extension !== "v3d") return file.extension === "v2d" ? text("Drawing") : file.extension.toUpperCase();
-    const kinds = { part: "Part Design", sheetMetal: "Sheet Metal Design", assembly: "Assembly Design" };
-    return text((app.hasDesignKinds && kinds[file.designKind]) || "Veltra Design");
-}
 
 export function showDetails(item) {
     const { id } = item;
@@ -55,7 +48,7 @@ export function showDetails(item) {
             );
         return [
             framed(glyphOf(file), thumbnailOf(file)),
-            twoLines(`${kindOf(file)} · ${bytes(file.size)}`, text("Stored in: %s", file.location)),
+            twoLines(`${text(kindOf(file, app.hasDesignKinds))} · ${bytes(file.size)}`, text("Stored in: %s", file.location)),
             ...section("History", versions.slice(0, newestShown).map(version)),
             versions.length > newestShown && closing("Show History", () => showHistory(file)),
             ...section("Uses", uses.map(related)),

@@ -42,8 +42,8 @@ function avatars(id) {
 }
 
 function badges(item) {
-    const { id, type, locked, isSample, waitsForUpload } = item;
-    const isReadOnly = type === "File" && item.permission && !isSample && !mayWrite(item);
+    const { id, type, locked, waitsForUpload } = item;
+    const isReadOnly = item.permission && !item.isSample && item.kind !== "sample" && !mayWrite(item);
     return [
         (locked || isReadOnly) && icon("lock", locked ?? text("Read-Only")),
         ...avatars(id),

@@ -269,6 +269,7 @@ export function performFromMenu({ section, isSearchActive }, ids, items) {
 export function open(place, item) {
     if (performFromMenu(place, ["openItem", "openSearchResult"], [item])) return;
     if (!item.isArchived) return announce("inspect", "details", [item]);
-    const action = { title: "Restore", run: () => performFromMenu(place, ["restore"], [item]) };
-    notify(`“${item.name}” is archived. Restore it to see its files.`, { key: "archived", action });
+    const [[restoring]] = entriesFor(place.section, [item]);
+    const action = !restoring.disabled && { title: restoring.title, run: () => perform(restoring, [item]) };
+    notify(`“${item.name}” is archived. ${restoring.tooltip ?? "Restore it to see its files."}`, { key: "archived", action });
 }

@@ -79,7 +79,10 @@ function parted(group) {
  * is included if the menus of all items contain it, and enabled if it is enabled for all items.
  */
 export function entriesFor(section, items, isSearchActive = false) {
-    if (items.some(({ isArchived }) => isArchived)) return [[{ id: "restore", title: "Restore" }]];
+    if (items.some(({ isArchived }) => isArchived)) {
+        const disabled = !items.every(({ isManagerOrAdmin }) => isManagerOrAdmin);
+        return [[{ id: "restore", title: "Restore", disabled, tooltip: disabled ? app.texts.permissionTooltip : undefined }]];
+    }
     const situation = { items, isSearchActive, isMixed: items.some(({ type }) => type !== items[0].type) };
     const kinds = [...new Map(items.map((item) => [item.type, item])).values()];
     const resolve = (entry) => {

@@ -7,7 +7,7 @@ import { batched, iconButton, make, put } from "../common/dom.js";
 import { glyphOf, icon } from "../common/icons.js";
 import { notify } from "../common/notice.js";
 import { abandon, cover, load } from "../common/state.js";
-import { bytes, exactly, words } from "../common/texts.js";
+import { bytes, exactly, kindOf, words } from "../common/texts.js";
 import { thumbnail, thumbnailOf } from "../common/thumbnails.js";
 import { open, openFile, showItemMenu } from "./actions.js";
 import { announce, app, listen, milestoneKind, run } from "./session.js";
@@ -48,7 +48,7 @@ function overview(file) {
         ["Part number", file.partNumber, true],
         ["Description", file.description],
         ["Location", file.location, true],
-        ["Type", file.fileType],
+        ["Type", kindOf(file)],
         ["Size", bytes(file.size)],
         ["Latest save", file.version && `V${file.version}`],
         [milestoneKind(file.milestoneStatus), file.milestoneInfo?.name],

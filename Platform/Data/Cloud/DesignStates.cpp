@@ -455,8 +455,7 @@ DesignState DesignStates::ofPlace(const HString& projectId, const HString& folde
     state.set(DesignState::configuration, Store::isConfigurationFolder(folderId));
     state.set(DesignState::onlyReadable, role < Store::Role::editor);
     if (state.has(DesignState::archivedProject))
-        state.mayRestore = project->ownerId == service().currentUserId() ||
-                           service().role(project->hubId) == Store::Role::administrator;
+        state.mayRestore = service().mayArchive(projectId);
     else if (isFolderGone)
         state.mayRestore = service().role(Store::restoredWith(*folder).parentId) >= Store::Role::editor;
     else

@@ -87,8 +87,12 @@ bool willContainItself(const Document& document) {
     return seen.contains(ToHString(document.lineageId()));
 }
 
-fs::path setAside(CloudFile file, Status& status) {
+/// Returns a separate copy of the version. `file` is the record of the working copy.
+fs::path setAside(CloudFile file, const HString& versionUrn, Status& status) {
     CloudFileStore& store = *CloudFileStore::get();
+    file.versionUrn = versionUrn;
+    file.versionNumber = Store::numberOfVersion(versionUrn);
+    file.content = LocalService::get()->version(versionUrn).value_or(Store::Version()).content;
     for (const CloudFile& known : store.files(file.lineageUrn)) {
         if (known.versionUrn == file.versionUrn && !isWorkingCopy(known) && hasFile(known))
             return known.localPath;
@@ -111,7 +115,8 @@ fs::path setAside(CloudFile file, Status& status) {
 fs::path fetch(const HString& versionUrn, Status& status) {
     CloudFileStore& store = *CloudFileStore::get();
     if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached))
-        return apartFromWorkingCopy(cached->localPath, status, store.isSaveQueued(cached->lineageUrn));
+        return apartFromWorkingCopy(cached->localPath, status,
+                                    store.isSaveQueued(cached->lineageUrn) ? versionUrn : HString());
     try {
         auto downloaded = CloudFileStore::cloudError;
         const auto file = store.fileByPath(store.downloadVersion(versionUrn, downloaded));
@@ -320,11 +325,11 @@ bool isInWork(Document& document) {
     return !document.openedForReference() || Utility::wouldLoseChanges(&document);
 }
 
-fs::path apartFromWorkingCopy(const fs::path& cached, Status& status, bool evenNewest) {
+fs::path apartFromWorkingCopy(const fs::path& cached, Status& status, const HString& versionUrn) {
     const auto file = CloudFileStore::get()->fileByPath(cached);
     const bool isShared = file && file->isReady() && isWorkingCopy(*file) &&
-                          (evenNewest || file->versionNumber < newestVersion(file->lineageUrn));
-    return isShared ? setAside(*file, status) : cached;
+                          (!versionUrn.empty() || file->versionNumber < newestVersion(file->lineageUrn));
+    return isShared ? setAside(*file, versionUrn.empty() ? file->versionUrn : versionUrn, status) : cached;
 }
 
 Status checkCanBecomeLatest(Document& document) {

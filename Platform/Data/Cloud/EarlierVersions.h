@@ -34,10 +34,11 @@ bool isOutdated(const Document& document);
 /// As long as he does, the newest version can't replace the open one.
 bool isInWork(Document& document);
 /// Returns the file from which a cached version can be shown. Saves and downloads change the working copy, so
-/// an earlier version in it is copied to a separate file; with `evenNewest` also the newest version. Empty,
-/// with an error, when that copy can't be written. Can be called on any thread.
+/// an earlier version in it is copied to a separate file. With `versionUrn`, the working copy is always
+/// replaced by a copy of that version, which may be the newest one. Empty, with an error, when that copy
+/// can't be written. Can be called on any thread.
 std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached, Status& status,
-                                           bool evenNewest = false);
+                                           const HString& versionUrn = {});
 
 /// Returns an error if the design's working copy is another document with unsaved changes, or if a component
 /// contains the design, in the version that the document shows or in the newest one.

@@ -16,6 +16,8 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 
+#include <boost/format.hpp>
+
 namespace Ks::LinkedDesigns {
 
 namespace {
@@ -52,15 +54,25 @@ Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometr
 
 }  // namespace
 
-HString savedVersion(const Document& design) {
+HString savedVersion(const Document& design, Status* problem) {
     const auto* const store = CloudService::CloudFileStore::get();
     const HString lineage = ToHString(design.lineageId());
     // This blocks the window, so that the user can't start the same command again meanwhile.
-    LongWork::run(text("WaitingForUpload", "Waiting for the upload"), [&](Progress& progress) {
-        waitFor([&] { return progress.isCancelled() || !store->isLineageUploading(lineage); }, 10'000);
-    });
+    const bool goesOn =
+        LongWork::run(text("WaitingForUpload", "Waiting for the upload"), [&](Progress& progress) {
+            waitFor([&] { return progress.isCancelled() || !store->isLineageUploading(lineage); }, 10'000);
+        });
     const auto file = store->isLineageQueued(lineage) ? nullptr : EarlierVersions::openVersion(design);
-    return file ? file->versionUrn : HString();
+    const HString version = file ? file->versionUrn : HString();
+    if (problem && version.empty() && !goesOn) {
+        *problem += LongWork::cancelled();
+    } else if (problem && version.empty()) {
+        const DesignState state = DesignStates::get()->of(lineage);
+        const IString message = text("NotArrived", "%1% has not arrived in its project yet. %2%");
+        problem->addError(
+            (boost::wformat(message) % state.shownName(design.displayName()) % state.reason()).str());
+    }
+    return version;
 }
 
 Status draw(const HString& sourceUrn, Drawing& drawing) {

@@ -11,9 +11,9 @@
 /// input.
 namespace Ks::LinkedDesigns {
 
-/// Returns the version as which an open design was last saved. Waits a few seconds if it is being uploaded;
-/// empty when it hasn't arrived then.
-HString savedVersion(const Document& design);
+/// Returns the version as which an open design was last saved. Waits a few seconds if it is being uploaded.
+/// When it hasn't arrived then, the result is empty, and `problem` names the design and what it waits for.
+HString savedVersion(const Document& design, Status* problem = nullptr);
 
 /// The data for a drawing of one version.
 struct Drawing {

@@ -109,7 +109,8 @@ std::unique_ptr<CloudFile> fileOf(const Store::Reference& reference, const HStri
     if (!apart || !isHere(file))
         return file;
     Status ignored;
-    auto copy = store->fileByPath(EarlierVersions::apartFromWorkingCopy(file->localPath, ignored, true));
+    auto copy =
+        store->fileByPath(EarlierVersions::apartFromWorkingCopy(file->localPath, ignored, file->versionUrn));
     return copy ? std::move(copy) : std::move(file);
 }
 
@@ -133,15 +134,20 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
     const HString& urn, const RelationshipGraphParams& params) {
     OperationResponseInfo response;
     const std::filesystem::path path = downloadDesign(urn, params.previousVersion, response);
-    if (path.empty())
+    const auto moment = QDateTime::fromString(QString::fromStdString(params.timeStamp), Qt::ISODateWithMs);
+    const Store::Time time = moment.isValid() ? moment.toMSecsSinceEpoch() : 0;
+    const auto* const store = CloudFileStore::get();
+    auto root = store->fileByPath(path);
+    // While a save waits for its upload, the download returns the working copy, even if another user has
+    // stored a newer version.
+    if (root && time && Store::isVersionId(urn) && root->versionUrn != urn)
+        root = store->fileByPath(EarlierVersions::apartFromWorkingCopy(path, response.status, urn));
+    if (!root)
         return {nullptr, response};
 
     auto graph = std::make_shared<RelationshipGraph>();
-    const auto root = CloudFileStore::get()->fileByPath(path);
     graph->nodes.push_back(nodeOf(*root));
     std::set<HString> known{root->versionUrn};
-    const auto moment = QDateTime::fromString(QString::fromStdString(params.timeStamp), Qt::ISODateWithMs);
-    const Store::Time time = moment.isValid() ? moment.toMSecsSinceEpoch() : 0;
     // The newest version of a design shows the newest versions of its components.
     const bool isOpenedAsLatest =
         params.openAsLatest && !time && !EarlierVersions::momentOf(graph->getRootNode()->versionUrn);

@@ -98,7 +98,7 @@ void Rows::project(const JSONRef& row, const Store::Project& project) {
     row["permission"] = permission(project.id);
     row["isArchived"] = project.archived;
     row["isLibraryProject"] = project.kind == "library";
-    row["isManagerOrAdmin"] = permission(project.id) == Store::roleName(Store::Role::administrator);
+    row["isManagerOrAdmin"] = LocalService::get()->mayArchive(project.id);
     row["ownedByMe"] = project.ownerId == LocalService::get()->currentUserId();
     row["membershipStatusInfo"] = membership.status;
     row["permissionType"] = membership.permissionType;

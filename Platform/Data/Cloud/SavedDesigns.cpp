@@ -124,7 +124,7 @@ private:
             unsentSaves()[file.localPath] = Unsent::interrupted;
         if (!unsentSaves().contains(file.localPath))
             return;
-        if (!waitsForUpload(file) && neverArrived(file))
+        if (!waitingSave(file) && neverArrived(file))
             return document.markDirty(false);
         unsentSaves().erase(file.localPath);
         fs::remove(mark, ignored);

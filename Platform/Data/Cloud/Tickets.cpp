@@ -137,7 +137,7 @@ Status folderContent(const JSONRef& args, const JSONRef& answer) {
     return {};
 }
 
-/// Answers with the projects. With "archived", the list includes archived projects that the user can restore.
+/// Answers with the projects. With "archived", the list includes archived projects.
 Status projectList(const JSONRef& args, const JSONRef& answer) {
     auto found = projects(false);
     if (args["archived"].asBool())

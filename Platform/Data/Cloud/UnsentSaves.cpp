@@ -16,6 +16,8 @@
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 
+#include <fstream>
+
 namespace fs = std::filesystem;
 
 namespace Ks::CloudService {
@@ -77,6 +79,12 @@ std::map<fs::path, Unsent>& unsentSaves() {
 
 fs::path unsentMark(const fs::path& file) {
     return file.parent_path() / ".unsent";
+}
+
+/// Returns the path of a mark beside a save in the upload queue. The mark exists if an earlier version or an
+/// import has replaced this save in the cached file, so that later saves don't contain it.
+static fs::path replacedMark(const QueueItem& save) {
+    return save.uploadPath.parent_path() / "replaced";
 }
 
 bool isRefused(const fs::path& file) {
@@ -154,13 +162,13 @@ bool neverArrived(const CloudFile& cached) {
     return std::ranges::find(versions, content, &Store::Version::content) == versions.end();
 }
 
-bool waitsForUpload(const CloudFile& cached) {
+std::optional<QueueItem> waitingSave(const CloudFile& cached) {
     const auto queued = CloudFileStore::get()->queuedFiles(cached.lineageUrn);
     HString content;
-    return !queued.empty() && Store::hashFile(cached.localPath, content).isOk() &&
-           std::ranges::any_of(queued, [&](const QueueItem& save) {
-               return save.content == content && save.state != QueueItem::State::failed;
-           });
+    if (queued.empty() || Store::hashFile(cached.localPath, content).isError())
+        return {};
+    const auto found = std::ranges::find(queued, content, &QueueItem::content);
+    return found == queued.end() ? std::nullopt : std::optional(*found);
 }
 
 AutoSavedFileInfo recoveryOf(const CloudFile& cached) {
@@ -175,9 +183,14 @@ AutoSavedFileInfo recoveryOf(const CloudFile& cached) {
 
 Status keepUnsent(const CloudFile& cached, const IString& why) {
     const auto item = LocalService::get()->item(cached.lineageUrn);
+    if (!item || !CloudFileUtility::isNativeFile(item->mimeType))
+        return {};
     // The queue is searched first, since a save leaves it only after it has arrived.
-    if (!item || !CloudFileUtility::isNativeFile(item->mimeType) || waitsForUpload(cached) ||
-        !neverArrived(cached) || livesOnElsewhere(*item))
+    if (const auto waiting = waitingSave(cached)) {
+        std::ofstream(replacedMark(*waiting));
+        return {};
+    }
+    if (!neverArrived(cached) || livesOnElsewhere(*item))
         return {};
     const Status kept = keepForRecovery(cached.localPath, recoveryOf(cached));
     if (kept.isError())
@@ -185,6 +198,13 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
     forgetCancelledSaves(cached.lineageUrn);
     CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(cached.name) + L"\" " + why);
     return kept;
+}
+
+bool keepReplaced(const QueueItem& save) {
+    std::error_code ignored;
+    const auto cached = CloudFileStore::get()->fileByPath(save.localPath);
+    return cached && fs::exists(replacedMark(save), ignored) &&
+           keepForRecovery(save.uploadPath, recoveryOf(*cached)).isOk();
 }
 
 void forgetCancelledSaves(const HString& lineageUrn, const HString& before) {

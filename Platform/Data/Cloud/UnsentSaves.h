@@ -42,16 +42,19 @@ void giveUpWhenClosed(Document& document);
 /// Whether the cached file has a save that differs from all stored versions of its design. Can be called on
 /// any thread, like the following functions.
 bool neverArrived(const CloudFile& cached);
-/// Whether the last save in the cached file waits for its upload. False if the project has refused it, or if
-/// its upload was cancelled while an earlier save still waits.
-bool waitsForUpload(const CloudFile& cached);
+/// Returns the entry of the upload queue with the last save in the cached file. There is none if the upload
+/// of that save was cancelled while an earlier one still waits.
+std::optional<QueueItem> waitingSave(const CloudFile& cached);
 /// Returns the data with which `keepForRecovery` stores a recovery copy of a cached design. The recovered
 /// work is saved as a new version of that design.
 AutoSavedFileInfo recoveryOf(const CloudFile& cached);
 /// Has to be called before a cached file is replaced or removed. If it contains a save that never arrived in
-/// its project and doesn't wait for its upload, makes a recovery copy. The user is told `why`, and the job
-/// list no longer offers to open the design with this save.
+/// its project, makes a recovery copy. The user is told `why`, and the job list no longer offers to open the
+/// design with this save. For a save in the upload queue, `keepReplaced` does this if it is cancelled.
 Status keepUnsent(const CloudFile& cached, const IString& why);
+/// Has to be called before the upload queue discards a save. If the save was replaced in the cached file, so
+/// that later saves don't contain it, makes a recovery copy and returns true.
+bool keepReplaced(const QueueItem& save);
 /// The text for `why` when a newer version replaces the save.
 IString replacedByNewer();
 /// Removes the rows of a design's cancelled saves from the job list. If `before` is the id of a save in the

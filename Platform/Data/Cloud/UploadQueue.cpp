@@ -440,6 +440,7 @@ void UploadQueue::enter(const Found& entry, State state) {
 
 bool UploadQueue::cancel(const HString& id) {
     Found entry;
+    bool isKept = false;
     {
         std::lock_guard lock(mutex_);
         entry = find(id);
@@ -448,9 +449,10 @@ bool UploadQueue::cancel(const HString& id) {
         if (entry->progress)
             entry->progress->cancel();
         // Written first, so that the changes don't seem to be stored if the program is killed afterwards. If
-        // a later save is still in the queue, it contains them.
+        // a later save is still in the queue, it contains them, or `keepReplaced` keeps them.
         if (!entry->isImport && all<ByFile>(entry->file()).back() == entry)
             std::ofstream(unsentMark(entry->item.localPath));
+        isKept = keepReplaced(entry->item);
         QueuedFiles::remove(entry->item);
         entries_.erase(id);
     }
@@ -463,6 +465,11 @@ bool UploadQueue::cancel(const HString& id) {
             job["status"] = "cancelled";
             job["onlineSave"] = false;
         });
+    }
+    if (isKept) {
+        JobManager::Manager::get()->remove(job->persistentId());
+        CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(item.name) + L"\" " +
+                                         replacedByNewer());
     }
     CloudFileStoreEvent event = UploadNews::eventOf(item);
     CloudFileStoreEventSource::get()->fireUploadCanceled(event);

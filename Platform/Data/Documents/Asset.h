@@ -49,8 +49,7 @@ public:
     /// document too.
     bool isDirty() const { return dirty_; }
     void markDirty(bool andDocument);
-    /// Whether a component may have unsaved changes, which are saved with this design, or the program has
-    /// updated references. Updated references alone neither enable Save nor lead to a question at closing.
+    /// Whether a component may have unsaved changes, which are saved with this design.
     bool isSmudge() const { return smudge_; }
     void markSmudge() { smudge_ = true; }
     void clearChange();

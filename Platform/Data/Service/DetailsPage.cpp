@@ -105,7 +105,8 @@ HString archivedBeside(const HString& projectId) {
     const char* const title = "Archived projects";
     HString rows, above = title;
     for (const Project& each : archivedProjects(project ? project->hubId : HString()))
-        rows += row({escaped(each.name), when(each.modified), restoreButton(each.id, above)});
+        rows += row({escaped(each.name), when(each.modified),
+                     service().mayArchive(each.id) ? restoreButton(each.id, above) : HString()});
     return rows.empty() ? rows : heading(title) + element("table", rows);
 }
 

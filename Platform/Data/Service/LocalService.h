@@ -72,6 +72,8 @@ public:
                          const HString& kind = "controlled");
     Status renameProject(const HString& id, const HString& name);
     Status archiveProject(const HString& id, bool archived = true);
+    /// Whether the user may archive the project, and restore it.
+    bool mayArchive(const HString& projectId) const;
     Status moveProject(const HString& id, const HString& hubId);
     /// Deletes a project permanently. Its files stay stored, so that designs that refer to them can say why
     /// they are missing.

@@ -110,8 +110,9 @@ private:
 /// For operations outside the service's class: runs `body` as one change, whose refusal becomes the status.
 Status makeChange(const std::function<void(Change&)>& body);
 
-/// What a user may do at a hub, project or folder.
-Role roleAt(Database& db, const HString& userId, const HString& placeId);
+/// What a user may do at a hub, project or folder. In an archived project, everybody is at most a reader;
+/// `evenArchived` returns the role without this limit.
+Role roleAt(Database& db, const HString& userId, const HString& placeId, bool evenArchived = false);
 
 /// Trims a name and refuses an empty one. Everything else is allowed: names are never paths.
 HString checkedName(const HString& name);

@@ -59,7 +59,7 @@ IString Change::missing(std::string_view table) {
                                 : text(found->second.first, found->second.second);
 }
 
-Role Store::roleAt(Database& db, const HString& userId, const HString& placeId) {
+Role Store::roleAt(Database& db, const HString& userId, const HString& placeId, bool evenArchived) {
     const auto member = [&](const HString& place) {
         return db
             .value<Role>("SELECT role FROM members WHERE place = ? AND user = ? AND status = 'ACTIVE'", place,
@@ -83,13 +83,14 @@ Role Store::roleAt(Database& db, const HString& userId, const HString& placeId) 
         return member(placeId);
 
     const Role ofHub = member(project->hubId);
-    if (project->isSample() || project->archived)
+    if (project->isSample())
         return std::min(ofHub, Role::reader);
+    const Role most = project->archived && !evenArchived ? Role::reader : Role::administrator;
     // A person without a role in the team has none in its projects.
     if (ofHub == Role::none || ofHub == Role::administrator)
-        return ofHub;
+        return std::min(ofHub, most);
     const Role ofProject = member(projectId);
-    return ofProject == Role::administrator ? ofProject : ofFolder.value_or(ofProject);
+    return std::min(ofProject == Role::administrator ? ofProject : ofFolder.value_or(ofProject), most);
 }
 
 void Change::allow(const HString& placeId, Role role) {
@@ -319,12 +320,20 @@ Status LocalService::renameProject(const HString& id, const HString& name) {
     });
 }
 
+/// Whether a user may archive the project and restore it, as its owner or as an administrator.
+static bool isArchivist(Database& db, const HString& userId, const Project& project) {
+    const Role role = roleAt(db, userId, project.id, true);
+    return role == Role::administrator || (role != Role::none && userId == project.ownerId);
+}
+
 Status LocalService::archiveProject(const HString& id, bool archived) {
     return data_->change([&](Change& change) {
         const Project project = change.need<Project>(id);
-        // In an archived project everybody is at most a reader, so the role in the hub is checked. The owner
-        // needs only to be a member there.
-        change.allow(project.hubId, change.userId == project.ownerId ? Role::reader : Role::administrator);
+        if (!isArchivist(change.db, change.userId, project))
+            throw Refusal("NO_PERMISSION",
+                          text("NoArchivist",
+                               "Only the owner and the administrators of the project can archive or restore "
+                               "it."));
         change.db.run("UPDATE projects SET archived = ?, modified = ? WHERE id = ?", archived, change.time,
                       id);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::changed, id, project.hubId);
@@ -485,6 +494,13 @@ std::vector<Store::Folder> LocalService::trashedFolders(const HString& projectId
             "WHERE project = ? AND trashed = 1 AND parent IN (SELECT id FROM folders WHERE trashed = 0) "
             "ORDER BY modified DESC",
             projectId);
+    });
+}
+
+bool LocalService::mayArchive(const HString& projectId) const {
+    return data_->read([&](Database& db) {
+        const auto project = db.one<Project>("WHERE id = ?", projectId);
+        return project && isArchivist(db, data_->actor(), *project);
     });
 }
 

@@ -2,6 +2,8 @@
 
 #include "Platform/Data/Service/LocalService.h"
 
+#include <functional>
+
 namespace Ks::Store {
 
 Folder restoredWith(Folder folder) {
@@ -37,12 +39,8 @@ Status restore(const HString& id) {
 }
 
 std::vector<Project> archivedProjects(const HString& hubId) {
-    const LocalService& service = *LocalService::get();
-    auto found = service.projects(hubId);
-    const bool isAdministrator = service.role(hubId) == Role::administrator;
-    std::erase_if(found, [&](const Project& project) {
-        return !project.archived || (!isAdministrator && project.ownerId != service.currentUserId());
-    });
+    auto found = LocalService::get()->projects(hubId);
+    std::erase_if(found, std::not_fn(&Project::archived));
     return found;
 }
 

@@ -15,8 +15,7 @@ Folder restoredWith(Folder folder);
 /// it lies are restored too, since nobody could find it otherwise. If one of them can't be, nothing changes.
 Status restore(const HString& id);
 
-/// The archived projects of a hub that the user can restore, as their owner or as an administrator of the
-/// team.
+/// The archived projects of a hub that the user belongs to. Not everybody can restore them.
 std::vector<Project> archivedProjects(const HString& hubId);
 
 }  // namespace Ks::Store

@@ -520,7 +520,7 @@ Ks::IString whyNothingIsNewer(Ks::Document& document) {
                       "Find References.");
 }
 
-/// Updates components, drawing views and derived components, and notes in the links which versions they show.
+/// Updates components, drawing views and derived components.
 void computeReferences(const CommandContext& context, Ks::Status& status) {
     Ks::Asset* const asset = context.asset();
     if (!asset)
@@ -543,15 +543,6 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     if (!hasTab(kept.get()))
         return;
     status += outcome;
-    for (const auto& [name, link] : asset->document()->linkMgr()->allLinkInfos()) {
-        const Ks::Document* const target = link->toDocument();
-        if (!target || link->keepsGeometry() || target->lineageId() != link->lineageId() ||
-            target->url().empty() || target->url() == link->versionUrn())
-            continue;
-        link->versionUrn(target->url());
-        asset->markSmudge();
-        anyNews = true;
-    }
     if (!anyNews && context.commandAccessPoint() == CommandContext::click) {
         // The user may have closed the notice that offers to restore missing designs.
         MissingXRefDIUtil::showWarningForMissingXRefs(kept.get());

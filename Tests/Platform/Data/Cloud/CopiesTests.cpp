@@ -235,7 +235,8 @@ TEST_F(Copies, OfOneVersionAreOfferedOnce) {
     save("two");
     waitForUploads();
     Ks::Status status;
-    EXPECT_FALSE(Ks::EarlierVersions::apartFromWorkingCopy(cached, status, true).empty());
+    EXPECT_FALSE(
+        Ks::EarlierVersions::apartFromWorkingCopy(cached, status, Ks::Store::versionId(lineage, 2)).empty());
     // Keeps a recovery copy of a version that is still in the cache, as if the program had been killed before
     // it removed the version from the cache.
     ASSERT_TRUE(

@@ -217,6 +217,27 @@ TEST_F(LocalServiceTest, TrashTakesAndReturnsWhatWasInside) {
     EXPECT_TRUE(Store::restore("nothing").isError());
 }
 
+TEST_F(LocalServiceTest, AdministratorsOfAProjectArchiveAndRestoreItAndOnlyItsMembersSeeItMeanwhile) {
+    for (const auto& [name, role] : {std::pair("manager", Store::Role::administrator),
+                                     {"helper", Store::Role::editor},
+                                     {"stranger", Store::Role::none}}) {
+        ASSERT_TRUE(service.saveUser({name, name, {}, HString(name) + "@varn.local"}).isOk());
+        ASSERT_TRUE(service.setMember(hub.id, {name, Store::Role::editor}).isOk());
+        ASSERT_TRUE(service.setMember(project.id, {name, role}).isOk());
+    }
+    const auto as = [](const char* name, const auto& work) {
+        const LocalServiceActor actor{HString(name)};
+        return work();
+    };
+    const auto listed = [&] { return Store::archivedProjects(hub.id).size(); };
+    EXPECT_TRUE(as("manager", [&] { return service.archiveProject(project.id); }).isOk());
+    EXPECT_EQ(as("helper", listed), 1u);
+    EXPECT_EQ(as("stranger", listed), 0u);
+    EXPECT_TRUE(as("helper", [&] { return Store::restore(project.id); }).matchingError("NO_PERMISSION"));
+    EXPECT_TRUE(as("manager", [&] { return Store::restore(project.id); }).isOk());
+    EXPECT_FALSE(service.project(project.id)->archived);
+}
+
 TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
     const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
     ASSERT_TRUE(service.saveUser(robin).isOk());

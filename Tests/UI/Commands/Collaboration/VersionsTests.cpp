@@ -74,6 +74,18 @@ protected:
         closeAll();
         return job;
     }
+    /// Starts the uploads, which the project refuses.
+    static void uploadWithoutRights() {
+        auto* const store = CloudService::CloudFileStore::get();
+        ScriptedAnswers::get()->add(L"Open");
+        run("Store.Colleague role Bracket reader");
+        store->startUploadThreads();
+        waitUntil([&] {
+            const auto saves = store->getAllQueuedFiles();
+            return !saves.empty() && saves[0].state == CloudService::QueueItem::State::failed;
+        });
+        run("Store.Colleague role Bracket editor");
+    }
     HString urn(int number) const { return Store::versionId(lineage, number); }
     HString milestone(int number) const { return service.version(urn(number)).value().milestone; }
     int tip() const { return service.item(lineage).value().tipVersion; }
@@ -311,17 +323,6 @@ TEST_F(Versions, ACancelledSaveIsKeptWhileAnEarlierOneStillWaits) {
 TEST_F(Versions, ARefusedSaveIsKeptWhenAnEarlierVersionThatReplacesItIsSavedElsewhere) {
     auto* const store = CloudService::CloudFileStore::get();
     const auto before = bodies(bracket);
-    const auto isRefused = [&] {
-        const auto saves = store->getAllQueuedFiles();
-        return !saves.empty() && saves[0].state == CloudService::QueueItem::State::failed;
-    };
-    const auto uploadWithoutRights = [&] {
-        ScriptedAnswers::get()->add(L"Open");
-        run("Store.Colleague role Bracket reader");
-        store->startUploadThreads();
-        waitUntil(isRefused);
-        run("Store.Colleague role Bracket editor");
-    };
     activate(bracket);
     addBody(bracket, L"Refused", 2);
     store->stopUploadThreads();
@@ -333,6 +334,26 @@ TEST_F(Versions, ARefusedSaveIsKeptWhenAnEarlierVersionThatReplacesItIsSavedElse
     store->stopUploadThreads();
     click({L"save"});
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    uploadWithoutRights();
+    run("Document.SaveAs Elsewhere");
+    waitForUploads();
+    const auto copies = AutoSaveController::get()->getAllRecoverFiles();
+    ASSERT_EQ(copies.size(), 1u);
+    Status status;
+    EXPECT_EQ(bodies(documents->open(copies[0].autoSavedFile, status)), before + 1);
+}
+
+TEST_F(Versions, AWaitingSaveIsKeptWhenAnEarlierVersionReplacesItAndTheProjectRefusesBoth) {
+    const auto before = bodies(bracket);
+    activate(bracket);
+    addBody(bracket, L"Waits", 2);
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    closeAll();
+    open(urn(1));
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty()) << "it will arrive";
     uploadWithoutRights();
     run("Document.SaveAs Elsewhere");
     waitForUploads();
@@ -1819,6 +1840,29 @@ TEST_F(Versions, ThePanelOpensTheLatestVersionBesideASaveThatWaitsForItsUpload) 
     page.expect("find('.item', 'In use').querySelector('.name').textContent", "V7");
     EXPECT_EQ(bodies(open(urn(6))), 6);
     EXPECT_EQ(bodies(open(lineage)), 5);
+}
+
+TEST_F(Versions, ThePanelOpensWhatAColleagueSavedBesideASaveThatWaitsForItsUpload) {
+    auto* const cache = OfflineFileCache::get();
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    cache->offlineStatus(OfflineFileCache::offline);
+    addBody(bracket, L"Lug", 3);
+    run("Dashboard.SaveCmd Saved");
+    run("Store.Colleague save Bracket");
+    cache->offlineStatus(OfflineFileCache::online);
+    start(L"ShowHistoryCmd");
+    Tests::PageDriver page(ShowHistoryController::get()->webBrowser());
+    page.expect("texts('.item .badge')", "Latest");
+    page.click(".item", "V6");
+    waitUntil([] { return commitButton()->isEnabled(); });
+    commitButton()->click();
+    EXPECT_EQ(tabs().back(), L"Bracket v6");
+    EXPECT_EQ(bodies(shown()), 5);
+
+    closeAll();
+    cache->offlineStatus(OfflineFileCache::offline);
+    EXPECT_EQ(bodies(open(lineage)), 6) << "the user's own save must not seem to be lost";
+    cache->offlineStatus(OfflineFileCache::online);
 }
 
 TEST_F(Versions, ThePanelStaysWhenTheLatestVersionTakesThePlaceOfTheDesign) {

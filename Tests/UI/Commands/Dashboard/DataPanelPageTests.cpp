@@ -101,6 +101,8 @@ TEST_F(DataPanelPage, LoadsOnlyWhenShownAndFollowsDesignsAndFolders) {
     page->expect("!find('.notice', 'no longer available')");
 
     run(L"Store.Colleague move Lever Closed");
+    run(L"Store.Colleague folderRole Lever reader");
+    page->see(".item .badges", "Read-Only");
     page->click(".item", "Closed", "dblclick");
     page->see(".item", "Lever");
     run(L"Store.Colleague folderRole Lever none");
@@ -414,6 +416,15 @@ TEST_F(DataPanelPage, KeysRenameAndDeleteAndADeletionIsUndone) {
     Tests::waitUntil([this] { return !service.item(bracket)->trashed; });
     EXPECT_FALSE(service.item(bracket)->trashed);
     page->see(".item", "Lever");
+
+    ASSERT_TRUE(service.addRecent(bracket).isOk());
+    page->click("#path button", "All Projects");
+    page->click(".item", "My Recent Data", "dblclick");
+    page->click(".item", "Lever");
+    page->press(Qt::Key_Delete);
+    page->expect("all('.item').length", "0");
+    EXPECT_TRUE(service.recents().empty());
+    EXPECT_FALSE(service.item(bracket)->trashed);
 }
 
 TEST_F(DataPanelPage, ClosesTheNoticeOfADeletionWhenTheItemIsRestoredElsewhere) {

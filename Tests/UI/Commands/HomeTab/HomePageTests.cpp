@@ -591,6 +591,22 @@ TEST_P(HomeForms, ProjectsAreMadeJoinedLeftAndArchived) {
     page->expect(names, "Commons|Gearbox|My First Project|Workshop");
 }
 
+TEST_P(HomeForms, ListsAnArchivedProjectThatOnlyOthersCanRestore) {
+    run(L"Store.Colleague share Old");
+    const auto all = service.projects(service.hubs().at(0).id);
+    add("Cog", "v3d", "content", std::ranges::find(all, "Old", &Store::Project::name)->rootFolderId);
+    run(L"Store.Colleague role Cog editor");
+    run(L"Store.DeleteProject Old /archive");
+    start();
+    side->click("#Projects");
+    page->click("#filter");
+    page->click(".menu button", "Archived");
+    page->expect(names, "Old");
+    page->click(".item", "Old", "dblclick");
+    page->see(".notice", "“Old” is archived. You do not have the permissions");
+    page->expect("all('.notice button').length", "1");
+}
+
 TEST_P(HomeForms, PeopleAreInvitedAndTheTeamIsRenamed) {
     start();
     side->click("#invite");
@@ -794,6 +810,7 @@ TEST_F(HomePanels, TheDetailsNameTheNewestVersion) {
     enterOwnProject();
     choose("Axle", "Details");
     page->see(".details dd", "Alex Morgan");
+    page->see(".details dd", "Veltra Design");
     run(L"Store.Colleague save Axle");
     page->expect("find('.collection').collection.items[0].version", "2");
     page->click("#more");

@@ -144,16 +144,10 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     Ks::HString version;
     const Ks::LongWork::Series uploads(localizedString("WaitingForUpload", "Waiting for the upload"));
     for (const auto& each : shown) {
-        version = Ks::LinkedDesigns::savedVersion(*each);
+        version = Ks::LinkedDesigns::savedVersion(*each, &status);
         if (version.empty())
             break;
     }
-    if (uploads.isCancelled())
-        status += Ks::LongWork::cancelled();
-    else if (version.empty())
-        status.addError(
-            localizedString("DrawingNeedsUpload",
-                            "The design is still on its way to its project. Try again when it has arrived."));
     return version;
 }
 

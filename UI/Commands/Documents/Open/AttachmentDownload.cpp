@@ -76,7 +76,9 @@ std::filesystem::path AttachmentOpening::cachedPath() {
         return cached ? cached->localPath : std::filesystem::path();
     };
     const Ks::HString wanted = Ks::ToHString(uri);
-    auto found = pathOf(openVersion || !file ? wanted : file->tipVersionUrn());
+    // There may be a separate copy of the newest version beside a save that waits for its upload.
+    const bool hasSave = file && store->isSaveQueued(file->lineageUrn());
+    auto found = pathOf(openVersion || !file ? wanted : hasSave ? file->lineageUrn() : file->tipVersionUrn());
     if (!found.empty() || openVersion)
         return found;
     found = pathOf(file ? file->lineageUrn() : Ks::LinkUtility::versionURItoLineageURI(wanted));

@@ -158,7 +158,8 @@ bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Seri
     }
     if (opening.isEarlierVersion()) {
         Ks::Status copied;
-        opening.path = Ks::EarlierVersions::apartFromWorkingCopy(opening.path, copied, true);
+        opening.path =
+            Ks::EarlierVersions::apartFromWorkingCopy(opening.path, copied, opening.version->urn());
         if (copied.isError())
             opening.requestInfo->setResponseInfo(Ks::ToHString(copied.toString()));
         if (!opening.graph && !opening.path.empty())

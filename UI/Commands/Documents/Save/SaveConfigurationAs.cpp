@@ -31,7 +31,10 @@ void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
     }
     const Ks::HString row =
         Ks::ConfigurationTable::keyOf(Ks::ConfigurationTable::of(design.get())->activeRow());
-    const Ks::HString version = design->isDirty() ? Ks::HString() : Ks::LinkedDesigns::savedVersion(*design);
+    const Ks::HString version =
+        design->isDirty() ? Ks::HString() : Ks::LinkedDesigns::savedVersion(*design, &status);
+    if (status.isError())
+        return;
     const auto members = Ks::Store::configurationsOf(Ks::Store::lineageOfVersion(version));
     const auto member = members.find(row);
     if (!design->isTipVersion()) {

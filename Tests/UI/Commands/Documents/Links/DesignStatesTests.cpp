@@ -264,6 +264,22 @@ TEST_F(AssemblyWithComponent, IsSavedOfflineWithNewComponentsWhateverOthersHaveC
     EXPECT_TRUE(rack->isDirty());
 }
 
+TEST_F(AssemblyWithComponent, IsNamedWithTheReasonWhyItsSaveDelaysADrawing) {
+    online(false);
+    addBody(pin, L"Head", 2);
+    activate(pin);
+    run("Dashboard.SaveCmd Saved");
+    colleague("reserve");
+    online(true);
+    const auto* const store = CloudService::CloudFileStore::get();
+    Tests::waitUntil([&] { return !store->isLineageUploading(lineage); });
+    activate(rack);
+    EXPECT_THAT(ToHString(attempt("KuCommands.NewDrawingFromDesignCmd").message),
+                HasSubstr(pinName + " has not arrived in its project yet. Robin Berg is editing it."));
+    colleague("release");
+    waitForUploads();
+}
+
 TEST_F(AssemblyWithComponent, MissesWhatIsNotOnThisComputerWhileOffline) {
     const HString id = ToHString(rack->lineageId());
     closeAll();

@@ -1008,6 +1008,22 @@ TEST_F(LinkedDesignsTest, ADesignTakesTheChangesThatWereMadeInsideItAlongWhenItI
     }
 }
 
+TEST_F(LinkedDesignsTest, AnUpdateWithoutNewsDuringEditInPlaceLeavesTheAssemblyUnchanged) {
+    Document* const pin = design("Pin");
+    Document* const holder = design("Holder", {pin});
+    addBody(pin, L"Rod", 2);
+    save(holder);
+    Status status;
+    EIPMgr::get()->startEditInPlace(holder, ObjectPath(root(holder)->instances().at(0)), status);
+    addBody(pin, L"Cap", 3);
+    Ku::CommandDefinitionMgr::get()->executeCommand(
+        L"XRefsBUComputeCmd", Ku::CommandContext::activeContext(Ku::CommandContext::click));
+    EXPECT_THAT(ToHString(notice(L"references_uptodate").value_or(NotificationInfo()).message),
+                HasSubstr("up to date already"));
+    EXPECT_FALSE(holder->isDirty() || holder->isSmudge());
+    EIPMgr::get()->endEditInPlace(holder);
+}
+
 TEST_F(LinkedDesignsTest, EditInPlaceGoesOnInAComponentWhoseTabIsClosed) {
     const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
     closeAll();
