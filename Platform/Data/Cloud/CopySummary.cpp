@@ -61,7 +61,10 @@ void CopySummary::generateDrawingCopySummaryData() {
         return;
     const int number = numberOfVersion(versionUrn_);
     drawings = number == design->tipVersion ? service.usedBy(design->id) : service.usedByVersion(versionUrn_);
-    std::erase_if(drawings, [](const Reference& reference) { return reference.kind != "DRAWING"; });
+    // The drawings of configurations are copied with their configurations.
+    std::erase_if(drawings, [&](const Reference& reference) {
+        return reference.kind != "DRAWING" || reference.toItemId != design->id;
+    });
     for (const Reference& reference : drawings) {
         const auto drawing = service.item(lineageOfVersion(reference.fromVersionId));
         if (!drawing || MissingXRefUtil::whyMissing(drawing->id)) {

@@ -5,6 +5,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/VersionTexts.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -121,7 +122,8 @@ void VersionPluginsService::createVersionAsync(const HString& lineageUrn, const 
 void VersionPluginsService::reportCreation(const HString& lineageUrn, const HString& name,
                                            const Status& outcome) {
     const bool failed = outcome.isError();
-    const IString design = ToIString(service().item(lineageUrn).value_or(Store::Item()).name);
+    const HString ownName = service().item(lineageUrn).value_or(Store::Item()).name;
+    const IString design = DesignStates::get()->ask(lineageUrn).shownName(ToIString(ownName));
     NotificationInfo notice;
     notice.id = L"createVersion" + ToIString(lineageUrn);
     notice.type = failed ? NotificationInfo::error : NotificationInfo::success;

@@ -336,14 +336,6 @@ struct ItemsToDelete {
     std::optional<FileOperation> deletion;
 };
 
-/// Whether other designs refer to a file or to one of its configurations.
-bool isReferenced(const CloudBrowser::File& file) {
-    const auto configurations = service().items(Store::configurationFolderId(file.id()));
-    return !file.usedBy().empty() || std::ranges::any_of(configurations, [](const Store::Item& each) {
-        return !service().usedBy(each.id).empty();
-    });
-}
-
 /// Finds the items of a request, and how many of them other designs refer to. This can take long, so the user
 /// can cancel it; then it returns false.
 bool lookUp(const JSONRef& args, ItemsToDelete& items) {
@@ -357,7 +349,7 @@ bool lookUp(const JSONRef& args, ItemsToDelete& items) {
             if (const auto folder = Store::isFolderId(id) ? Browser::get()->getCachedFolderById(id) : nullptr)
                 items.folders.push_back(folder);
             if (const auto file = Store::isLineageId(id) ? Browser::get()->getFileById(id) : nullptr) {
-                items.referenced += isReferenced(*file);
+                items.referenced += !file->usedBy().empty();
                 items.files.push_back(file);
             }
             items.ids.push_back(id);

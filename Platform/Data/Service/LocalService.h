@@ -130,8 +130,9 @@ public:
     Status describeVersion(const HString& versionId, const HString& description);
     /// An empty name makes the milestone an ordinary version again.
     Status setMilestone(const HString& versionId, const HString& name, const HString& description);
-    /// What a version refers to, and which items refer to an item in their newest versions.
+    /// What a version refers to.
     std::vector<Store::Reference> references(const HString& versionId) const;
+    /// Which items refer to an item, or to one of its configurations, in their newest versions.
     std::vector<Store::Reference> usedBy(const HString& itemId) const;
     /// What refers to exactly this version. If several versions of an item do, only the last of them counts.
     std::vector<Store::Reference> usedByVersion(const HString& versionId) const;

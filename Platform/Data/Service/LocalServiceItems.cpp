@@ -339,7 +339,9 @@ std::vector<Reference> LocalService::references(const HString& versionId) const 
 
 std::vector<Reference> LocalService::usedBy(const HString& itemId) const {
     return data_->read([&](Database& db) {
-        auto references = db.all<Reference>("WHERE toItem = ?", itemId);
+        auto references = db.all<Reference>(
+            "WHERE toItem IN (SELECT ?1 UNION ALL SELECT id FROM items WHERE folder = ?2 AND trashed = 0)",
+            itemId, configurationFolderId(itemId));
         std::erase_if(references, [&](const Reference& reference) {
             const auto folder = db.value<HString>(
                 "SELECT folder FROM items WHERE id = ? AND tipVersion = ? AND trashed = 0",

@@ -64,7 +64,11 @@ public:
     }
 
 private:
-    void onBegin() override { Ks::AssetEventSource::get()->subscribe(this); }
+    void onBegin() override {
+        Ks::AssetEventSource::get()->subscribe(this);
+        // Shows what will move, since the user may have selected a part of it.
+        selectionManager()->selectionSet()->set({Ks::LogicalSelection::make(path_)});
+    }
     void onActivate() override {
         InteractiveCommandBase::onActivate();
         MouseEventSource::get()->subscribe(this);

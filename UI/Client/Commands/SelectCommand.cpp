@@ -101,8 +101,61 @@ std::unique_ptr<CommandBase> SelectCmdDef::onCreateCommand(const CommandContext&
     return std::make_unique<SelectCmd>(this, context);
 }
 
+void ClickSelection::startSelecting() {
+    MouseEventSource::get()->subscribe(this);
+    if (GraphicsCanvas* const canvas = SceneUtilities::getActiveGraphicsCanvas())
+        canvas->restartHighlighting();
+}
+
+void ClickSelection::stopSelecting() {
+    MouseEventSource::get()->unsubscribe(this);
+    clicking_ = false;
+    if (SelectionMgr* const selection = command_->selectionManager())
+        selection->highlightSet()->clear();
+}
+
+SelectionMgr* ClickSelection::selection() const {
+    SelectionMgr* const selection = command_->selectionManager();
+    return selection && !selection->isSuspended() ? selection : nullptr;
+}
+
+void ClickSelection::mouseDown(MouseEvent& event) {
+    clicking_ = event.button() == Qt::LeftButton || event.button() == Qt::RightButton;
+}
+
+void ClickSelection::mouseDrag(MouseEvent&) {
+    clicking_ = false;
+}
+
+void ClickSelection::mouseMove(MouseEvent& event) {
+    if (!selection())
+        return;
+    const Ks::StrongRef<Ks::Selection> object = selectable(sceneUnder(event));
+    selection()->highlightSet()->set(object ? std::vector{object}
+                                            : std::vector<Ks::StrongRef<Ks::Selection>>());
+}
+
+void ClickSelection::mouseUp(MouseEvent& event) {
+    if (!std::exchange(clicking_, false) || !selection())
+        return;
+    Ks::SelectionSet& selected = *selection()->selectionSet();
+    const auto scene = sceneUnder(event);
+    const Ks::StrongRef<Ks::Selection> object = selectable(scene);
+    if (event.button() == Qt::RightButton && (!object || selected.has(object.get())))
+        return;
+    const bool adds = event.modifierMask() & (Qt::ControlModifier | Qt::ShiftModifier);
+    if (!adds)
+        selected.set(object ? std::vector{object} : std::vector<Ks::StrongRef<Ks::Selection>>());
+    else if (object && selected.has(object.get()))
+        selected.remove(object.get());
+    else
+        selected.add(object);
+    if (object)
+        SelectedHit::remember(Ks::query<Ks::LogicalSelection>(object.get()), *scene);
+}
+
 SelectCmd::SelectCmd(SelectCmdDef* definition, const CommandContext& context)
-    : InteractiveCommandBase(definition, context) {
+    : InteractiveCommandBase(definition, context), ClickSelection(this) {
     repeatable(false);
     reportable(false);
     usesCommandDialog(false);
@@ -110,54 +163,14 @@ SelectCmd::SelectCmd(SelectCmdDef* definition, const CommandContext& context)
 
 void SelectCmd::onActivate() {
     InteractiveCommandBase::onActivate();
-    MouseEventSource::get()->subscribe(this);
+    startSelecting();
     KeyEventSource::get()->subscribe(this);
-    if (GraphicsCanvas* const canvas = SceneUtilities::getActiveGraphicsCanvas())
-        canvas->restartHighlighting();
 }
 
 void SelectCmd::onDeactivate() {
-    MouseEventSource::get()->unsubscribe(this);
     KeyEventSource::get()->unsubscribe(this);
-    clicking_ = false;
-    if (SelectionMgr* selection = selectionManager())
-        selection->highlightSet()->clear();
+    stopSelecting();
     InteractiveCommandBase::onDeactivate();
-}
-
-void SelectCmd::mouseDown(MouseEvent& event) {
-    clicking_ = event.button() == Qt::LeftButton || event.button() == Qt::RightButton;
-}
-
-void SelectCmd::mouseDrag(MouseEvent&) {
-    clicking_ = false;
-}
-
-void SelectCmd::mouseMove(MouseEvent& event) {
-    if (!selectionManager() || selectionManager()->isSuspended())
-        return;
-    const Ks::StrongRef<Ks::Selection> object = selectable(sceneUnder(event));
-    selectionManager()->highlightSet()->set(object ? std::vector{object}
-                                                   : std::vector<Ks::StrongRef<Ks::Selection>>());
-}
-
-void SelectCmd::mouseUp(MouseEvent& event) {
-    if (!std::exchange(clicking_, false) || !selectionManager() || selectionManager()->isSuspended())
-        return;
-    Ks::SelectionSet& selection = *selectionManager()->selectionSet();
-    const auto scene = sceneUnder(event);
-    const Ks::StrongRef<Ks::Selection> object = selectable(scene);
-    if (event.button() == Qt::RightButton && (!object || selection.has(object.get())))
-        return;
-    const bool adds = event.modifierMask() & (Qt::ControlModifier | Qt::ShiftModifier);
-    if (!adds)
-        selection.set(object ? std::vector{object} : std::vector<Ks::StrongRef<Ks::Selection>>());
-    else if (object && selection.has(object.get()))
-        selection.remove(object.get());
-    else
-        selection.add(object);
-    if (object)
-        SelectedHit::remember(Ks::query<Ks::LogicalSelection>(object.get()), *scene);
 }
 
 void SelectCmd::keyPress(KeyEvent& event) {

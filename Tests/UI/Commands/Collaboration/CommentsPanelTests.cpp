@@ -362,19 +362,26 @@ TEST_F(CommentsPanel, WhoeverCancelsTheSaveOfAPostReadsOfNoFailure) {
     EXPECT_TRUE(service.comments(lineage).empty());
 }
 
-TEST_F(CommentsPanel, ThePinLeavesWhatIsSelectedMeanwhile) {
+TEST_F(CommentsPanel, ThePinLeavesWhatTheUserHasSelected) {
     Document* const assembly = design("Frame", {bracket});
     const ObjectPath component(Comp::rootComponentOf(assembly->activeAsset())->instances().at(0));
     const ObjectPath body = component.child(Comp::rootComponentOf(bracket->activeAsset())->bodies().at(0));
-    say("Comments.postText", R"({"comment": "Too thin", "externalEntityId": ")" + body.toString() + R"("})");
     const HString frame = ToHString(assembly->lineageId());
-    waitUntil([&] {
-        const auto posted = service.comments(frame);
-        return !posted.empty() && Comments::CacheManager::get()->getCache(posted.at(0).id);
-    });
-    run("Commands.Start ViewCommentCmd id string::" + service.comments(frame).at(0).id);
-    waitUntil([] { return isRunning(L"ViewCommentCmd"); });
+    const auto view = [&](std::size_t number, const HString& point) {
+        say("Comments.postText",
+            R"({"comment": "Too thin", "externalEntityId": ")" + body.toString() + '"' + point + '}');
+        waitUntil([&] {
+            const auto posted = service.comments(frame);
+            return posted.size() == number && Comments::CacheManager::get()->getCache(posted.back().id);
+        });
+        run("Commands.Start ViewCommentCmd id string::" + service.comments(frame).back().id);
+        waitUntil([] { return isRunning(L"ViewCommentCmd"); });
+    };
     SelectionSet& selected = *SelectionMgr::activeSessionSelectionSet();
+    selected.set({LogicalSelection::make(component)});
+    view(1, R"(, "associatedPointOffset": [1, 1, 1])");
+    EXPECT_EQ(selected.paths(), std::vector{component});
+    view(2, "");
     ASSERT_EQ(selected.paths(), std::vector{body});
     selected.set({LogicalSelection::make(component)});
     run("Commands.Start ChooseVersionCmd");

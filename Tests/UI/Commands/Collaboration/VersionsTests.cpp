@@ -20,6 +20,7 @@
 #include "Tests/UI/Commands/Support/ClicksCancel.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/ComponentBrowser.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Toolbars/Menus.h"
@@ -1567,6 +1568,24 @@ TEST_F(Versions, TheChooserListsPagesWithMilestonesAndPictures) {
     chooser->refresh();
     EXPECT_TRUE(chooser->valueFromText(L"3")) << "a list that can't be brought up to date stays";
     run("Store.Answers good");
+}
+
+TEST_F(Versions, TheChooserTakesTheComponentThatIsClickedOnTheCanvas) {
+    Document* const frame = newDesign(L"Frame");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage);
+    CyclonChooseVersionInput* const chooser = startChooser();
+    const GraphicsCanvas& canvas = *SceneUtilities::getActiveGraphicsCanvas();
+    const auto click = [&](int x, int y) {
+        for (const HString action : {"down ", "up "})
+            run("Canvas.Mouse " + action + std::to_string(x) + ' ' + std::to_string(y) + " 1");
+    };
+    click(2, canvas.height() - 2);
+    EXPECT_FALSE(chooser->xrefDocFacade()) << "OK would change a component that isn't highlighted";
+    click(canvas.width() / 2, canvas.height() / 2);
+    ASSERT_TRUE(chooser->xrefDocFacade());
+    EXPECT_TRUE(chooser->valueFromText(L"3"));
+    EXPECT_TRUE(commit());
+    EXPECT_EQ(insertedBodies(frame), 3);
 }
 
 TEST_F(Versions, TheChooserNeverKeepsAComponentThatIsNoLongerSelected) {

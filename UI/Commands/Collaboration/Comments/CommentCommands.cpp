@@ -205,9 +205,8 @@ protected:
     void mark(const Ks::ObjectPath& object, const std::optional<DrGePoint3d>& offset) {
         object_ = object;
         offset_ = offset;
-        selectionManager()->selectionSet()->clear();
         if (object.leaf() && !offset)
-            selectionManager()->selectionSet()->add(Ks::LogicalSelection::make(object));
+            selectionManager()->selectionSet()->set({Ks::LogicalSelection::make(object)});
         GraphicsCanvas::overlayAll(
             this, [this](QPainter& painter, GraphicsCanvas& canvas) { paintMarker(painter, canvas.view()); });
     }
@@ -337,6 +336,8 @@ private:
     }
 
     void choose(const Ks::ObjectPath& object, const DrGePoint3d& offset) {
+        // The comment's picture shall highlight nothing but the choice.
+        selectionManager()->selectionSet()->clear();
         mark(object, picksPoint_ ? std::optional(offset) : std::nullopt);
         if (picksPoint_)
             CommentsHandler::instance().setAssociationPoint(object, offset);

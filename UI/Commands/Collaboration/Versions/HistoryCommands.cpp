@@ -6,6 +6,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Commands/SelectCommand.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
@@ -100,14 +101,16 @@ std::shared_ptr<XRefDocFacade> selectedReference(const CommandContext& context) 
     return instance && instance->asset() == context.asset() ? XRefDocFacade::of(instance) : nullptr;
 }
 
+/// Lists the versions of the selected component. The user can select another one while the dialog is open.
 class ChooseVersionCmd : public InteractiveCommand,
+                         public ClickSelection,
                          private Ks::SelectionSetEventSite,
                          private Ks::LocalServiceEventSite,
                          private Ks::OnlineStatusEventSite,
                          private MilestoneDataUIEventSite {
 public:
     ChooseVersionCmd(CommandDefinition* definition, const CommandContext& context)
-        : InteractiveCommand(definition, context) {
+        : InteractiveCommand(definition, context), ClickSelection(this) {
         createCommandInputs();
         Ks::SelectionSetEventSource::get()->subscribe(this);
         Ks::LocalServiceEventSource::get()->subscribe(this);
@@ -125,6 +128,14 @@ private:
     }
 
     void onExecute(Ks::Status&) override { list(selectedReference(commandContext())); }
+    void onActivate() override {
+        InteractiveCommand::onActivate();
+        startSelecting();
+    }
+    void onDeactivate() override {
+        stopSelecting();
+        InteractiveCommand::onDeactivate();
+    }
 
     void list(std::shared_ptr<XRefDocFacade> facade) {
         chooser_->setXrefDocFacade(std::move(facade));
@@ -138,8 +149,7 @@ private:
 
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {
         // The event is also fired for objects that are only highlighted under the mouse pointer.
-        if (!isEnded() && event.selectionSet == SelectionMgr::activeSessionSelectionSet() &&
-            !event.selectionSet->isEmpty())
+        if (!isEnded() && event.selectionSet == SelectionMgr::activeSessionSelectionSet())
             list(selectedReference(commandContext()));
     }
 

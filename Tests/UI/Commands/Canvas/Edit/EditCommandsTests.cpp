@@ -290,9 +290,11 @@ TEST_F(Editing, AClickOnAnInsertedDesignSelectsItsComponent) {
     // none.
     click(at(4, 0));
     ASSERT_EQ(selected(), Objects{knobBody()});
-    EXPECT_TRUE(isOffered(L"MoveCommand"));
     click(at(7, 3));
     EXPECT_FALSE(isOffered(L"MoveCommand"));
+    click(at(4, 0));
+    Tests::run(L"Commands.Start MoveCommand");
+    EXPECT_EQ(selected(), Objects{design->right}) << "the user must see what will move";
 }
 
 TEST_F(Editing, AnInsertedDesignIsSeenWhereverTheUserLooks) {

@@ -100,6 +100,12 @@ protected:
         Tests::waitUntil([&] { return answer.has_value(); });
         return answer.value_or("nothing");
     }
+    HString detailsPageOf(const HString& itemId) const {
+        const Store::Item item = service.item(itemId).value();
+        return Store::detailsPage(
+            Store::folderPagePath(item.projectId, item.folderId).substr(HString(Store::detailsPath).size()) +
+            "/" + Base64::encodeURLSafeBase64(itemId));
+    }
     void selectComponent() const {
         activate(rack);
         Ku::SelectionMgr::activeSessionSelectionSet()->set(
@@ -924,6 +930,9 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
 
     auto* const assembly = query<Comp::ComponentAssetAdapter>(rack->activeAsset()->adapter());
     EXPECT_EQ(treeSays(assembly->insert(pin, root(rack), {}), Qt::DisplayRole), "Bolt (Configuration 1):2");
+    VersionPluginsService::createVersionAsync(lineage, "A");
+    Tests::waitUntil([] { return notice(L"createVersion").has_value(); });
+    EXPECT_EQ(notice(L"createVersion")->message, L"Bolt (Configuration 1): A");
 
     // Dialogs propose this name for copies.
     selectComponent();
@@ -937,6 +946,14 @@ TEST_F(AssemblyWithComponent, IsNamedAfterItsDesignOnceItIsAConfiguration) {
     click({L"SaveButton"});
     run("Commands.Start CyclonSaveAsCommand");
     EXPECT_EQ(pin->documentName(), L"Nut (Configuration 1)");
+}
+
+TEST_F(AssemblyWithComponent, IsAmongTheUsersOfTheConfiguredDesign) {
+    colleague("convert");
+    const HString configured = service.items(folder.id).at(0).id, user = ToHString(rack->lineageId());
+    const JSONNode details(ticket("get_item_details", R"({"id":")" + configured + "\"}"));
+    EXPECT_EQ(details["usedIn"][0]["id"].asHString(), user);
+    EXPECT_THAT(detailsPageOf(configured), HasSubstr(Base64::encodeURLSafeBase64(user) + "\">Rack"));
 }
 
 TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfiguration) {
@@ -959,10 +976,7 @@ TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfigur
     EXPECT_EQ(shownVersion(), shown) << "what is in the trash can't be updated";
     EXPECT_THAT(ticket("get_item_details", R"({"id":")" + lineage + "\"}"), HasSubstr("It is in the trash"));
     const auto user = service.item(ToHString(rack->lineageId()));
-    const HString page =
-        Store::folderPagePath(user->projectId, user->folderId) + "/" + Base64::encodeURLSafeBase64(user->id);
-    EXPECT_THAT(Store::detailsPage(page.substr(HString(Store::detailsPath).size())),
-                HasSubstr(pinName + " (Configuration 1) (in the trash)"));
+    EXPECT_THAT(detailsPageOf(user->id), HasSubstr(pinName + " (Configuration 1) (in the trash)"));
     activate(rack);
     selectComponent();
     EXPECT_TRUE(isOffered(L"RestoreComponentCommand"));
