@@ -14,6 +14,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Service/ServiceServer.h"
+#include "Platform/Data/Service/VersionDeletion.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/PageDriver.h"
@@ -1277,6 +1278,24 @@ TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
     changeInPlace();
     EXPECT_NE(attempt("Commands.Start RedoCommand").code, 0);
     EXPECT_TRUE(Utility::wouldLoseChanges(assembly)) << "closing the assembly must ask about these changes";
+}
+
+TEST_F(Versions, AVersionSavedWithItsAssemblyIsInUseAsLongAsTheAssemblysHistoryShowsIt) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    closeAll();
+    Document* const assembly = open(frame);
+    selectInserted();
+    run("Commands.Start EditInPlaceCmd");
+    addBody(inserted(assembly)->linkInfo()->toDocument(), L"Together", 3);
+    run("Commands.Start EndEditInPlaceCmd");
+    save(assembly);
+    ASSERT_EQ(tip(), 6);
+    for (int number = 7; number <= 8; ++number)
+        addVersion(open(lineage));
+    addVersion(assembly);
+    EXPECT_TRUE(Store::deleteVersion(urn(6), false).matchingError("IN_USE"));
+    EXPECT_TRUE(Store::deleteVersion(urn(7), false).isOk()) << "no version of the assembly shows this one";
+    EXPECT_EQ(insertedBodies(open(Store::versionId(frame, 2))), 6);
 }
 
 TEST_F(Versions, AChangedComponentStaysInReachWhenUndoCannotBeTakenBack) {
