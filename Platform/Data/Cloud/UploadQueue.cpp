@@ -599,6 +599,7 @@ void UploadQueue::run(bool imports) {
             status = QueuedFiles::mend(item);
         if (status.isOk() && !imports) {
             review();
+            item.name = followRename(*entry);
             if (const IString person = converterOf(item); !person.empty()) {
                 entry->job->update(std::bind_front(describeConversion, item.name, person));
                 item = asSeparateCopy(item);
@@ -620,22 +621,23 @@ void UploadQueue::run(bool imports) {
 /// Before the first upload, checks all saves from offline work for changes by other users, so that the user
 /// gets only one notice.
 void UploadQueue::review() {
-    std::vector<Entry> fresh;
+    std::vector<Found> fresh;
     {
         std::lock_guard lock(mutex_);
         for (auto entry = entries_.upper_bound(reviewed_); entry != entries_.end(); ++entry) {
             reviewed_ = (*entry)->id();
             if ((*entry)->item.arguments["savedOffline"].asBool())
-                fresh.push_back(**entry);
+                fresh.push_back(*entry);
         }
     }
     std::vector<std::pair<std::shared_ptr<UploadJob>, std::function<void(const JSONRef&)>>> news;
-    for (const Entry& entry : fresh) {
-        const auto base = cache_.byPath(entry.item.localPath);
-        if (const IString person = converterOf(entry.item); !person.empty()) {
-            news.emplace_back(entry.job, std::bind_front(describeConversion, entry.item.name, person));
+    for (const Found& entry : fresh) {
+        const IString name = followRename(*entry);
+        const auto base = cache_.byPath(entry->item.localPath);
+        if (const IString person = converterOf(entry->item); !person.empty()) {
+            news.emplace_back(entry->job, std::bind_front(describeConversion, name, person));
         } else if (const int newer = base ? newerVersionOfOthers(*base) : 0) {
-            news.emplace_back(entry.job, [name = entry.item.name, newer](const JSONRef& job) {
+            news.emplace_back(entry->job, [name, newer](const JSONRef& job) {
                 job["saveAsLatest"]["name"] = name;
                 job["saveAsLatest"]["version"] = newer;
             });
@@ -645,6 +647,22 @@ void UploadQueue::review() {
     // notice.
     for (const auto& [job, describe] : news)
         job->update(describe);
+}
+
+IString UploadQueue::followRename(Entry& entry) {
+    const DesignState design = DesignStates::inService(entry.lineage());
+    // A configuration has the name of its row. The save of a design that was converted to one keeps the name
+    // that the user has given it.
+    const bool isRenamed =
+        !design.name.empty() && !design.has(DesignState::configuration) && design.name != entry.item.name;
+    if (isRenamed) {
+        std::unique_lock lock(mutex_);
+        entry.item.name = design.name;
+        const IString file = entry.item.fileName();
+        lock.unlock();
+        entry.job->update([&](const JSONRef& job) { job["name"] = file; });
+    }
+    return entry.item.name;
 }
 
 Status UploadQueue::handOver(const QueueItem& item) {

@@ -118,6 +118,9 @@ private:
     void run(bool imports);
     Found next(bool imports) const;
     void review();
+    /// Gives a waiting save the present name of its design, which another user may have renamed, and returns
+    /// it. Only called on the thread that uploads saves.
+    IString followRename(Entry& entry);
     Status handOver(const QueueItem& item);
     Status import(Entry& entry, const QueueItem& item, const HString& userId, HString& versionUrn);
     void giveUp(const QueueItem& item, const Status& status);

@@ -545,4 +545,25 @@ TEST_F(JobStatus, TellsWhatColleaguesDidDuringOfflineWork) {
             << "the user has already got a notice about this";
 }
 
+TEST_F(JobStatus, NamesAWaitingSaveAsAColleagueHasRenamedItsDesign) {
+    Ks::Document* const leg = design("Leg");
+    online(false);
+    saveChange(leg, L"Mine");
+    for (const char* deed : {"save Leg", "rename Leg \"Left Leg\"", "reserve \"Left Leg\""})
+        run(Ks::HString("Store.Colleague ") + deed);
+    online(true);
+    EXPECT_THAT(notices({"jobStatusButton"}), HasSubstr("\nLeft Leg\n"));
+    const auto headings = [] {
+        std::vector<Ks::IString> found;
+        for (const auto& notice : Ks::NotificationStore::get()->getNotifications())
+            found.push_back(notice.heading);
+        return found;
+    };
+    waitUntil([&] { return std::ranges::count(headings(), L"Left Leg") > 0; });
+    EXPECT_THAT(headings(), testing::Contains(L"Left Leg"));
+    EXPECT_THAT(rows(), ElementsAre(testing::StartsWith("Left Leg.v3d: ")));
+    run("Store.Colleague release \"Left Leg\"");
+    waitForUploads();
+}
+
 }  // namespace
