@@ -268,7 +268,7 @@ private:
         if (!keepsPartNumbers_)
             PartNumbers::set(*document, PartNumbers::next());
         for (const auto& [name, link] : LinkInfos(document->linkMgr()->allLinkInfos()))
-            status += relink(*document, link);
+            status += relink(*document, link, version);
         if (document->isConfiguredDesign())
             version.subType = CloudFileUtility::ConfiguredDesignSubType;
         version.properties = PartNumbers::versionProperties(*document);
@@ -278,7 +278,7 @@ private:
         return status;
     }
 
-    Status relink(Document& document, const std::shared_ptr<LinkInfo>& link) const {
+    Status relink(Document& document, const std::shared_ptr<LinkInfo>& link, NewVersion& version) const {
         const HString former = ToHString(link->versionUrn());
         const auto* next =
             successor(ToHString(link->lineageUrn().empty() ? link->lineageId() : link->lineageUrn()),
@@ -305,6 +305,10 @@ private:
             LinkedGeometry::showViews(document, lineage, LinkedGeometry::drawViews(design.document()));
             link->keptVersions(design.link(LinkInfo::reference)->keptVersions());
             link->keepCopies(copiesByUrn_);
+            // The stored pictures show the former views. Without its path, the drawing doesn't find the one
+            // in its file, and a new one is drawn when a list shows the copy.
+            version.thumbnail.clear();
+            document.clearPath();
         } else {
             // Nobody can draw the design now, for example because a component is in the trash. So the views
             // stay, and the drawing is out of date.

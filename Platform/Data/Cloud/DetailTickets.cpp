@@ -3,6 +3,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/Tickets.h"
@@ -53,7 +54,7 @@ std::filesystem::path pictureOf(const HString& id) {
         picture = store.thumbnail(id);
     // Draws a missing thumbnail. Configured designs and their configurations get theirs only when they are
     // saved.
-    if (picture.empty() && item->extension == "v3d" && item->subType.empty())
+    if (picture.empty() && CloudFileUtility::isNativeFile(item->mimeType) && item->subType.empty())
         CloudService::drawMissing(id);
     return picture;
 }

@@ -382,6 +382,13 @@ TEST_F(Copies, FromThePickerRedrawDrawingsThatAreOutOfDate) {
     click({L"IncludeDrawingsButton", L"SaveButton"});
     CloudBrowser::Aggregator::get()->openTicket("copy_items", "{\"items\":" + request(id) + "}", {});
     Tests::waitUntil([&] { return service.items(target).size() == 3; });
+    const auto picture = [&](const HString& name) {
+        const HString version = item(name, target).tipVersionId();
+        CloudBrowser::Aggregator::get()->openTicket("get_thumbnails", "{\"ids\":[\"" + version + "\"]}", {});
+        Tests::waitUntil([&] { return !service.thumbnail(version).empty(); });
+        return FileUtil::readTextFile(service.thumbnail(version));
+    };
+    EXPECT_TRUE(picture("Sheet") == picture("Current")) << "both show the tower";
     EXPECT_NEAR(frontShape(open(item("Sheet", target).id)), 2, 0.01);
 }
 
