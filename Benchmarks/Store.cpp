@@ -66,6 +66,20 @@ void contentsOfALargeFolder(benchmark::State& state) {
 }
 BENCHMARK(contentsOfALargeFolder)->Unit(benchmark::kMillisecond);
 
+/// Limit: 5 ms, since the user may be working when the connection is lost.
+void goingOffline(benchmark::State& state) {
+    LargeProject::get();
+    auto* const cache = OfflineFileCache::get();
+    for (auto _ : state) {
+        state.PauseTiming();
+        cache->offlineStatus(OfflineFileCache::online);
+        state.ResumeTiming();
+        cache->offlineStatus(OfflineFileCache::offline);
+    }
+    cache->offlineStatus(OfflineFileCache::online);
+}
+BENCHMARK(goingOffline)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 /// Counts how often a widget was painted.
 class Painted : public QObject {
 public:

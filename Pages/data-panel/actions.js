@@ -141,7 +141,10 @@ export function itemMenu(items) {
         ],
         [
             one("File") && takesUploads(item) && entry("Upload New Version", () => uploadNewVersion(item), mayChange && item.versionUrn),
-            one() && isDesign(item) && entry("Create Milestone", () => createMilestone(item), mayChange && item.versionUrn),
+            one() && isDesign(item) && {
+                ...entry("Create Milestone", () => createMilestone(item), mayChange && item.versionUrn && !item.whyNoMilestone),
+                tooltip: item.whyNoMilestone,
+            },
             one() && entry("Rename", () => rename(item), mayChange),
             areContents && entry("Move", change("move_items", items, "Move is unavailable"), mayChange),
             areContents && entry("Copy", change("copy_items", items, "Copy is unavailable"), online),

@@ -96,8 +96,9 @@ export function entriesFor(section, items, isSearchActive = false) {
         const waiting = app.online && !actionsWhileWaiting.includes(id) && items.find(isWaiting);
         if (waiting) return { id, title, disabled: true, tooltip: `“${waiting.name}” has not been uploaded yet.` };
         const hindered = items.filter(reason("disable"));
-        const tooltip = hindered.length ? tooltipFor(reason("disable")(hindered[0]), hindered, situation) : undefined;
-        return { id, title, disabled: hindered.length > 0, tooltip };
+        const refusal = ["createVersion", "createMilestone"].includes(id) ? items[0].whyNoMilestone : undefined;
+        const tooltip = hindered.length ? tooltipFor(reason("disable")(hindered[0]), hindered, situation) : refusal;
+        return { id, title, disabled: hindered.length > 0 || Boolean(refusal), tooltip };
     };
     return menuOf(section, items[0]).flatMap(parted).map((group) => group.flatMap(resolve));
 }

@@ -110,7 +110,9 @@ Status itemHistory(const JSONRef& args, const JSONRef& answer) {
     if (!item)
         return whyHidden(idIn(args));
     std::map<HString, HString> people;
-    answer["name"] = DesignStates::get()->ask(item->id).name;
+    const DesignState state = DesignStates::get()->ask(item->id);
+    answer["name"] = state.name;
+    answer["whyNoMilestone"] = whyNoMilestone(item->subType, state);
     list(answer["versions"], service().versions(item->id),
          [&](const JSONRef& row, const Store::Version& version) {
              const auto [person, isNew] = people.try_emplace(version.createdBy);
@@ -134,17 +136,9 @@ Status describeVersion(const JSONRef& args, const JSONRef&) {
     return service().describeVersion(idIn(args), args["description"].asHString());
 }
 
-/// Reads the "name" of a request, without blanks around it and with single blanks inside. Returns an error if
-/// nothing remains.
-Status readName(const JSONRef& args, HString& name) {
-    name = QString::fromStdString(args["name"].asHString()).simplified().toStdString();
-    return name.empty() ? refusal("NoName", "Enter a name.", "INVALID_NAME") : Status();
-}
-
 Status createMilestone(const JSONRef& args, const JSONRef&) {
-    HString name;
-    const Status status = readName(args, name);
-    return status.isOk() ? service().setMilestone(idIn(args), name, args["description"].asHString()) : status;
+    return MilestoneService::createMilestone(args["name"].asHString(), args["description"].asHString(),
+                                             idIn(args));
 }
 
 // ---- places
@@ -171,8 +165,8 @@ Status folderPath(const JSONRef& args, const JSONRef& answer) {
 
 Status renameHub(const JSONRef& args, const JSONRef&) {
     Store::Hub hub = service().hub(idIn(args)).value_or(Store::Hub());
-    const Status status = readName(args, hub.name);
-    return status.isOk() ? service().saveHub(hub) : status;
+    hub.name = QString::fromStdString(args["name"].asHString()).simplified().toStdString();
+    return hub.name.empty() ? refusal("NoName", "Enter a name.", "INVALID_NAME") : service().saveHub(hub);
 }
 
 Status joinableProjects(const JSONRef&, const JSONRef& answer) {
@@ -243,7 +237,7 @@ void registerDetailTickets(Aggregator& aggregator) {
         {"get_folder_path", folderPath},
         {"get_members", members},
         {"get_joinable_projects", joinableProjects},
-        {"create_milestone", onlineOnly(createMilestone)},
+        {"create_milestone", createMilestone},
         {"get_current_history", onlineOnly(itemHistory)},
         {"describe_version", onlineOnly(describeVersion)},
         {"rename_hub", onlineOnly(renameHub)},

@@ -341,6 +341,8 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
     if (!item) {
         // A new design that waits for its upload exists only in the cache.
         contentStatusOut = cached ? contentReady : badVersion;
+        if (!cached)
+            lastFailure = StatusCode::makeError(DesignState(DesignState::deleted).reason());
         return cached ? cached->localPath : Path();
     }
     const int number = choose(item->tipVersion);
@@ -371,7 +373,9 @@ Status CloudFileStore::whyNotDownloaded() {
     if (lastFailure.isError())
         return lastFailure;
     return StatusCode::makeError(
-        StringTable::getLocalizedString("KsData", "CheckConnection", "Check the connection and try again."));
+        get()->isOffline() ? DesignState(DesignState::notHere).reason()
+                           : StringTable::getLocalizedString("KsData", "CheckConnection",
+                                                             "Check the connection and try again."));
 }
 
 Status CloudFileStore::notDownloaded(const IString& message) {

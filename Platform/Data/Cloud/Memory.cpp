@@ -43,13 +43,32 @@ void Memory::renewWithContent(const HString& folderId) {
 
 void Memory::serviceChangedOnAnyThread(LocalServiceEvent& event) {
     const std::lock_guard order(order_);
-    OfflineFileCache::get()->isOffline() ? missed_.push_back(event) : follow(event);
+    if (!OfflineFileCache::get()->isOffline())
+        follow(event);
 }
 
-void Memory::catchUp() {
+void Memory::renewAll() {
     const std::lock_guard order(order_);
-    for (const LocalServiceEvent& event : std::exchange(missed_, {}))
-        follow(event);
+    const LastKnownData whileOffline;
+    const std::unique_lock lock(mutex_);
+    for (const auto& [id, tenant] : std::get<Objects<Tenant>>(objects_))
+        tenant->groups_.forget();
+    for (const auto& [id, folder] : std::get<Objects<Folder>>(objects_))
+        folder->content_.forget();
+    // Most objects were only in these lists. They are loaded again when they are needed.
+    const auto renew = [](auto& objects, auto read) {
+        std::erase_if(objects, [](const auto& entry) { return entry.second.use_count() == 1; });
+        for (const auto& [id, object] : objects) {
+            if (const auto record = read(id))
+                object->renew(*record);
+        }
+    };
+    const LocalService& service = *LocalService::get();
+    renew(std::get<Objects<Tenant>>(objects_), [&](const HString& id) { return service.hub(id); });
+    renew(std::get<Objects<Group>>(objects_), [&](const HString& id) { return service.project(id); });
+    renew(std::get<Objects<Folder>>(objects_), [&](const HString& id) { return service.folder(id); });
+    renew(std::get<Objects<File>>(objects_), [&](const HString& id) { return service.item(id); });
+    renew(std::get<Objects<User>>(objects_), [&](const HString& id) { return service.user(id); });
 }
 
 void Memory::follow(const LocalServiceEvent& event) {

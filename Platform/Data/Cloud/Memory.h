@@ -43,8 +43,8 @@ public:
         }
     }
 
-    /// Updates the objects after the time offline.
-    void catchUp();
+    /// Called when the program goes online or offline, since it then sees another state of the service.
+    void renewAll();
 
     template <class T>
     void forget(std::string_view id) {
@@ -74,8 +74,6 @@ private:
     }
 
     std::recursive_mutex order_;
-    /// The changes since the connection was lost.
-    std::vector<LocalServiceEvent> missed_;
     template <class T>
     using Objects = std::unordered_map<HString, std::shared_ptr<T>>;
     mutable std::shared_mutex mutex_;

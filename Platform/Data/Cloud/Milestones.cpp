@@ -5,6 +5,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/VersionTexts.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/Tickets.h"
@@ -76,6 +77,14 @@ HString milestoneCategory(const Store::Version& version) {
     // Later versions may inherit the properties without being revisions. So "revision" contains the number
     // of the version for which it was set.
     return JSONNode(version.properties)["revision"].asInt() == version.number ? "revision" : "standard";
+}
+
+IString whyNoMilestone(const HString& subType, const DesignState& state) {
+    if (subType == CloudFileUtility::ConfiguredDesignSubType && Utility::isBrightwaterOptInEnabledHub())
+        return worded("ConfiguredDesignHasNoVersions",
+                      "It is a configured design. Only its configurations can have versions.");
+    // A configuration is read-only, but its versions can have names.
+    return state.isReadOnly() && state.main() != DesignState::configuration ? state.reason() : IString();
 }
 
 std::vector<Store::Version> MilestoneDataCache::getAllMilestoneVersions(const HString& lineageUrn) {

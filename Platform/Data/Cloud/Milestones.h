@@ -3,6 +3,7 @@
 #include "Platform/Base/Event.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Status.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Service/Records.h"
 
 /// A milestone is a version with a name. In the newer vocabulary it is called a version, and every save a
@@ -15,6 +16,9 @@ inline constexpr Switch enabled{"Milestones"};
 
 /// Returns "revision" for a milestone that was released as a revision, otherwise "standard".
 HString milestoneCategory(const Store::Version& version);
+
+/// Returns why no version of a design can become a milestone now; empty if one can.
+IString whyNoMilestone(const HString& subType, const DesignState& state);
 
 /// Queries about milestones. Can be used on any thread.
 namespace MilestoneDataCache {

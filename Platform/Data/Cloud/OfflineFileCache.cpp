@@ -85,7 +85,7 @@ void OfflineFileCache::offlineStatus(int status, const OnlineStatusController::R
     if (former == wanted)
         return;
     LocalService::get()->keepLastKnown(wanted == offline);
-    CloudBrowser::Memory::get().catchUp();
+    CloudBrowser::Memory::get().renewAll();
     OnlineStatusChangeEvent event(before, OnlineStatusController::get()->onlineState(), reason.reason(),
                                   reason.message());
     OnlineStatusEventSource::get()->fireOnlineStatusChanged(event);

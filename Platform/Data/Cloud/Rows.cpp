@@ -171,6 +171,11 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
         row["reservedBy"] = holder.userName;
     if (locked_.contains(item.id))
         row["locked"] = DesignState(DesignState::locked).reason();
+    DesignState state;
+    state.set(DesignState::locked, locked_.contains(item.id));
+    state.set(DesignState::reserved, DesignStates::isReservedByOther(item.id, state.holder));
+    if (const IString why = whyNoMilestone(item.subType, state); !why.empty())
+        row["whyNoMilestone"] = why;
     for (const CollaborationState& user : CollaborationDataStore::get()->getInUseByData(item.id)) {
         if (user.userId != LocalService::get()->currentUserId())
             row["inUseBy"].push_back(user.userName);

@@ -863,7 +863,8 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         entry = find(item.id);
         if (!entry)
             return;
-        attempts = ++entry->item.attempts;
+        // It is no failed attempt if the user has gone offline.
+        attempts = entry->item.attempts += !status.matchingError(Network::EC::eOfflineState);
         enter(entry, again ? State::waiting : asks ? State::asking : State::failed);
         entry->due = std::chrono::steady_clock::now() + std::min(60s, 1s * (1 << std::min(attempts, 6)));
     }

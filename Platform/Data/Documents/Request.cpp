@@ -165,7 +165,9 @@ void PasteRequest::onExecute(Status& status) {
         if (!pasteSource)
             continue;
         if (source->asset() != design)
-            return status.addError(text("PasteForeign", "Objects of another design can't be pasted here."));
+            return status.addError(text("PasteForeign",
+                                        "Objects of another design can't be pasted here. To add a saved "
+                                        "design, choose Insert into Current Design."));
         const auto* const instance = query<Comp::ComponentInstance>(source);
         std::set<const Comp::Component*> seen;
         if (instance && contains(instance->targetComponent(), target_.get(), seen))

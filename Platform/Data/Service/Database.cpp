@@ -40,6 +40,25 @@ bool Database::isLost() const {
     return hasMoved || std::filesystem::file_size(sqlite3_db_filename(handle_, nullptr), ignored) == 0;
 }
 
+bool Database::copyTo(const std::filesystem::path& file, const std::stop_token& stop) {
+    Database copy(file, false);
+    // The caller flushes the file when it is complete.
+    copy.script("PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF;");
+    sqlite3_backup* const backup = sqlite3_backup_init(copy.handle_, "main", handle_, "main");
+    if (!backup)
+        copy.fail();
+    constexpr int pagesPerStep = 1000;
+    int result = SQLITE_OK;
+    while (result == SQLITE_OK && !stop.stop_requested())
+        result = sqlite3_backup_step(backup, pagesPerStep);
+    sqlite3_backup_finish(backup);
+    if (result != SQLITE_OK && result != SQLITE_DONE)
+        copy.fail();
+    // Otherwise the copy would need a log, which would remain beside it.
+    copy.script("PRAGMA journal_mode = DELETE");
+    return result == SQLITE_DONE;
+}
+
 void Database::script(const char* sql) {
     checkTransaction();
     if (sqlite3_exec(handle_, sql, nullptr, nullptr, nullptr) != SQLITE_OK)

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <optional>
 #include <stdexcept>
+#include <stop_token>
 #include <tuple>
 #include <unordered_map>
 #include <vector>
@@ -34,6 +35,9 @@ public:
 
     /// Whether the file was deleted, replaced or emptied since it was opened. If so, later changes get lost.
     bool isLost() const;
+
+    /// Writes a copy into a new file. Returns false if `stop` was requested before the copy was complete.
+    bool copyTo(const std::filesystem::path& file, const std::stop_token& stop);
 
     /// Runs one or more statements without values.
     void script(const char* sql);

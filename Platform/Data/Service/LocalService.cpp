@@ -237,13 +237,23 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
 }
 
 void LocalService::Data::closeDatabase() {
+    if (copying.joinable())
+        copying.join();
     const std::scoped_lock all(writing, reading, sealing);
     readers = std::make_shared<Readers>();
     lastKnown.reset();
     writer.reset();
 }
 
+std::unique_ptr<Store::Database> LocalService::Data::presentState() const {
+    auto reader = std::make_unique<Database>(file, true);
+    reader->script("BEGIN");
+    reader->value<int>("SELECT 1 FROM hubs");  // a transaction sees the state at its first query
+    return reader;
+}
+
 void LocalService::Data::keepLastKnown(bool keep) {
+    copying = {};  // stops an unfinished copy
     lastKnown.reset();
     report(guarded([&] {
         ensureOpen();
@@ -253,11 +263,23 @@ void LocalService::Data::keepLastKnown(bool keep) {
             return;
         }
         // A copy from before an update of the program may lack columns.
-        if (!fs::exists(kept) || Database(kept, true).value<int>("PRAGMA user_version") != schemaVersion) {
-            Database present(file, true);
-            fs::rename(copyDatabase(present), kept);
+        if (fs::exists(kept) && Database(kept, true).value<int>("PRAGMA user_version") == schemaVersion) {
+            lastKnown = std::make_unique<Database>(kept, true);
+            return;
         }
-        lastKnown = std::make_unique<Database>(kept, true);
+        lastKnown = presentState();
+        copying = std::jthread([this, kept, from = presentState()](const std::stop_token& stop) {
+            report(guarded([&] {
+                const fs::path copy = kept.string() + ".new";
+                fs::remove(copy);
+                if (!from->copyTo(copy, stop))
+                    return;
+                FileUtil::makePrivate(copy);
+                if (const Status flushed = FileUtil::flush(copy); flushed.isError())
+                    throw Store::Refusal(flushed);
+                fs::rename(copy, kept);
+            }));
+        });
     }));
 }
 

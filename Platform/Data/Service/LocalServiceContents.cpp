@@ -51,16 +51,6 @@ Status LocalService::Data::damagedDatabase() {
     return status;
 }
 
-fs::path LocalService::Data::copyDatabase(Database& from) const {
-    const fs::path copy = folder / "copy.db";
-    fs::remove(copy);
-    from.run("VACUUM INTO ?", copy.native());
-    FileUtil::makePrivate(copy);
-    if (const Status kept = FileUtil::flush(copy); kept.isError())
-        throw Store::Refusal(kept);
-    return copy;
-}
-
 /// Writes a deleted database anew, since its content is still accessible while it is open. If the file was
 /// emptied or replaced, refuses the change, and the error tells the user how to restore a backup.
 void LocalService::Data::keepDatabase() {
@@ -68,7 +58,11 @@ void LocalService::Data::keepDatabase() {
         return;
     if (fs::exists(file))
         throw Store::Refusal(damagedDatabase());
-    const fs::path copy = copyDatabase(*writer);
+    const fs::path copy = folder / "copy.db";
+    fs::remove(copy);
+    writer->run("VACUUM INTO ?", copy.native());
+    if (const Status kept = FileUtil::flush(copy); kept.isError())
+        throw Store::Refusal(kept);
     // The log and its index belong to the deleted file.
     for (const char* suffix : {"-wal", "-shm"})
         fs::remove(file.string() + suffix);

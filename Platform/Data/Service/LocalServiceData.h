@@ -191,8 +191,8 @@ private:
     /// Called before each change and before closing. If the file of the database was deleted, writes it
     /// again, since everything would otherwise be lost.
     void keepDatabase();
-    /// Writes a copy of the database, which the caller renames.
-    std::filesystem::path copyDatabase(Database& from) const;
+    /// A connection that still reads the present state after later changes.
+    std::unique_ptr<Database> presentState() const;
     /// Called before a database is created. If a former one was lost, puts its log and stored files aside.
     void startOver();
     /// Deletes stored files that no version uses, or puts them aside if the database may be out of date.
@@ -216,10 +216,12 @@ private:
     /// a new list.
     using Readers = std::vector<std::unique_ptr<Database>>;
     std::shared_ptr<Readers> readers = std::make_shared<Readers>();
-    /// The connection for `LastKnownData`. It reads a copy of the database from the moment when the program
-    /// went offline. The copy stays until the program is online again, if need be after a restart.
+    /// The connection for `LastKnownData`. It reads the state from the moment when the program went offline.
     std::unique_ptr<Database> lastKnown;
+    /// A copy of that state, for restarts. It stays until the program is online again.
     static constexpr const char* lastKnownName = "last known.db";
+    /// Writes that copy, since this can take seconds with many projects.
+    std::jthread copying;
 };
 
 }  // namespace Ks

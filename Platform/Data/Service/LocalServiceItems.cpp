@@ -327,6 +327,8 @@ Status LocalService::describeVersion(const HString& versionId, const HString& de
 Status LocalService::setMilestone(const HString& versionId, const HString& name, const HString& description) {
     return data_->change([&](Change& change) {
         changeVersion(change, versionId, [&](Version& version) {
+            if (version.milestone.empty())
+                change.allowWork(version.itemId);
             version.milestone = name;
             version.milestoneDescription = description;
         });

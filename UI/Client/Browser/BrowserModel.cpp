@@ -321,7 +321,7 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
         return at->text();
     if (role == Qt::ToolTipRole) {
         const QString reason = Ks::toQString(at->state().reason()).toHtmlEscaped();
-        return "<nobr>" + at->text().toHtmlEscaped() + "</nobr>" + (reason.isEmpty() ? "" : "<br>" + reason);
+        return "<div style='white-space:pre'>" + at->text().toHtmlEscaped() + "</div>" + reason;
     }
     if (role == Qt::EditRole)
         return at->editableName();

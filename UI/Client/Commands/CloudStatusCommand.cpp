@@ -2,6 +2,8 @@
 
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Toolbars/Menus.h"
 
@@ -40,6 +42,14 @@ void CloudStatusCmdDef::iconStatusChanged(StatusIconChangeEvent& event) {
     const bool isSwitching = event.iconStatus() == StatusIconChangeEvent::switching;
     changeAppearance(text + plan, isSwitching ? nullptr : ClientCommands::Resources::picture(picture),
                      text + plan);
+    // After `offlineManual`, the program doesn't go online by itself.
+    if (!isSwitching && std::exchange(isGoingOnline_, false) && event.isOffline() &&
+        event.iconStatus() != StatusIconChangeEvent::offlineManual)
+        MessageManager::get()->addMessage(
+            Message::make(text + L" " +
+                              ClientCommands::text("GoesOnlineLater",
+                                                   "The program goes online by itself as soon as it can."),
+                          L"goes_online_later", MessageBox::warningIcon));
 }
 
 void CloudStatusCmdDef::switcherStatusChanged(StatusIconChangeEvent& event) {
@@ -67,6 +77,7 @@ void CloudStatusCmdDef::onClicked() {
     // may be another one than when the menu was opened.
     CommandContext context(CommandContext::menu);
     context.addArgument("goOffline", int(online));
+    isGoingOnline_ = !online;
     CommandMgr::get()->executeCommand(L"WorkOfflineCommand", context);
 }
 

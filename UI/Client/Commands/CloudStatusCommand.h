@@ -17,6 +17,10 @@ public:
 
 protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
+
+private:
+    /// Whether the user has chosen Go Online in the menu, and waits for the outcome.
+    bool isGoingOnline_ = false;
 };
 
 }  // namespace Ku::Commands

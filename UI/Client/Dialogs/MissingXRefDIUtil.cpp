@@ -212,7 +212,10 @@ static Ks::NotificationInfo noticeOf(const Ks::Document* document, const std::ve
     if (missing.empty())
         return notice;
     const auto message =
-        text("MissingReferences", "%1% of the designs that %2% shows can't be had from their projects.");
+        missing.size() == 1
+            ? text("MissingReference", "%2% shows a design that can't be had from its project.")
+            : text("MissingReferences",
+                   "%1% of the designs that %2% shows can't be had from their projects.");
     notice.type = Ks::NotificationInfo::warning;
     notice.presentation = Ks::NotificationInfo::stickyToast;
     notice.message = (boost::wformat(message) % missing.size() %

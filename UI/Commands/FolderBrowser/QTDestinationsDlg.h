@@ -131,6 +131,8 @@ private:
     /// `findCompanions` of the custom action decides.
     void dimSelectedFiles(const Files& files);
     void resetDimmedFiles();
+    /// Disables the files that aren't on this computer while the program is offline.
+    void dimMissingFiles();
     void enableRow(int row, bool enabled);
     void choose();
     void setLastFolderPath(const FolderPath& path) const;

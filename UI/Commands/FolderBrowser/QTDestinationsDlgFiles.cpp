@@ -1,4 +1,5 @@
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/Document.h"
@@ -147,6 +148,8 @@ void QTDestinationsDlg::initializeAfterContentError() {
 void QTDestinationsDlg::onSetOffline(bool offline) {
     if (!offline && hasContentError())
         updateFolder();
+    else if (getProjectId() != localFile)
+        dimMissingFiles();
 }
 
 void QTDestinationsDlg::onFilledFolderContent(const FileColl& files, const FolderColl& folders) {
@@ -166,6 +169,7 @@ void QTDestinationsDlg::onFilledFolderContent(const FileColl& files, const Folde
     m_folderFiles = files;
     if (m_customAction)
         m_customAction->acceptedIds.clear();
+    dimMissingFiles();
     QTFolderBrowser::onFilledFolderContent(files, folders);
 }
 
@@ -226,6 +230,14 @@ void QTDestinationsDlg::resetDimmedFiles() {
     m_customAction->acceptedIds.clear();
     for (int row = 0; row < m_folderTable->rowCount(); ++row)
         enableRow(row, true);
+}
+
+void QTDestinationsDlg::dimMissingFiles() {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    for (int row = 0; row < m_folderTable->rowCount(); ++row) {
+        if (!isFolder(row))
+            enableRow(row, !isOffline() || store->fileById(getIdFromTableRow(row).toStdString()));
+    }
 }
 
 void QTDestinationsDlg::enableRow(int row, bool enabled) {

@@ -117,6 +117,28 @@ TEST_F(BrowserTest, FollowsChangesOfOthers) {
     EXPECT_EQ(names(held), std::vector<HString>{"deep"});
 }
 
+TEST_F(BrowserTest, ShowsTheLastKnownStateAfterAStartOfflineAndThePresentOneOnline) {
+    auto* const mode = OfflineFileCache::get();
+    const auto kept = PathInfo::userDataDirectory() / "service/last known.db";
+    const auto aside = Tests::newFolder() / "kept";
+    const auto seen = [&] { return std::pair(names(root).size(), hub->groups().count()); };
+    const auto [files, projects] = seen();
+    mode->offlineStatus(OfflineFileCache::offline);
+    Tests::waitUntil([&] { return std::filesystem::exists(kept); });
+    std::filesystem::rename(kept, aside);
+    mode->offlineStatus(OfflineFileCache::undecided);
+    add("Made by others", root->id());
+    Store::Project created;
+    ASSERT_TRUE(service.createProject(hub->id(), "Made by others", created).isOk());
+    // At a start, the program loads files before it knows that it is offline.
+    EXPECT_EQ(names(root).size(), files + 1);
+    std::filesystem::rename(aside, kept);
+    mode->offlineStatus(OfflineFileCache::offline);
+    EXPECT_EQ(seen(), std::pair(files, projects));
+    mode->offlineStatus(OfflineFileCache::online);
+    EXPECT_EQ(seen(), std::pair(files + 1, projects + 1));
+}
+
 TEST_F(BrowserTest, AFolderThatIsClosedToTheUserShowsNothing) {
     const HString id = add("Part", root->id());
     Tests::run(L"Store.Colleague move Part Closed");

@@ -159,7 +159,9 @@ TEST_F(CloudFiles, AnUploadThatHasBegunWaitsWhenTheUserGoesOffline) {
     cache->offlineStatus(Ks::OfflineFileCache::offline);
     service->answers("good");
     Tests::waitUntil([&] { return !store->isUploading(); });
-    EXPECT_TRUE(store->isLineageQueued(lineage));
+    Ks::CloudService::QueueItem waiting;
+    ASSERT_TRUE(store->getQueueItemById(Ks::toPath(Ks::ToIString(lineage)), waiting));
+    EXPECT_EQ(waiting.attempts, 0) << "a comment on the design would be refused";
     cache->offlineStatus(Ks::OfflineFileCache::online);
     waitForUploads();
     EXPECT_EQ(stored(lineage), std::vector<HString>{"one"});

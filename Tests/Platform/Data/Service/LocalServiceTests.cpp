@@ -93,6 +93,19 @@ TEST_F(LocalServiceTest, KeepsVersionsOverARestart) {
     EXPECT_EQ(versions[1].milestone, "M1");
 }
 
+TEST_F(LocalServiceTest, NobodyCreatesAMilestoneOfALockedItemOrOfOneThatAnotherUserHasReserved) {
+    const auto first = add("Bracket", "one");
+    const auto second = add("Bracket", "two", first.itemId);
+    ASSERT_TRUE(service.setMilestone(first.id, "M1", "").isOk());
+    for (const auto& [trouble, end] : {std::pair(L"lock", L"unlock"), {L"reserve", L"release"}}) {
+        Tests::run(IString(L"Store.Colleague ") + trouble + L" Bracket");
+        EXPECT_TRUE(service.setMilestone(second.id, "M2", "").matchingError("RESERVED"));
+        EXPECT_TRUE(service.setMilestone(first.id, "M1 corrected", "").isOk());
+        Tests::run(IString(L"Store.Colleague ") + end + L" Bracket");
+    }
+    EXPECT_TRUE(service.setMilestone(second.id, "M2", "").isOk());
+}
+
 TEST_F(LocalServiceTest, NamesAreDataNotPaths) {
     const std::vector<HString> names = {
         "../x", "a/b", ".", "..", HString(255, 'n'), "\U0001F9F2 magnet", "\"quoted\" 'n'", "%s", "a\\b"};

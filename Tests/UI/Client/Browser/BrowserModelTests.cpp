@@ -6,6 +6,9 @@
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Browser/BrowserModel.h"
 
+#include <QtGui/QTextBlock>
+#include <QtGui/QTextDocument>
+#include <QtGui/QTextLayout>
 #include <QtTest/QAbstractItemModelTester>
 
 using namespace Ks::Comp;
@@ -60,6 +63,16 @@ TEST_F(ComponentTree, shows_and_hides_objects_as_steps_that_can_be_undone) {
     EXPECT_FALSE(isVisible());
     document->transactionMgr()->undo();
     EXPECT_TRUE(isVisible());
+}
+
+TEST_F(ComponentTree, keeps_names_on_one_line_of_the_tooltip) {
+    auto* const frame = design->rootComponent()->instances().front();
+    frame->name(L"Connecting Rod Bearing:1");
+    QTextDocument tip;
+    tip.setHtml(model.index(Ks::ObjectPath(frame)).data(Qt::ToolTipRole).toString());
+    tip.adjustSize();
+    EXPECT_EQ(tip.toPlainText(), "Connecting Rod Bearing:1");
+    EXPECT_EQ(tip.firstBlock().layout()->lineCount(), 1);
 }
 
 TEST_F(ComponentTree, tells_what_is_hidden_with_its_component) {

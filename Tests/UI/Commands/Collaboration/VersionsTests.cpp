@@ -1693,11 +1693,14 @@ TEST_F(Versions, CreateVersionRefusesInPagesWhatTheBrowsersMenuRefuses) {
     };
     design("Frame", {bracket});
     bracket->close();
-    for (const auto& [trouble, end] : {std::pair("lock", "unlock"), {"reserve", "release"}}) {
+    const struct {
+        const char *trouble, *end, *reason;
+    } cases[] = {{"lock", "unlock", "It is locked."}, {"reserve", "release", "Robin Berg is editing it."}};
+    for (const auto& [trouble, end, reason] : cases) {
         run("Store.Colleague " + HString(trouble) + " Bracket");
         selectInserted();
         EXPECT_FALSE(isOffered(L"CreateVersionCommandFromCtxMenu")) << trouble;
-        EXPECT_THAT(fromPage(), testing::HasSubstr("Unavailable for read-only designs.")) << trouble;
+        EXPECT_THAT(fromPage(), testing::StartsWith(reason)) << trouble;
         DialogScript::get()->clear();
         run("Store.Colleague " + HString(end) + " Bracket");
     }

@@ -83,6 +83,9 @@ TEST_F(DataPanelPage, LoadsOnlyWhenShownAndFollowsDesignsAndFolders) {
     page->see(".item", "Lever");
     run(L"Store.Colleague lock Lever");
     page->see(".item", "It is locked");
+    page->click(".item", "Lever", "contextmenu");
+    page->see(".menu [aria-disabled][title^='It is locked']", "Create Version");
+    page->press(Qt::Key_Escape);
     waitUntil([] { return shown()->documentName() == L"Lever"; });
     EXPECT_FALSE(shown()->isDirty());
     shown()->close();

@@ -4,6 +4,8 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
@@ -534,6 +536,35 @@ TEST_F(Destinations, AnActionOfItsOwnDimsWhatDoesNotFit) {
         EXPECT_FALSE(isEnabled("Motor"));
         picker->findChild<QTableWidget*>("folderTable")->clearSelection();
         EXPECT_TRUE(isEnabled("Motor"));
+        picker->reject();
+        return true;
+    }));
+    script({{L"folderTable", L"Bolt"}, {L"nothing", L"click"}});
+    EXPECT_EQ(picker->doModal(), 0);
+}
+
+TEST_F(Destinations, OfflineOnlyFilesOnThisComputerCanBeChosen) {
+    const HString bolt = add("Bolt");
+    add("Nut");
+    auto content = CloudService::CloudFileStore::contentReady;
+    CloudService::CloudFileStore::get()->downloadLatest(bolt, content);
+    const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eInsertDocument);
+    picker->setFilter("v3d");
+    picker->setFolderUrn(root);
+    const auto isEnabled = [&](const char* name) {
+        const auto* const table = picker->findChild<QTableWidget*>("folderTable");
+        return bool(table->findItems(name, Qt::MatchExactly).front()->flags() & Qt::ItemIsEnabled);
+    };
+    Application::get()->tasks()->add(LambdaTask::make([&] {
+        if (picker->getFiles().empty())
+            return false;
+        for (const bool isOnline : {false, true}) {
+            OfflineFileCache::get()->offlineStatus(isOnline ? OfflineFileCache::online
+                                                            : OfflineFileCache::offline);
+            QCoreApplication::sendPostedEvents(picker.get());
+            EXPECT_TRUE(isEnabled("Bolt"));
+            EXPECT_EQ(isEnabled("Nut"), isOnline);
+        }
         picker->reject();
         return true;
     }));

@@ -251,6 +251,15 @@ TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
     page->expect("all('[aria-selected=true]').length", "3");
     expectMenu("Old", "Move to Trash");
 
+    run(L"Store.Colleague lock Axle");
+    page->see(".item", "It is locked");
+    page->click(".item", "Axle");
+    page->click(".item", "Axle", "contextmenu");
+    page->expect("((e) => e.ariaDisabled + e.title.slice(0, 12))(find('.menu button', 'Create version'))",
+                 "trueIt is locked");
+    page->press(Qt::Key_Escape);
+    run(L"Store.Colleague unlock Axle");
+
     run(L"Store.Colleague role Axle reader");
     page->click(".item", "Axle");
     page->expect(

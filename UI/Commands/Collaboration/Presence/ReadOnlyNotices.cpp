@@ -270,6 +270,12 @@ private:
         const bool isNeeded = !notice.message.empty();
         if (isNeeded)
             addLink(notice, document, state, isOvertaken);
+        // A notice about a newer version returns when the program is online, unless the user has closed it.
+        if (!isNeeded && CloudFileStore::get()->isOffline()) {
+            if (Ks::NotificationStore::get()->deleteNotification(notice.id))
+                told_.erase(about_);
+            return;
+        }
         const Reason reason = isNeeded ? reasonOf(document, state, isOvertaken) : Reason();
         // A notice that the user has closed isn't shown again only because the design has a new name.
         if (std::exchange(told_[about_], reason) == reason && !isShownWithOtherText(notice))

@@ -76,6 +76,7 @@ const SimpleCommands historyCommands{
          return {.id = "ShowHistoryCmd",
                  .name = localizedString("HistoryCommand", "Show History"),
                  .icon = versionsIcon(),
+                 .requiresConnection = true,
                  .undisturbing = true,
                  .applies = [](const CommandContext& context) { return context.asset() != nullptr; },
                  .run = [](const CommandContext& context,
@@ -85,6 +86,7 @@ const SimpleCommands historyCommands{
          return {.id = "ShowComponentHistoryCmd",
                  .name = localizedString("HistoryCommand", "Show History"),
                  .icon = versionsIcon(),
+                 .requiresConnection = true,
                  .undisturbing = true,
                  .inContextMenu = true,
                  .applies = [] { return hasVersions() && onlySelectedInstance()->targetComponent(); },
@@ -183,7 +185,10 @@ private:
 
 class ChooseVersionCmdDef : public CommandDefinition {
 public:
-    ChooseVersionCmdDef() : CommandDefinition(info()) { joinCommandGroup(CommandGroup::ModifyGroup); }
+    ChooseVersionCmdDef() : CommandDefinition(info()) {
+        joinCommandGroup(CommandGroup::ModifyGroup);
+        requiresConnection(true);
+    }
     static Info* info() {
         static Info info{L"ChooseVersionCmd", localizedString("ChooseVersionCmd", "Choose Version"),
                          versionsIcon()};

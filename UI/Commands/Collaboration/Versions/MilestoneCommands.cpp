@@ -374,15 +374,14 @@ private:
         if (Ks::CloudService::CloudFileStore::get()->isLineageQueued(lineage_))
             return refuse("CreateVersionUploadingTooltip",
                           "Cannot create a version while a file is uploading.", L"Uploading");
-        // Pages offer this command for all designs.
-        const HString state = History::getCurrentVersionState(lineage_);
-        if (state == "CV_UNSUPPORTED" || state == "CV_HISTORICAL") {
-            const auto file = Browser::get()->getCachedFileById(lineage_);
-            const bool isConfigured =
-                file && file->subType() == Ks::CloudFileUtility::ConfiguredDesignSubType;
-            status.addError(state == "CV_HISTORICAL" ? outOfDate()
-                            : isConfigured           ? configured()
-                                                     : readOnly());
+        // Pages may not know yet that the design is locked or reserved.
+        const auto file = Browser::get()->getCachedFileById(lineage_);
+        const Ks::Document* const open = openDesign();
+        const IString reason = Ks::whyNoMilestone(
+            file ? file->subType() : HString(),
+            open ? Ks::DesignStates::get()->of(*open) : Ks::DesignStates::get()->ask(lineage_));
+        if (!reason.empty() || History::getCurrentVersionState(lineage_) == "CV_HISTORICAL") {
+            status.addError(reason.empty() ? outOfDate() : reason);
             return false;
         }
         if (!openDesign() && !Browser::get()->getFileById(lineage_))

@@ -63,11 +63,15 @@ private:
         if (document->openedForReference())
             return;
         auto* const store = Ks::NotificationStore::get();
-        // Offline, newer versions can't be downloaded.
-        const auto newer = Ks::CloudService::CloudFileStore::get()->isOffline()
-                               ? std::map<Ks::HString, Ks::IString>()
-                               : Ks::LinkedDesigns::overtakenSources(*document);
         const Ks::IString id = idOf(document);
+        // Offline, newer versions can't be downloaded. The notice returns when the program is online, unless
+        // the user has closed it.
+        if (Ks::CloudService::CloudFileStore::get()->isOffline()) {
+            if (store->deleteNotification(id))
+                told_.erase(id);
+            return;
+        }
+        const auto newer = Ks::LinkedDesigns::overtakenSources(*document);
         if (newer.empty() && !told_.contains(id))
             return;
         const auto before = std::exchange(told_[id], newer);

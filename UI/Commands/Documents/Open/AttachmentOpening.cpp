@@ -171,8 +171,8 @@ bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Seri
     }
     if (opening.path.empty()) {
         if (offline && opening.requestInfo->responseMsg.empty())
-            opening.requestInfo->setResponseInfo(Ks::ToHString(
-                localizedString("OpenNotCached", "It is not on this computer. Go online to open it.")));
+            opening.requestInfo->setResponseInfo(
+                Ks::ToHString(Ks::DesignState(Ks::DesignState::notHere).reason()));
         explainMissingFile(opening);
         return false;
     }

@@ -28,6 +28,10 @@
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 #include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
 
+#include <QtTest/QTest>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QMenu>
+
 namespace {
 
 using Ks::BaseAuth;
@@ -156,6 +160,30 @@ TEST_F(Session, TheIconSaysThatAStartHasNotConnected) {
     Tests::run(L"Service.Health good");
     Tests::waitUntil([&] { return icon == Icon::online; });
     EXPECT_EQ(shown->name(), L"Online");
+}
+
+TEST_F(Session, GoingOnlineWithoutAConnectionIsPromisedForLater) {
+    Tests::run(L"KuCommands.WorkOffline 1");
+    Tests::run(L"Service.Cable out");
+    QTimer::singleShot(0, [] {
+        auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+        ASSERT_TRUE(menu);
+        menu->setActiveAction(menu->actions().last());
+        QTest::keyClick(menu, Qt::Key_Return);
+    });
+    Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"CloudStatusCommand")->onClicked();
+    const auto isTold = [] {
+        return std::ranges::any_of(Ks::NotificationStore::get()->getNotifications(), [](const auto& notice) {
+            return notice.message.find(L"no connection. The program goes online by itself") !=
+                   Ks::IString::npos;
+        });
+    };
+    Tests::waitUntil(isTold);
+    EXPECT_TRUE(isTold());
+    EXPECT_EQ(state(), OnlineState::eOffline);
+    Tests::run(L"Service.Cable in");
+    Tests::waitUntil([] { return state() == OnlineState::eOnline; });
+    EXPECT_EQ(state(), OnlineState::eOnline);
 }
 
 TEST_F(Session, AServiceThatFailsTooOftenIsLeftAloneUntilItAnswers) {

@@ -150,7 +150,9 @@ protected:
         EXPECT_THAT(treeSays(), HasSubstr(GetParam().reason));
         EXPECT_THAT(tabSays(), HasSubstr(GetParam().reason));
         EXPECT_TRUE(isTabMarked(GetParam().mark));
-        Tests::waitUntil([this] { return windowSays().find(GetParam().warning) != HString::npos; });
+        // The notice about a newer version offers an update, which needs the connection.
+        const bool isTold = GetParam().name != HString("Newer") || OfflineFileCache::get()->isOnline();
+        Tests::waitUntil([&] { return (windowSays().find(GetParam().warning) != HString::npos) == isTold; });
         const char* const row = GetParam().row;
         EXPECT_THAT(listSays(), row ? testing::Matcher<HString>(HasSubstr(row)) : Not(HasSubstr(pinName)));
         EXPECT_THAT(ticket("get_item_history", R"({"id":")" + lineage + "\"}"),
@@ -183,6 +185,9 @@ TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
         EXPECT_EQ(menu.findChild<QAction*>(action) != nullptr, IString(each.mark) != L"Missing") << action;
     online(false);
     expectAgreement("offline");
+    selectComponent();
+    for (const wchar_t* const action : {L"ChooseVersionCmd", L"ShowComponentHistoryCmd"})
+        EXPECT_FALSE(isOffered(action)) << "only the service has the list of versions";
     online(true);
 
     const HString id = ToHString(rack->lineageId());
@@ -505,7 +510,7 @@ TEST_F(AssemblyWithComponent, IsNamedTogetherWithAllThatTheirProjectsNoLongerPro
                               HasSubstr("<b>" + nutName + "</b>: It is in the trash")));
     colleague("role editor");
     settle();
-    EXPECT_THAT(told(), AllOf(testing::StartsWith("1 of"), HasSubstr(nutName)));
+    EXPECT_THAT(told(), AllOf(HasSubstr("shows a design that"), HasSubstr(nutName)));
 }
 
 TEST_F(AssemblyWithComponent, IsOfferedForRestorationAsSoonAsItIsInTheTrash) {
@@ -756,7 +761,8 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfTheOpenDesign) {
         settle();
         activate(rack);
         activate(pin);
-        settle();
+        online(false);
+        online(true);
         EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
     }
 }
@@ -834,10 +840,19 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
     pin->close();
     colleague("save");
     ASSERT_TRUE(appears());
+    online(false);
+    EXPECT_FALSE(notice(L"outOfDate")) << "the new version can't be downloaded now";
+    online(true);
+    ASSERT_TRUE(appears());
     NotificationStore::get()->deleteNotification(notice(L"outOfDate")->id);
-    settle();
+    online(false);
+    online(true);
     EXPECT_FALSE(notice(L"outOfDate")) << "the user has closed this notice";
     colleague("save");
+    ASSERT_TRUE(appears());
+    online(false);
+    EXPECT_FALSE(notice(L"outOfDate")) << "the newer version can't be downloaded";
+    online(true);
     ASSERT_TRUE(appears());
     activate(rack);
     run("Commands.Start XRefsBUComputeCmd");

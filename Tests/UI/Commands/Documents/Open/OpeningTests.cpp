@@ -250,9 +250,15 @@ TEST_F(Opening, TellsOfflineWhatIsNotHereAndDoesNotListItAsRecent) {
     service.removeRecent(pin);
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     attempt("Commands.Start CyclonOpenAttachmentCommand extUrn string::" + pin);
-    EXPECT_THAT(notices(), HasSubstr("Go online to open it."));
+    const char* const reason = "It is not on this computer. Go online";
+    EXPECT_THAT(notices(), HasSubstr(reason));
+    run("Document.Create VeltraAssetType");
+    EXPECT_THAT(ToHString(attempt("Commands.Start VeltraImportCommand path string::" + pin).message),
+                HasSubstr(reason));
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     EXPECT_TRUE(service.recents().empty());
+    EXPECT_THAT(ToHString(attempt("Commands.Start VeltraImportCommand path string::" + pin + "0").message),
+                HasSubstr("It is no longer in its project"));
 }
 
 TEST_F(Opening, ADeletedDesignStaysClosedThoughACopyIsHere) {
