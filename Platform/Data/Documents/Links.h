@@ -27,8 +27,8 @@ public:
     /// Whether the document keeps the geometry of one version, as drawings and derived components do.
     bool keepsGeometry() const;
     /// The versions whose geometry is kept: first `versionUrn`, then those of its components, at any depth,
-    /// that follow their newest versions. A lineage stands for a design that is shown in none of its versions,
-    /// so that the geometry is out of date. Empty if an older program has stored the link.
+    /// that follow their newest versions. A lineage stands for a design that is shown in none of its
+    /// versions, so that the geometry is out of date. Empty if an older program has stored the link.
     Attribute<std::vector<HString>> keptVersions;
     /// Has to be called after designs were copied, to name the copies in `keptVersions`. `copies` has their
     /// URNs by those of the originals: for each design its lineage, and the version that was copied.
