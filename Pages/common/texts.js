@@ -88,9 +88,9 @@ export function bytes(count) {
 }
 
 /** Returns the type of a file from its details. `hasDesignKinds` says whether to distinguish parts and assemblies. */
-export function kindOf({ subType, extension, designKind }, hasDesignKinds = true) {
+export function kindOf({ subType, extension, fileType, designKind }, hasDesignKinds = true) {
     if (subType === "ConfiguredDesign") return "Veltra Configured Design";
-    if (extension !== "v3d") return extension === "v2d" ? "Drawing" : extension.toUpperCase();
+    if (extension !== "v3d") return extension === "v2d" ? "Drawing" : fileType;
     const kinds = { part: "Part Design", sheetMetal: "Sheet Metal Design", assembly: "Assembly Design" };
     return (hasDesignKinds && kinds[designKind]) || "Veltra Design";
 }

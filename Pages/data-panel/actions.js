@@ -153,7 +153,7 @@ export function itemMenu(items) {
             isOwnProject && app.hub.business === false && entry("Transfer", transfer, online && item.permission === "ADMIN"),
             // Administrators of the team have access to all its projects, so leaving one would change nothing.
             isOwnProject && entry("Leave", () => giveUp(item, true), online && !item.ownedByMe && !app.hub.isAdmin),
-            isOwnProject && entry("Archive", () => giveUp(item, false), online && item.permission === "ADMIN"),
+            isOwnProject && entry("Archive", () => giveUp(item, false), online && item.isManagerOrAdmin),
         ],
     ];
 }

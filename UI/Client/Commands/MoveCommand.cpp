@@ -42,7 +42,8 @@ Ks::ObjectPath selectedComponent(const CommandContext& context) {
 class MoveCommand : public InteractiveCommandBase,
                     public StepwiseChanges,
                     private MouseEventSite,
-                    private Ks::AssetEventSite {
+                    private Ks::AssetEventSite,
+                    private Ks::SelectionSetEventSite {
 public:
     MoveCommand(CommandDefinition* definition, const CommandContext& context, const Ks::ObjectPath& component)
         : InteractiveCommandBase(definition, context),
@@ -64,16 +65,16 @@ public:
     }
 
 private:
-    void onBegin() override {
-        Ks::AssetEventSource::get()->subscribe(this);
-        // Shows what will move, since the user may have selected a part of it.
-        selectionManager()->selectionSet()->set({Ks::LogicalSelection::make(path_)});
-    }
+    void onBegin() override { Ks::AssetEventSource::get()->subscribe(this); }
     void onActivate() override {
         InteractiveCommandBase::onActivate();
+        // Shows what will move, since the user may have selected a part of it.
+        selectionManager()->selectionSet()->set({Ks::LogicalSelection::make(path_)});
+        Ks::SelectionSetEventSource::get()->subscribe(this);
         MouseEventSource::get()->subscribe(this);
     }
     void onDeactivate() override {
+        Ks::SelectionSetEventSource::get()->unsubscribe(this);
         MouseEventSource::get()->unsubscribe(this);
         grip_.reset();
         InteractiveCommandBase::onDeactivate();
@@ -95,6 +96,13 @@ private:
             endCommand(completed);
         else
             showPlace();
+    }
+
+    /// Ends the command when the user selects something else in the browser, which he would expect to move.
+    void selectionSetChanged(Ks::SelectionSetEvent& event) override {
+        if (event.selectionSet == selectionManager()->selectionSet() &&
+            event.selectionSet->paths() != std::vector{path_})
+            endCommand(completed);
     }
 
     /// Drags the component in the horizontal plane. If the design is seen from the side, uses the upright

@@ -493,6 +493,11 @@ TEST_F(DataPanelPage, CachesAProjectAndArchivesItOnlyWhenNothingOfItIsOpen) {
     Ks::waitFor([] { return false; }, 500);
     EXPECT_FALSE(service.project(project.id)->archived);
     design->close();
+    // The owner keeps this right when an administrator changes his role.
+    run(L"Store.Colleague role \"Bracket <i>\" editor");
+    page->expect("find('.collection').collection.items.find(({ id }) => id === " + page->literal(project.id) +
+                     ").permission",
+                 "EDITOR");
     Ku::DialogScript::get()->add(L"SaveButton", L"click");
     choose("Gearbox", "Archive");
     page->expect("texts('.item').includes('Gearbox')", "false");

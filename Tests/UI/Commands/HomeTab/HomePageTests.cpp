@@ -815,11 +815,14 @@ TEST_F(HomePanels, HaveMenusOfTheirOwnWithTheSameRules) {
 
 TEST_F(HomePanels, TheDetailsNameTheNewestVersion) {
     const HString axle = add("Axle");
+    add("Hull", "catpart");
     start();
     enterOwnProject();
+    choose("Hull", "Details");
+    page->see(".details dd", "CATPart");
     choose("Axle", "Details");
-    page->see(".details dd", "Alex Morgan");
     page->see(".details dd", "Veltra Design");
+    page->see(".details dd", "Alex Morgan");
     run(L"Store.Colleague save Axle");
     page->expect("find('.collection').collection.items[0].version", "2");
     page->click("#more");

@@ -295,6 +295,9 @@ TEST_F(Editing, AClickOnAnInsertedDesignSelectsItsComponent) {
     click(at(4, 0));
     Tests::run(L"Commands.Start MoveCommand");
     EXPECT_EQ(selected(), Objects{design->right}) << "the user must see what will move";
+    Ku::SelectionMgr::activeSessionSelectionSet()->set(
+        {Ks::LogicalSelection::make(Ks::ObjectPath(design->left))});
+    EXPECT_NE(runningId(), L"MoveCommand") << "the numbers would move a component that isn't highlighted";
 }
 
 TEST_F(Editing, AnInsertedDesignIsSeenWhereverTheUserLooks) {
