@@ -156,10 +156,9 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     // Others may have moved the design.
     document->parentFolderUrn(ToIString(item->folderId));
     document->projectId(ToIString(item->projectId));
-    // No event reports a renaming while offline. During an upload, the design keeps its name until the end.
+    // No event reports a renaming while offline.
     const auto cached = CloudFileStore::get()->fileByPath(toPath(document->path()));
-    if (cached && cached->name != ToIString(item->name) &&
-        !CloudFileStore::get()->isLineageQueued(design.lineage))
+    if (cached && cached->name != ToIString(item->name))
         CloudBrowser::Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);
     const DesignState state = DesignStates::get()->ask(design.lineage);
     const bool mayWrite = !state.has(DesignState::onlyReadable);

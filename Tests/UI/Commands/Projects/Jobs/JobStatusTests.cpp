@@ -562,6 +562,7 @@ TEST_F(JobStatus, NamesAWaitingSaveAsAColleagueHasRenamedItsDesign) {
     waitUntil([&] { return std::ranges::count(headings(), L"Left Leg") > 0; });
     EXPECT_THAT(headings(), testing::Contains(L"Left Leg"));
     EXPECT_THAT(rows(), ElementsAre(testing::StartsWith("Left Leg.v3d: ")));
+    waitUntil([&] { return leg->documentName() == L"Left Leg"; });
     run("Store.Colleague release \"Left Leg\"");
     waitForUploads();
 }
