@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LocalCacheMonitor.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/Trash.h"
@@ -521,24 +522,17 @@ std::vector<HString> DesignStates::newerSources(const LinkInfo& link) {
     return newer;
 }
 
-/// The link of an instance to another design, which it shows or takes geometry from.
-static std::shared_ptr<LinkInfo> linkOf(const Comp::ComponentInstance& instance) {
-    return instance.isXDocumentRef() ? instance.linkInfo()
-                                     : instance.asset()->document()->linkMgr()->linkInfo(
-                                           ToIString(instance.get<HString>("derivedFrom")));
-}
-
 DesignState DesignStates::of(const Comp::ComponentInstance& instance) {
     if (instance.isRootComponentInstance())
         return of(*instance.asset()->document());
-    const auto link = linkOf(instance);
+    const auto link = LinkUsers::linkOf(instance);
     return link ? of(*link) : DesignState();
 }
 
 std::vector<HString> DesignStates::lineagesOf(const Comp::ComponentInstance& instance) {
     if (instance.isRootComponentInstance())
         return {ToHString(instance.asset()->document()->lineageId())};
-    const auto link = linkOf(instance);
+    const auto link = LinkUsers::linkOf(instance);
     if (!link)
         return {};
     const Document* const component = link->toDocument();

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Service/LocalService.h"
 
 namespace Ks::Comp {
@@ -38,12 +39,9 @@ std::shared_ptr<XRefDocFacade> XRefDocFacade::of(const Entity* object) {
     const auto* const instance = query<ComponentInstance>(const_cast<Entity*>(object));
     if (!instance || !instance->asset())
         return nullptr;
-    Document* const holder = instance->asset()->document();
-    const auto link = instance->isXDocumentRef()
-                          ? instance->linkInfo()
-                          : holder->linkMgr()->linkInfo(ToIString(instance->get<HString>("derivedFrom")));
+    const auto link = LinkUsers::linkOf(*instance);
     return link && LocalService::get()->item(ToHString(link->lineageId()))
-               ? std::make_shared<XRefDocFacade>(holder, *link)
+               ? std::make_shared<XRefDocFacade>(instance->asset()->document(), *link)
                : nullptr;
 }
 

@@ -66,6 +66,12 @@ void removeUnusedLinks(const Document& document, const std::set<HString>& names)
     }
 }
 
+std::shared_ptr<LinkInfo> linkOf(const Comp::ComponentInstance& instance) {
+    return instance.isXDocumentRef() ? instance.linkInfo()
+                                     : instance.asset()->document()->linkMgr()->linkInfo(
+                                           ToIString(instance.get<HString>("derivedFrom")));
+}
+
 std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target) {
     std::vector<std::shared_ptr<LinkInfo>> found;
     const auto* const documents = DocumentMgr::get();

@@ -30,6 +30,8 @@ LinkInfos linksToStore(const Document& document);
 /// Removes those of the links that no object uses any more. Undoing the running transaction restores them.
 void removeUnusedLinks(const Document& document, const std::set<HString>& names);
 
+/// The link of an instance to another design, which it shows or takes geometry from. Null if it has none.
+std::shared_ptr<LinkInfo> linkOf(const Comp::ComponentInstance& instance);
 /// The links of all open designs that lead to the document.
 std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target);
 

@@ -502,6 +502,9 @@ Ks::IString whyNothingIsNewer(Ks::Document& document) {
         return text("ReferencesMissing",
                     "All references that can be had are up to date. These are missing:") +
                L"<br>" + MissingXRefDIUtil::listOf(blocked.missing, L"<br>");
+    if (document.isReadOnly() && !Ks::LinkedDesigns::outOfDateLinks(document).empty())
+        return text("ReferencesReadOnly",
+                    "There are newer changes, but this design can't be updated while it is read-only.");
     std::vector<Ks::IString> outdated;
     for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(&document)) {
         if (!Ks::LinkedDesigns::outOfDateLinks(*component, false).empty())
@@ -534,7 +537,7 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     Ks::NotificationStore::get()->deleteNotification(upToDateNotice);
     const bool isOpening = context.hasArgument("OpenAsLatestBUCompute");
     const bool evenUncertain = !isOpening && !kept->isReadOnly();
-    bool anyNews = !Ks::LinkedDesigns::outOfDateLinks(*kept, evenUncertain).empty();
+    bool anyNews = !kept->isReadOnly() && !Ks::LinkedDesigns::outOfDateLinks(*kept, evenUncertain).empty();
     // A design that is just being opened has the newest available components already.
     Ks::Status outcome;
     if (!isOpening)

@@ -26,6 +26,7 @@
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Toolbars/Menus.h"
 #include "UI/Client/Windows/ApplicationBar.h"
+#include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Commands/Collaboration/Versions/CyclonChooseVersionInput.h"
 #include "UI/Commands/Collaboration/Versions/HistoryWebController.h"
 #include "UI/Commands/Collaboration/Versions/QTCreateMilestoneDialog.h"
@@ -227,6 +228,18 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestAndAllKeepTheirContent) {
     closeAll();
     for (const auto& [number, count] : {std::pair{1, 1}, {2, 2}, {5, 5}, {6, 1}, {7, 2}})
         EXPECT_EQ(bodies(open(urn(number))), count) << number;
+}
+
+TEST_F(Versions, AnEarlierOneSaysHowItCanBeSaved) {
+    addBody(open(urn(1)), L"Rib", 2);
+    ASSERT_FALSE(isOffered(L"CyclonSaveCommand"));
+    ShortcutEvent save("Ctrl+S");
+    ShortcutEventSource::get()->fireUnavailable(save);
+    Application::get()->runPending();
+    const auto notices = NotificationStore::get()->getNotifications();
+    const auto told = std::ranges::find(notices, L"docutils_unsavable", &NotificationInfo::id);
+    ASSERT_NE(told, notices.end());
+    EXPECT_THAT(ToHString(told->message), testing::HasSubstr("Save As Latest"));
 }
 
 TEST_F(Versions, AnEarlierOneIsNotChangedWhenItsDesignIsRenamed) {

@@ -1,7 +1,7 @@
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/Components.h"
-#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
@@ -9,9 +9,9 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
-// Commands for a component that shows a design of its own. The first ones help if this design is missing, not
-// accessible or out of date; the component's context menu shows only those that can help in its case. The
-// last one shows the design in the data panel.
+// Commands for a component that shows another design or is derived from it. The first ones help if this
+// design is missing, not accessible or out of date; the component's context menu shows only those that can
+// help in its case. The last one shows the design in the data panel.
 
 namespace Ku::Commands {
 
@@ -19,8 +19,8 @@ namespace {
 
 using Remedy = Ks::DesignState::Remedy;
 
-/// Returns the link to the selected component's design. Null unless exactly one component is selected and it
-/// shows a design of its own.
+/// Returns the link to the design that the selected component shows or is derived from. Null unless exactly
+/// one component is selected and it has such a design.
 std::shared_ptr<Ks::LinkInfo> selectedLink() {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
     const auto* const selected =
@@ -28,7 +28,7 @@ std::shared_ptr<Ks::LinkInfo> selectedLink() {
             ? Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get())
             : nullptr;
     const Ks::Comp::ComponentInstance* const instance = selected ? selected->componentInstance() : nullptr;
-    return instance && instance->isXDocumentRef() ? instance->linkInfo() : nullptr;
+    return instance && instance->asset() ? Ks::LinkUsers::linkOf(*instance) : nullptr;
 }
 
 bool isHelpedBy(Remedy remedy) {
@@ -50,10 +50,11 @@ void requestAccess(const CommandContext&, Ks::Status&) {
 }
 
 /// Returns an action that runs a command for the whole design, since all its components are updated together.
+/// Like a click on the command's button, it tells the user if nothing could be updated.
 auto runs(const wchar_t* id) {
     return [id](const CommandContext&, Ks::Status& status) {
         status += CommandDefinitionMgr::get()->executeCommand(
-            id, CommandContext::activeContext(CommandContext::menu));
+            id, CommandContext::activeContext(CommandContext::click));
     };
 }
 

@@ -4,6 +4,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Dialogs/Message.h"
@@ -198,8 +199,15 @@ bool tellWhyUnsavable(const Ks::Document* document) {
 }
 
 void tellWhySaveIsDisabled(const Ks::Document* document) {
-    if (!tellWhyUnsavable(document) && !tellUnsavableComponents(document) &&
-        Ks::Utility::isPlainFile(*document) && document->isDirty())
+    if (tellWhyUnsavable(document))
+        return;
+    if (Ks::EarlierVersions::isEarlierVersion(*document))
+        notify(
+            L"docutils_unsavable",
+            localizedString("EarlierVersionNotSavable",
+                            "<b>%1%</b> is not the latest state. To save it, use Save As Latest or Save As.",
+                            shownName(document)));
+    else if (!tellUnsavableComponents(document) && Ks::Utility::isPlainFile(*document) && document->isDirty())
         notify(L"docutils_unsavable",
                localizedString("LocalFileNotSaved",
                                "<b>%1%</b> is a file on this computer. To keep your changes, use Save As, or "

@@ -38,8 +38,8 @@ Ks::IString leftOutComponents(const Ks::Document* document);
 /// If the design is read-only, tells the user why it can't be saved where it is and what to do, and returns
 /// true.
 bool tellWhyUnsavable(const Ks::Document* document);
-/// Does the same for a user who has tried to save although that is disabled. If only components have changes,
-/// or the design is a file on this computer, tells him that.
+/// Does the same for a user who has tried to save although that is disabled. If the design is an earlier
+/// version or a file on this computer, or only components have changes, tells him that.
 void tellWhySaveIsDisabled(const Ks::Document* document);
 /// Does the same as `tellWhyUnsavable`, but returns false when the design is read-only, with an error in the
 /// status.

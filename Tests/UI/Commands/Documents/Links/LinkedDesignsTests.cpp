@@ -264,6 +264,27 @@ TEST_F(LinkedDesignsTest, ADerivedComponentInsideAnAssemblyIsUpdatedInItsOwnTab)
     EXPECT_THAT(update(machine), HasSubstr("up to date already"));
 }
 
+TEST_F(LinkedDesignsTest, ADerivedComponentOffersWhatAnInsertedOneDoes) {
+    design("Block");
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Block");
+    save(holder, "Holder");
+    Ku::SelectionMgr::activeSessionSelectionSet()->set(
+        {LogicalSelection::make(ObjectPath(root(holder)->instances().at(0)))});
+    EXPECT_TRUE(isOffered(L"ViewComponentInDataPanelCommand"));
+    EXPECT_FALSE(isOffered(L"GetLatestComponentCommand"));
+    run("Store.Colleague save Block");
+    Tests::waitUntil([] { return isOffered(L"GetLatestComponentCommand"); });
+    run("Commands.Start EnableReadOnlyCmd");
+    run("Commands.Start GetLatestComponentCommand");
+    EXPECT_THAT(ToHString(notice(L"references_uptodate").value_or(NotificationInfo()).message),
+                HasSubstr("while it is read-only"));
+    run("Commands.Start DisableReadOnlyCmd");
+    run("Commands.Start GetLatestComponentCommand");
+    EXPECT_TRUE(LinkedDesigns::outOfDateLinks(*holder).empty());
+    EXPECT_TRUE(holder->isDirty());
+}
+
 TEST_F(LinkedDesignsTest, AComponentWhoseVersionWasChosenMakesNoDerivedDesignOutdated) {
     Document* const drive = design("Drive", {design("Shaft")});
     Document* const press = design("Press", {drive});
