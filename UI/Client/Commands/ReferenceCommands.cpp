@@ -161,10 +161,11 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
             tellOlderInserted(*component, whyOlder);
         return component;
     }
+    const Ks::IString circle =
+        text("InsertCircle", "This design contains %1%, and can't be inserted into it.");
     status.addError(component == into
                         ? text("InsertItself", "A design can't be inserted into itself.")
-                        : text("InsertCircle",
-                               "This design contains the one that is open, and can't be inserted into it."));
+                        : (boost::wformat(circle) % Ks::EarlierVersions::designName(*into)).str());
     return nullptr;
 }
 

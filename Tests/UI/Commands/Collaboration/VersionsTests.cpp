@@ -1483,7 +1483,7 @@ TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
     // The frame contains version 5 of the bracket, and a later version of the bracket is open.
     EXPECT_THAT(
         ToHString(attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" + frame).message),
-        testing::HasSubstr("contains the one that is open"));
+        testing::HasSubstr("This design contains Bracket"));
 }
 
 TEST_F(Versions, AComponentWhoseSaveWaitsForItsUploadCanShowTheVersionBefore) {

@@ -41,9 +41,10 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& 
     if (lineage.empty())
         return "CV_UNSUPPORTED";
     const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
-    // Ignores earlier versions of the design that are open.
-    const auto current = std::ranges::find_if(open, [](const Ks::Document* one) {
-        return !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(one->path()));
+    // Ignores earlier versions of the design that are open or that an assembly shows.
+    const auto current = std::ranges::find_if(open, [](Ks::Document* one) {
+        return !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(one->path())) &&
+               Ks::EarlierVersions::isInWork(*one);
     });
     Ks::Document* const document = current == open.end() ? nullptr : *current;
     const bool hasChanges = document && (document->isDirty() || Ks::Utility::hasDirtyXRefs(document));

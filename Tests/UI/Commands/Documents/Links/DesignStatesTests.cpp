@@ -23,6 +23,7 @@
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/IAssetShell.h"
 #include "UI/Client/Windows/Shortcuts.h"
+#include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 
@@ -840,10 +841,8 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
     pin->close();
     colleague("save");
     ASSERT_TRUE(appears());
-    online(false);
-    EXPECT_FALSE(notice(L"outOfDate")) << "the new version can't be downloaded now";
-    online(true);
-    ASSERT_TRUE(appears());
+    EXPECT_EQ(Ku::Commands::HistoryControllerUtility::getCurrentVersionState(lineage), "")
+        << "the newest version can get a name although the assembly shows an older one";
     NotificationStore::get()->deleteNotification(notice(L"outOfDate")->id);
     online(false);
     online(true);
