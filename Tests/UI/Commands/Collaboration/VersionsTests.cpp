@@ -95,6 +95,13 @@ protected:
     static int bodies(const Document* document) {
         return document ? int(root(document)->bodies().size()) : -1;
     }
+    /// Opens the only recovery copy.
+    const Document* recovered() const {
+        const auto copies = AutoSaveController::get()->getAllRecoverFiles();
+        EXPECT_EQ(copies.size(), 1u);
+        Status status;
+        return copies.empty() ? nullptr : documents->open(copies[0].autoSavedFile, status);
+    }
 
     static Status start(const wchar_t* id) {
         return command(id)->executeCommand(CommandContext::activeContext(CommandContext::menu));
@@ -352,10 +359,7 @@ TEST_F(Versions, ARefusedSaveIsKeptWhenAnEarlierVersionThatReplacesItIsSavedElse
     uploadWithoutRights();
     run("Document.SaveAs Elsewhere");
     waitForUploads();
-    const auto copies = AutoSaveController::get()->getAllRecoverFiles();
-    ASSERT_EQ(copies.size(), 1u);
-    Status status;
-    EXPECT_EQ(bodies(documents->open(copies[0].autoSavedFile, status)), before + 1);
+    EXPECT_EQ(bodies(recovered()), before + 1);
 }
 
 TEST_F(Versions, AWaitingSaveIsKeptWhenAnEarlierVersionReplacesItAndTheProjectRefusesBoth) {
@@ -372,10 +376,7 @@ TEST_F(Versions, AWaitingSaveIsKeptWhenAnEarlierVersionReplacesItAndTheProjectRe
     uploadWithoutRights();
     run("Document.SaveAs Elsewhere");
     waitForUploads();
-    const auto copies = AutoSaveController::get()->getAllRecoverFiles();
-    ASSERT_EQ(copies.size(), 1u);
-    Status status;
-    EXPECT_EQ(bodies(documents->open(copies[0].autoSavedFile, status)), before + 1);
+    EXPECT_EQ(bodies(recovered()), before + 1);
 }
 
 TEST_F(Versions, AComponentWhoseUploadWasCancelledStillHasToBeSaved) {

@@ -46,6 +46,11 @@ protected:
     HString add(const HString& name, const HString& extension = "v3d") {
         return addFile({.folderId = root, .name = name, .extension = extension});
     }
+    /// Whether the file can be chosen in the dialog.
+    static bool isEnabled(const QTDestinationsDlg& picker, const char* file) {
+        const auto* const table = picker.findChild<QTableWidget*>("folderTable");
+        return bool(table->findItems(file, Qt::MatchExactly).front()->flags() & Qt::ItemIsEnabled);
+    }
     static HString itemsJson(const HString& id) {
         return R"([{"id":")" + id + R"(","type":"File","mimeType":"application/vnd.varnholt.veltra"}])";
     }
@@ -525,17 +530,13 @@ TEST_F(Destinations, AnActionOfItsOwnDimsWhatDoesNotFit) {
     picker->setFilter("v3d");
     picker->setFolderUrn(root);
     picker->setCustomAction(action);
-    const auto isEnabled = [&](const char* name) {
-        const auto* const table = picker->findChild<QTableWidget*>("folderTable");
-        return bool(table->findItems(name, Qt::MatchExactly).front()->flags() & Qt::ItemIsEnabled);
-    };
     Application::get()->tasks()->add(LambdaTask::make([&] {
         if (picker->getFiles().empty())
             return false;
-        EXPECT_TRUE(isEnabled("Nut"));
-        EXPECT_FALSE(isEnabled("Motor"));
+        EXPECT_TRUE(isEnabled(*picker, "Nut"));
+        EXPECT_FALSE(isEnabled(*picker, "Motor"));
         picker->findChild<QTableWidget*>("folderTable")->clearSelection();
-        EXPECT_TRUE(isEnabled("Motor"));
+        EXPECT_TRUE(isEnabled(*picker, "Motor"));
         picker->reject();
         return true;
     }));
@@ -551,10 +552,6 @@ TEST_F(Destinations, OfflineOnlyFilesOnThisComputerCanBeChosen) {
     const auto picker = QTDestinationsDlg::create(QTDestinationsDlg::eInsertDocument);
     picker->setFilter("v3d");
     picker->setFolderUrn(root);
-    const auto isEnabled = [&](const char* name) {
-        const auto* const table = picker->findChild<QTableWidget*>("folderTable");
-        return bool(table->findItems(name, Qt::MatchExactly).front()->flags() & Qt::ItemIsEnabled);
-    };
     Application::get()->tasks()->add(LambdaTask::make([&] {
         if (picker->getFiles().empty())
             return false;
@@ -562,8 +559,8 @@ TEST_F(Destinations, OfflineOnlyFilesOnThisComputerCanBeChosen) {
             OfflineFileCache::get()->offlineStatus(isOnline ? OfflineFileCache::online
                                                             : OfflineFileCache::offline);
             QCoreApplication::sendPostedEvents(picker.get());
-            EXPECT_TRUE(isEnabled("Bolt"));
-            EXPECT_EQ(isEnabled("Nut"), isOnline);
+            EXPECT_TRUE(isEnabled(*picker, "Bolt"));
+            EXPECT_EQ(isEnabled(*picker, "Nut"), isOnline);
         }
         picker->reject();
         return true;
