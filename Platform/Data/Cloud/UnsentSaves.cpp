@@ -200,11 +200,18 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
     return kept;
 }
 
-bool keepReplaced(const QueueItem& save) {
+Status keepReplaced(const QueueItem& save, bool& isKept) {
     std::error_code ignored;
     const auto cached = CloudFileStore::get()->fileByPath(save.localPath);
-    return cached && fs::exists(replacedMark(save), ignored) &&
-           keepForRecovery(save.uploadPath, recoveryOf(*cached)).isOk();
+    if (!cached || !fs::exists(replacedMark(save), ignored))
+        return {};
+    // The file still contains the save if it could not be replaced after all.
+    HString content;
+    if (Store::hashFile(save.localPath, content).isOk() && content == save.content)
+        return {};
+    const Status kept = keepForRecovery(save.uploadPath, recoveryOf(*cached));
+    isKept = kept.isOk();
+    return kept;
 }
 
 void forgetCancelledSaves(const HString& lineageUrn, const HString& before) {

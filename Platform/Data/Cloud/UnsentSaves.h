@@ -53,8 +53,8 @@ AutoSavedFileInfo recoveryOf(const CloudFile& cached);
 /// design with this save. For a save in the upload queue, `keepReplaced` does this if it is cancelled.
 Status keepUnsent(const CloudFile& cached, const IString& why);
 /// Has to be called before the upload queue discards a save. If the save was replaced in the cached file, so
-/// that later saves don't contain it, makes a recovery copy and returns true.
-bool keepReplaced(const QueueItem& save);
+/// that later saves don't contain it, makes a recovery copy and sets `isKept`.
+Status keepReplaced(const QueueItem& save, bool& isKept);
 /// The text for `why` when a newer version replaces the save.
 IString replacedByNewer();
 /// Removes the rows of a design's cancelled saves from the job list. If `before` is the id of a save in the

@@ -444,15 +444,15 @@ bool UploadQueue::cancel(const HString& id) {
     {
         std::lock_guard lock(mutex_);
         entry = find(id);
-        if (!entry || entry->state() == State::handedOver)
+        // If a later save is in the queue, it contains the changes, or `keepReplaced` keeps them. Without
+        // space for that copy, the save stays in the queue.
+        if (!entry || entry->state() == State::handedOver || keepReplaced(entry->item, isKept).isError())
             return false;
         if (entry->progress)
             entry->progress->cancel();
-        // Written first, so that the changes don't seem to be stored if the program is killed afterwards. If
-        // a later save is still in the queue, it contains them, or `keepReplaced` keeps them.
+        // Written first, so that the changes don't seem to be stored if the program is killed afterwards.
         if (!entry->isImport && all<ByFile>(entry->file()).back() == entry)
             std::ofstream(unsentMark(entry->item.localPath));
-        isKept = keepReplaced(entry->item);
         QueuedFiles::remove(entry->item);
         entries_.erase(id);
     }
@@ -657,6 +657,9 @@ IString UploadQueue::followRename(Entry& entry) {
         !design.name.empty() && !design.has(DesignState::configuration) && design.name != entry.item.name;
     if (isRenamed) {
         std::unique_lock lock(mutex_);
+        // The user may have cancelled the upload meanwhile.
+        if (find(entry.id()).get() != &entry)
+            return design.name;
         entry.item.name = design.name;
         const IString file = entry.item.fileName();
         lock.unlock();

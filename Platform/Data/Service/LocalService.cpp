@@ -272,8 +272,10 @@ void LocalService::Data::keepLastKnown(bool keep) {
             report(guarded([&] {
                 const fs::path copy = kept.string() + ".new";
                 fs::remove(copy);
-                if (!from->copyTo(copy, stop))
+                if (!from->copyTo(copy, stop)) {
+                    fs::remove(copy);
                     return;
+                }
                 FileUtil::makePrivate(copy);
                 if (const Status flushed = FileUtil::flush(copy); flushed.isError())
                     throw Store::Refusal(flushed);

@@ -4,7 +4,6 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Aggregator.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 
 namespace Ks {
@@ -126,13 +125,8 @@ void PushNotificationManager::itemChanged(const LocalServiceEvent& event) const 
     const auto hasOtherName = [&](const Document* document) {
         return document->documentName() != ToIString(item->name);
     };
-    if (std::ranges::any_of(open, hasOtherName)) {
-        // While the user's own version is being uploaded, the design keeps its name. It gets the new one when
-        // the upload has ended.
-        const auto cached = CloudService::CloudFileStore::get()->fileById(item->id);
-        if (cached && !cached->isUploading())
-            Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);
-    }
+    if (std::ranges::any_of(open, hasOtherName))
+        Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);
     if (isOwn)
         return;
     JSONNode json;
