@@ -203,11 +203,7 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
 Status keepReplaced(const QueueItem& save, bool& isKept) {
     std::error_code ignored;
     const auto cached = CloudFileStore::get()->fileByPath(save.localPath);
-    if (!cached || !fs::exists(replacedMark(save), ignored))
-        return {};
-    // The file still contains the save if it could not be replaced after all.
-    HString content;
-    if (Store::hashFile(save.localPath, content).isOk() && content == save.content)
+    if (!cached || !fs::exists(replacedMark(save), ignored) || !fs::exists(save.uploadPath, ignored))
         return {};
     const Status kept = keepForRecovery(save.uploadPath, recoveryOf(*cached));
     isKept = kept.isOk();

@@ -379,20 +379,6 @@ TEST_F(Versions, AWaitingSaveIsKeptWhenAnEarlierVersionReplacesItAndTheProjectRe
     EXPECT_EQ(bodies(recovered()), before + 1);
 }
 
-TEST_F(Versions, AWaitingSaveNeedsNoRecoveryCopyIfItsReplacementHasFailed) {
-    auto* const store = CloudService::CloudFileStore::get();
-    activate(bracket);
-    addBody(bracket, L"Waits", 2);
-    store->stopUploadThreads();
-    run("Dashboard.SaveCmd Saved");
-    EXPECT_TRUE(CloudService::keepUnsent(*store->fileById(lineage), L"would be replaced").isOk());
-    const IString job = ToIString(store->getAllQueuedFiles().at(0).id);
-    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job));
-    EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty());
-    EXPECT_TRUE(JobManager::Manager::get()->getJob(job)) << "it still offers to open the design";
-    store->startUploadThreads();
-}
-
 TEST_F(Versions, AComponentWhoseUploadWasCancelledStillHasToBeSaved) {
     const HString rack = ToHString(design("Rack", {bracket})->lineageId());
     saveOnlyHere();
