@@ -70,13 +70,14 @@ public:
         return expect("Boolean(" + element(selector, text) + ")", "true", place);
     }
 
-    /// Waits for an element, focuses it and sends it a mouse event, such as "dblclick" or "mouseenter".
+    /// Waits for an element, focuses it and sends it a mouse event, such as "dblclick" or "mouseenter". The
+    /// expression returns an empty text, since that is also the answer of a page that the event closes.
     void click(const std::string& selector, const std::string& text = {}, const std::string& event = "click",
                const Place& place = Place::current()) const {
         expect("((e) => (e.focus(), e.dispatchEvent(new MouseEvent('" + event +
-                   "', {bubbles: true, cancelable: true, clientX: 300, clientY: 100})), true))(" +
+                   "', {bubbles: true, cancelable: true, clientX: 300, clientY: 100})), ''))(" +
                    element(selector, text) + ")",
-               "true", place);
+               "", place);
     }
 
     /// Sends a real key to the element with the focus.
