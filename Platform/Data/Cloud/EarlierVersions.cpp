@@ -17,6 +17,8 @@
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Service/LocalService.h"
 
+#include <QtCore/QScopeGuard>
+
 #include <boost/format.hpp>
 
 namespace fs = std::filesystem;
@@ -349,6 +351,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     if (!earlier)
         return save();
     const CloudFile working = workingCopyOf(*earlier);
+    auto failed = qScopeGuard([&] { CloudService::notReplaced(working); });
     status += prepareWorkingCopy(document, *earlier, working);
     if (status.isError())
         return false;
@@ -378,6 +381,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
             relink(*link, component.get());
         return false;
     }
+    failed.dismiss();
     DocumentMgr::get()->documentTimestamp(&document, {});
     const auto shownThen = linksTo(&document);
     if (replaced && replaced.get() != &document) {

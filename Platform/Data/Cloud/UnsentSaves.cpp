@@ -123,6 +123,7 @@ void giveUpUnsentSave(const fs::path& file) {
         return;
     // The file is linked, since that works even on a full disk, which may be why the save has failed.
     const bool isRestored = shareFile(before, file).isOk();
+    notReplaced(*record);
     std::error_code ignored;
     // The thumbnail belongs to the discarded save. The service has the one of the stored version.
     fs::remove(fs::path(file).replace_extension("png"), ignored);
@@ -198,6 +199,12 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
     forgetCancelledSaves(cached.lineageUrn);
     CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(cached.name) + L"\" " + why);
     return kept;
+}
+
+void notReplaced(const CloudFile& cached) {
+    std::error_code ignored;
+    if (const auto waiting = waitingSave(cached))
+        fs::remove(replacedMark(*waiting), ignored);
 }
 
 Status keepReplaced(const QueueItem& save, bool& isKept) {

@@ -9,12 +9,11 @@
 #include "Platform/Data/Service/Trash.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/Damage.h"
+#include "Tests/Support/FullDisk.h"
 #include "Tests/Support/TestSupport.h"
 
 #include <sqlite3.h>
-#include <sys/resource.h>
 
-#include <csignal>
 #include <fstream>
 #include <future>
 
@@ -534,17 +533,13 @@ TEST_F(LocalServiceTest, ChangesFailWholeOnATroubledDisk) {
 TEST_F(LocalServiceTest, AFullDiskLosesNothing) {
     const auto kept = add("kept", "kept");
     const auto large = fileWith(std::string(3'000'000, 'x'));
-    ::signal(SIGXFSZ, SIG_IGN);
-    rlimit limit{};
-    ::getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit small{1'000'000, limit.rlim_max};
-    ::setrlimit(RLIMIT_FSIZE, &small);
+    std::optional<Tests::FullDisk> disk(1'000'000);
     Store::NewVersion version;
     version.itemId = kept.itemId;
     version.file = large;
     Store::Version created;
     const Status status = service.addVersion(version, created);
-    ::setrlimit(RLIMIT_FSIZE, &limit);
+    disk.reset();
 
     EXPECT_TRUE(status.matchingError("DISK_FULL")) << ToHString(status.toString());
     EXPECT_EQ(service.versions(kept.itemId).size(), 1u);

@@ -6,11 +6,8 @@
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/CircuitBreakers.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Tests/Support/FullDisk.h"
 #include "Tests/Support/TestSupport.h"
-
-#include <sys/resource.h>
-
-#include <csignal>
 
 namespace {
 
@@ -77,14 +74,10 @@ TEST_F(SignIn, AClosedPageLeavesNobodySignedInAndIsNotShownAgainUnasked) {
 TEST_F(SignIn, BeginsAndEndsOnAFullDiskToo) {
     const HString token = accounts->signInLocally(), user = accounts->userOf(token);
     ASSERT_TRUE(accounts->keepToken(token).isOk());
-    ::signal(SIGXFSZ, SIG_IGN);
-    rlimit limit{};
-    ::getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit none{0, limit.rlim_max};
-    ::setrlimit(RLIMIT_FSIZE, &none);
+    std::optional<Tests::FullDisk> disk(0);
     const HString another = accounts->newToken(user);
     const bool forgotten = accounts->keepToken({}).isOk();
-    ::setrlimit(RLIMIT_FSIZE, &limit);
+    disk.reset();
     EXPECT_EQ(accounts->userOf(another), user);
     EXPECT_TRUE(forgotten);
     EXPECT_TRUE(accounts->keptToken().empty());

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Session/Accounts.h"
 #include "Platform/Scene/GraphicsOptions.h"
+#include "Tests/Support/FullDisk.h"
 #include "Tests/UI/Commands/Application/StartedProgram.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Toolbars/Toolbar.h"
@@ -13,8 +14,6 @@
 #include <QtGui/QClipboard>
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QPushButton>
-
-#include <sys/resource.h>
 
 namespace {
 
@@ -239,13 +238,10 @@ TEST_F(Diagnostics, AScriptThatDoesNotFitOnTheDiskIsNotAddedInPart) {
     answer(Ks::ToIString(script).c_str());
     play(L"Test.Dialog add click");
     play(L"Test.Dialog cancelButton click");
-    ::signal(SIGXFSZ, SIG_IGN);
-    rlimit limit{};
-    ::getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit small{1'000'000, limit.rlim_max};
-    ::setrlimit(RLIMIT_FSIZE, &small);
-    play(L"Commands.Start ScriptsManagerCommand");
-    ::setrlimit(RLIMIT_FSIZE, &limit);
+    {
+        const Tests::FullDisk disk(1'000'000);
+        play(L"Commands.Start ScriptsManagerCommand");
+    }
     EXPECT_FALSE(fs::exists(Ks::PathInfo::scriptsDirectory() / "long.py"));
 }
 

@@ -17,6 +17,7 @@
 #include "Platform/Data/Service/VersionDeletion.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Tests/Support/FullDisk.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Support/ClicksCancel.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
@@ -377,6 +378,35 @@ TEST_F(Versions, AWaitingSaveIsKeptWhenAnEarlierVersionReplacesItAndTheProjectRe
     run("Document.SaveAs Elsewhere");
     waitForUploads();
     EXPECT_EQ(bodies(recovered()), before + 1);
+}
+
+TEST_F(Versions, AWaitingSaveNeedsNoRecoveryCopyIfItsReplacementFailsOrIsDiscarded) {
+    auto* const store = CloudService::CloudFileStore::get();
+    auto* const jobs = JobManager::Manager::get();
+    store->stopUploadThreads();
+    for (const bool fails : {true, false}) {
+        activate(open(lineage));
+        addBody(shown(), L"Waits", 2);
+        run("Dashboard.SaveCmd Saved");
+        const IString waits = ToIString(store->getAllQueuedFiles().at(0).id);
+        closeAll();
+        open(urn(1));
+        click({L"save"});
+        if (fails) {
+            // The picture still fits on the disk, but not the design.
+            const Tests::FullDisk disk(std::filesystem::file_size(toPath(shown()->path())) * 9 / 10);
+            EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isError());
+        } else {
+            EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+            EXPECT_TRUE(jobs->cancelJob(ToIString(store->getAllQueuedFiles().at(1).id)));
+            run("Test.Answer \"Don't Save\"");
+        }
+        run("KuClientCommands.CloseDocumentCmd");
+        EXPECT_TRUE(jobs->cancelJob(waits));
+        EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty()) << fails;
+        EXPECT_TRUE(jobs->getJob(waits)) << "it still offers to open the design";
+    }
+    store->startUploadThreads();
 }
 
 TEST_F(Versions, AComponentWhoseUploadWasCancelledStillHasToBeSaved) {
