@@ -502,16 +502,11 @@ DesignState DesignStates::of(const LinkInfo& link) {
     return state;
 }
 
-/// The lineage of a design that is given by its lineage or by one of its versions.
-static HString lineageOf(const HString& urn) {
-    return Store::isVersionId(urn) ? Store::lineageOfVersion(urn) : urn;
-}
-
 std::vector<HString> DesignStates::newerSources(const LinkInfo& link) {
     std::vector<HString> newer;
     const std::vector<HString> onlySource{ToHString(link.versionUrn())};
     for (const HString& kept : link.keptVersions().empty() ? onlySource : link.keptVersions()) {
-        const HString lineage = lineageOf(kept);
+        const HString lineage = Store::lineageOf(kept);
         const int used = Store::numberOfVersion(kept);
         // Most components have no newer version, so this has to be quick for them.
         if (data_->latestVersion(lineage).value_or(used + 1) <= used)
@@ -538,7 +533,7 @@ std::vector<HString> DesignStates::lineagesOf(const Comp::ComponentInstance& ins
     const Document* const component = link->toDocument();
     std::vector<HString> lineages{ToHString(component ? component->lineageId() : link->lineageId())};
     for (const HString& kept : link->keptVersions())
-        lineages.push_back(lineageOf(kept));
+        lineages.push_back(Store::lineageOf(kept));
     return lineages;
 }
 
