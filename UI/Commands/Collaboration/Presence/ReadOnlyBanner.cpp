@@ -49,21 +49,21 @@ struct ReadOnlyBannerContent {
 std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Document* document) {
     if (!document)
         return {};
+    const auto offerSaveAs = [](const Ks::IString& reason) {
+        return ReadOnlyBannerContent{reason, localizedString("SamplesReadOnlyBannerAction", "Save As"),
+                                     CyclonSaveAsCmdDef::info()->key()};
+    };
     const bool forbidden = document->isReadOnly(ROType::noWritePermission);
     if (forbidden && document->isReadOnly(ROType::sample))
-        return {{localizedString("SamplesReadOnlyBannerReason", "Samples are not savable"),
-                 localizedString("SamplesReadOnlyBannerAction", "Save As"),
-                 CyclonSaveAsCmdDef::info()->key()}};
+        return offerSaveAs(localizedString("SamplesReadOnlyBannerReason", "Samples are not savable"));
     const auto state = forbidden ? Ks::DesignStates::get()->of(*document) : Ks::DesignState();
     if (const Ks::IString closed = Utils::whyPlaceIsClosed(state); !closed.empty())
-        return {{closed, localizedString("SamplesReadOnlyBannerAction", "Save As"),
-                 CyclonSaveAsCmdDef::info()->key()}};
+        return offerSaveAs(closed);
     // More permissions wouldn't help here: configurations are created from the table of their design and
     // can't be saved.
     if (state.has(Ks::DesignState::configuration))
-        return {{localizedString("ConfigurationReadOnlyBannerReason", "Configurations follow their design"),
-                 localizedString("SamplesReadOnlyBannerAction", "Save As"),
-                 CyclonSaveAsCmdDef::info()->key()}};
+        return offerSaveAs(
+            localizedString("ConfigurationReadOnlyBannerReason", "Configurations follow their design"));
     if (forbidden)
         return {{localizedString("ReadOnlyPermissionBannerReason", "Insufficient permission"),
                  localizedString("ReadOnlyPermissionBannerAction", "Go to Veltra Team"),
