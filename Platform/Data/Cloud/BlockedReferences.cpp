@@ -41,8 +41,8 @@ std::vector<ReferencedItem> referencedItems(const HString& fileId) {
         }
         if (id == fileId)
             continue;
-        if (DesignStates::get()->ask(id).name.empty())
-            item->name = name;
+        const HString shown = ToHString(DesignStates::get()->ask(id).name);
+        item->name = shown.empty() ? name : shown;
         found.push_back({*std::move(item), isComponent});
     }
     return found;

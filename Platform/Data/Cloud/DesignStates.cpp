@@ -269,10 +269,12 @@ struct DesignStates::Data : LocalServiceEventSite,
             state.set(DesignState::deleted, false);
         }
         const std::lock_guard lock(mutex);
-        // If the user may no longer see a configuration, `lookUp` returns no names. The known name of its
-        // configured design is kept, so that the configuration is still shown as "Rack (Wide)", for example.
-        if (state.name.empty())
-            state.configuredDesign = known[lineage].state.configuredDesign;
+        if (const DesignState& last = known[lineage].state; state.name.empty()) {
+            state.name = last.name;
+            state.configuredDesign = last.configuredDesign;
+            state.project = last.project;
+            state.folder = last.folder;
+        }
         // If the design has changed meanwhile, the next call looks it up again.
         const bool isFresh = before == changes && (isConnected || isUIThread());
         known[lineage] = {state, isFresh, isFresh, isConnected};
@@ -446,6 +448,11 @@ DesignState DesignStates::ofPlace(const HString& projectId, const HString& folde
     const Store::Role role = service().role(folderId);
     const bool isClosed = project && service().role(project->id) == Store::Role::none;
     const bool isFolderGone = folder && folder->trashed;
+    // Configurations are in a hidden folder beside their configured design.
+    const auto shown =
+        Store::isConfigurationFolder(folderId) && folder ? service().folder(folder->parentId) : folder;
+    state.project = project ? ToIString(project->name) : IString();
+    state.folder = shown ? ToIString(shown->name) : IString();
     state.set(DesignState::deletedProject, !project && !projectId.empty());
     state.set(DesignState::archivedProject, project && project->archived);
     state.set(DesignState::noProjectAccess, isClosed);
@@ -475,7 +482,15 @@ DesignState DesignStates::of(const Document& open) {
 }
 
 IString DesignStates::shownName(const Document& open) {
-    return of(open).shownName(open.displayName());
+    return EarlierVersions::isEarlierVersion(open) ? of(open).shownName(open.displayName())
+                                                   : EarlierVersions::designName(open);
+}
+
+IString DesignStates::shownName(const LinkInfo& link) {
+    if (const Document* const shown = link.toDocument())
+        return EarlierVersions::designName(*shown);
+    const IString name = of(link).name;
+    return name.empty() ? link.attributeValue(LinkUtility::DocDisplayNameAttribute) : name;
 }
 
 DesignState DesignStates::of(const LinkInfo& link) {

@@ -76,11 +76,14 @@ public:
     /// contains the name of the configured design, as in "Rack (Wide)".
     IString shownName(const IString& own) const;
 
-    /// The result of `shownName` for the design's name in its project. Empty if the design was deleted, the
-    /// user may not see it, or it wasn't looked up yet.
+    // The following names are those that the user has seen last if the design was deleted since, or if he may
+    // no longer see it. They are empty if he has never seen it, or if it wasn't looked up yet.
+    /// The result of `shownName` for the design's name in its project.
     IString name;
     /// For a configuration, the name of its configured design.
     IString configuredDesign;
+    /// The names of the project and the folder in which users find the design.
+    IString project, folder;
     int latestVersion = 0;
     /// The name of the other user who has reserved the design.
     IString holder;
@@ -104,6 +107,8 @@ public:
     DesignState of(const Document& open);
     /// The name that users see for an open design. That of an earlier version ends with its number.
     IString shownName(const Document& open);
+    /// The name that users see for the design to which a link leads, whether it is loaded or not.
+    IString shownName(const LinkInfo& link);
     /// The state of a component, drawing view or derived body, as the design with this link shows it.
     DesignState of(const LinkInfo& link);
     /// Returns the designs whose geometry a drawing view or derived component keeps in an outdated version:

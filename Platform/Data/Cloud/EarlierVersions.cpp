@@ -307,10 +307,14 @@ bool isEarlierVersion(const Document& document) {
 }
 
 IString designName(const Document& document) {
+    const DesignState state = DesignStates::get()->of(document);
+    // The open design gets a new name later than `DesignStates`.
+    if (!state.name.empty())
+        return state.name;
     const auto file = isEarlierVersion(document)
                           ? CloudFileStore::get()->fileById(ToHString(document.lineageId()))
                           : nullptr;
-    return DesignStates::get()->of(document).shownName(file ? file->name : document.displayName());
+    return state.shownName(file ? file->name : document.displayName());
 }
 
 bool isBesideWorkingCopy(const fs::path& path) {
@@ -615,9 +619,7 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
 
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
     const Closing closing(holder);
-    const Document* const shown = link.toDocument();
-    const IString name =
-        shown ? designName(*shown) : link.attributeValue(LinkUtility::DocDisplayNameAttribute);
+    const IString name = DesignStates::get()->shownName(link);
     Status status;
     // The user may have deleted the component during the download.
     if (const auto chosen = linkTo(holder, link, versionUrn, status);

@@ -70,7 +70,7 @@ HString savedVersion(const Document& design, Status* problem) {
         const DesignState state = DesignStates::get()->of(lineage);
         const IString message = text("NotArrived", "%1% has not arrived in its project yet. %2%");
         problem->addError(
-            (boost::wformat(message) % state.shownName(design.displayName()) % state.reason()).str());
+            (boost::wformat(message) % DesignStates::get()->shownName(design) % state.reason()).str());
     }
     return version;
 }

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -29,7 +30,7 @@ namespace {
 void describeReferences(const Document& document, const JSONRef& references) {
     const bool drawing = document.findAsset(drawingAssetType) != nullptr;
     for (const auto& [name, link] : LinkUsers::linksToStore(document)) {
-        const Document* target = link->toDocument();
+        const Document* const target = link->toDocument();
         const IString lineage =
             link->lineageUrn().empty() && target ? target->lineageId() : link->lineageUrn();
         if (lineage.empty())
@@ -38,8 +39,7 @@ void describeReferences(const Document& document, const JSONRef& references) {
         reference["lineageUrn"] = lineage;
         reference["version"] = LinkUtility::versionNumFromVersionURI(std::wstring_view(link->versionUrn()));
         reference["kind"] = drawing ? "DRAWING" : link->linkType() == LinkInfo::derived ? "DERIVED" : "XREF";
-        reference["name"] =
-            target ? target->documentName() : link->attributeValue(LinkUtility::DocDisplayNameAttribute);
+        reference["name"] = DesignStates::get()->shownName(*link);
         references.push_back(reference);
     }
 }

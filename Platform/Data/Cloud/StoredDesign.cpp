@@ -59,7 +59,7 @@ Status StoredDesign::load(const HString& urn) {
         return status;
     lineage_ = found->first.id;
     version_ = found->second;
-    name_ = ToIString(found->first.name);
+    name_ = DesignStates::get()->ask(found->first.id).name;
     isForeign_ = !CloudFileUtility::isNativeFile(found->first.mimeType);
     document_ = isForeign_ ? translate(found->first, version_, status)
                            : loadComponent(version_, EarlierVersions::momentOf(version_), status);

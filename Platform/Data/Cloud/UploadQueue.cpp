@@ -651,16 +651,14 @@ void UploadQueue::review() {
 
 IString UploadQueue::followRename(Entry& entry) {
     const DesignState design = DesignStates::inService(entry.lineage());
-    // A configuration has the name of its row. The save of a design that was converted to one keeps the name
-    // that the user has given it.
-    const bool isRenamed =
-        !design.name.empty() && !design.has(DesignState::configuration) && design.name != entry.item.name;
-    if (isRenamed) {
+    // If another user has converted the design, the configured design has its name now.
+    const IString& name = design.has(DesignState::configuration) ? design.configuredDesign : design.name;
+    if (!name.empty() && name != entry.item.name) {
         std::unique_lock lock(mutex_);
         // The user may have cancelled the upload meanwhile.
         if (find(entry.id()).get() != &entry)
-            return design.name;
-        entry.item.name = design.name;
+            return name;
+        entry.item.name = name;
         const IString file = entry.item.fileName();
         lock.unlock();
         entry.job->update([&](const JSONRef& job) { job["name"] = file; });

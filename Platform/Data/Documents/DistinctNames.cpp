@@ -3,25 +3,22 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
-#include "Platform/Data/Service/LocalService.h"
 
 namespace Ks {
 
 /// What may distinguish a design from others with its name: project, folder, both, kind; for a file of this
 /// computer only folder and kind. `distinctNames` compares what is at the same place in two lists.
 static std::vector<IString> marksOf(const Document& document) {
-    const LocalService& service = *LocalService::get();
-    const auto project = service.project(ToHString(document.projectId()));
-    auto folder = service.folder(ToHString(document.parentFolderUrn()));
-    // Configurations are in a hidden folder beside their configured design.
-    if (folder && Store::isConfigurationFolder(folder->id))
-        folder = service.folder(folder->parentId);
+    DesignState place = DesignStates::get()->of(document);
+    // The service doesn't know a design that waits for its first upload.
+    if (document.isCloud() && place.project.empty())
+        place = DesignStates::ofPlace(ToHString(document.projectId()), ToHString(document.parentFolderUrn()));
     std::vector<IString> marks;
-    if (project && folder)
-        marks = {ToIString(project->name), ToIString(folder->name),
-                 ToIString(project->name + " > " + folder->name)};
-    else if (document.isOnDisk())
+    if (!place.project.empty())
+        marks = {place.project, place.folder, place.project + L" > " + place.folder};
+    else if (document.isOnDisk() && !document.isCloud())
         marks = {ToIString(toPath(document.path()).parent_path().filename())};
     marks.resize(3);
     marks.push_back(document.documentType() ? document.documentType()->name() : IString());
@@ -67,6 +64,21 @@ std::vector<IString> distinctNames(const std::vector<const Document*>& documents
             distinct[i] += L" (" + std::to_wstring(number) + L")";
     }
     return distinct;
+}
+
+IString distinctName(const Document& open) {
+    const IString name = DesignStates::get()->shownName(open);
+    std::vector<const Document*> alike;
+    for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
+        const Document* const other = DocumentMgr::get()->document(i);
+        if (other == &open ||
+            (!other->openedForReference() && !other->isNoUI() && other->lineageId() != open.lineageId() &&
+             DesignStates::get()->shownName(*other) == name))
+            alike.push_back(other);
+    }
+    const auto own = std::ranges::find(alike, &open);
+    return own == alike.end() ? name
+                              : distinctNames(alike, std::vector(alike.size(), name))[own - alike.begin()];
 }
 
 }  // namespace Ks

@@ -1,7 +1,6 @@
 #include "Platform/Data/Documents/LinkUsers.h"
 
 #include "Platform/Data/Cloud/DesignStates.h"
-#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -88,11 +87,8 @@ IString shownName(const Comp::ComponentInstance& instance) {
     const IString name = instance.name();
     const std::size_t number = name.rfind(L':');
     const auto link = instance.isXDocumentRef() ? instance.linkInfo() : nullptr;
-    if (!link || number == IString::npos)
-        return name;
-    const Document* const design = link->toDocument();
     const IString ofDesign =
-        design ? EarlierVersions::designName(*design) : DesignStates::get()->of(*link).name;
+        link && number != IString::npos ? DesignStates::get()->shownName(*link) : IString();
     return ofDesign.empty() ? name : ofDesign + name.substr(number);
 }
 

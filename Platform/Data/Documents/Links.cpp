@@ -82,7 +82,7 @@ std::shared_ptr<LinkInfo> LinkMgr::addLink(Document* target, int linkType) {
     link->lineageUrn(target->isCloud() ? target->lineageId() : target->lineageUrl());
     link->lineageId(target->lineageId());
     link->versionUrn(target->url());
-    link->attributeValue(LinkUtility::DocDisplayNameAttribute, target->displayName());
+    link->attributeValue(LinkUtility::DocDisplayNameAttribute, EarlierVersions::designName(*target));
     link->resolveToDocument(target);
     addLink(link);
     return link;

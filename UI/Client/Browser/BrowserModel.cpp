@@ -321,7 +321,8 @@ QVariant BrowserModel::data(const QModelIndex& index, int role) const {
         return at->text();
     if (role == Qt::ToolTipRole) {
         const QString reason = Ks::toQString(at->state().reason()).toHtmlEscaped();
-        return "<div style='white-space:pre'>" + at->text().toHtmlEscaped() + "</div>" + reason;
+        return "<div style='white-space:pre'>" + at->text().toHtmlEscaped() + "</div>" +
+               (reason.isEmpty() ? reason : "<div>" + reason + "</div>");
     }
     if (role == Qt::EditRole)
         return at->editableName();

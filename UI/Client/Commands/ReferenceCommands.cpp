@@ -276,7 +276,8 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     if (!other)
         return;
     const bool wasEmpty = root->instances().empty() && root->bodies().empty();
-    const Ks::IString name = (boost::wformat(text("InsertNamed", "Insert %1%")) % other->displayName()).str();
+    const Ks::IString name =
+        (boost::wformat(text("InsertNamed", "Insert %1%")) % Ks::EarlierVersions::designName(*other)).str();
     Ks::TransactionScope step(asset->transactionMgr(), name, L"VeltraImportCommand");
     auto* const inserted =
         Ks::query<ComponentAssetAdapter>(asset->adapter())->insert(other, root, DrGeMatrix3d());

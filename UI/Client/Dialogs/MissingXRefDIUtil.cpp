@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
@@ -34,12 +35,8 @@ struct Missing {
     Ks::DesignState state;
 
     Ks::HString lineage() const { return Ks::ToHString(link->lineageId()); }
-    /// The present name of the design. If it is unknown, this is the name that the link has stored, which may
-    /// be older.
     Ks::IString name() const {
-        const Ks::IString name =
-            state.name.empty() ? link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute) : state.name;
-        return L"<b>" + Ks::Strings::sanitizeName(name) + L"</b>";
+        return L"<b>" + Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*link)) + L"</b>";
     }
     /// Whether the user sees it nevertheless: a component of which this computer has a copy, or the source of
     /// a drawing view or derived component, which keep their geometry.
@@ -218,9 +215,9 @@ static Ks::NotificationInfo noticeOf(const Ks::Document* document, const std::ve
                    "%1% of the designs that %2% shows can't be had from their projects.");
     notice.type = Ks::NotificationInfo::warning;
     notice.presentation = Ks::NotificationInfo::stickyToast;
-    notice.message = (boost::wformat(message) % missing.size() %
-                      Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document)))
-                         .str();
+    notice.message =
+        (boost::wformat(message) % missing.size() % Ks::Strings::sanitizeName(Ks::distinctName(*document)))
+            .str();
     std::vector<Ks::IString> reasons;
     for (const Missing& each : missing)
         reasons.push_back(each.name() + L": " + each.state.reason());

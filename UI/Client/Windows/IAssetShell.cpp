@@ -60,7 +60,8 @@ Ks::IString IAssetShell::documentToolTipText(const Ks::Document* document, bool 
     // read-only. But an earlier version is called so, if the user has opened one.
     const bool isOnlyOvertaken =
         state.main() == Ks::DesignState::newerVersion && !document->isReadOnlyOnDisk();
-    return state.shownName(document->displayName()) + (readOnly && !isOnlyOvertaken ? L" (read-only)" : L"") +
+    return Ks::DesignStates::get()->shownName(*document) +
+           (readOnly && !isOnlyOvertaken ? L" (read-only)" : L"") +
            (reason.empty() ? reason : L"\n" + reason);
 }
 

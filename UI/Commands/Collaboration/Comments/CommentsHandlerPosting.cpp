@@ -138,7 +138,8 @@ void CommentsHandler::handlePost(Call& call) {
 /// Adds a job for the post, so that the user is asked before he quits or signs out too early.
 void CommentsHandler::beginPost(const PendingPost& post) {
     const JSONNode description;
-    description["name"] = localizedString("CommentOnItsWay", "Comment on %1%", post.document->displayName());
+    description["name"] = localizedString("CommentOnItsWay", "Comment on %1%",
+                                          Ks::DesignStates::get()->shownName(*post.document));
     const auto job = std::make_shared<Job>(Job::comment, post.requestToken, description);
     // Without this function, the user wouldn't be asked about this job.
     job->onCancel = [] { return true; };

@@ -1,4 +1,5 @@
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -55,7 +56,7 @@ private:
             "<b>%1%</b> shows designs that were deleted, and that only this computer still has: "
             "%2%</b>.<br>To keep them, choose <b>Save As and Replace</b> in their menus, in the browser of "
             "the design that contains them.",
-            Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*assembly)), names);
+            Ks::Strings::sanitizeName(Ks::distinctName(*assembly)), names);
         Ks::NotificationStore::get()->createNotification(notice);
     }
 };

@@ -201,7 +201,7 @@ Ks::Document* openForEditing(const Ks::CloudService::CloudFile& file) {
 }
 
 void tellAlreadyOpen(const Ks::Document& document, const Ks::CloudService::CloudFile& file) {
-    const Ks::IString name = Ks::Strings::sanitizeName(document.displayName());
+    const Ks::IString name = Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(document));
     Ks::IString message =
         name + localizedString("CyclonOpenFileForEditingError", " is already open for editing.");
     if (document.isCloud() && document.displayName() != file.displayName())
@@ -404,7 +404,8 @@ void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks:
                       "to save changes you make to this design or external references in the "
                       "assembly.\nTransfer this design or external references in the assembly."));
     for (const Ks::Document* reference : referencesInOtherTeams(document)) {
-        auto named = Ks::StatusCode::makeWarning(Ks::Strings::sanitizeName(reference->displayName()));
+        auto named = Ks::StatusCode::makeWarning(
+            Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*reference)));
         if (const Ks::IString place = teamAndPlace(reference); !place.empty())
             named.addChild(Ks::StatusCode::makeWarning(Ks::Strings::sanitizeName(place)));
         warning.addChild(std::move(named));

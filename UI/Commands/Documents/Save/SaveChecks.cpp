@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Dialogs/Message.h"
@@ -114,7 +115,7 @@ bool passesNewerVersion(const Ks::Document* document) {
 }  // namespace
 
 Ks::IString shownName(const Ks::Document* document) {
-    return Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document));
+    return Ks::Strings::sanitizeName(Ks::distinctName(*document));
 }
 
 Ks::IString reservationHolder(const Ks::Document* document) {

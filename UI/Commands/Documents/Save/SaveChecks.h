@@ -24,7 +24,7 @@ struct SaveRefusals {
     void tellReadOnlyChild(const Ks::Document* child) const;
 };
 
-/// Returns the name that users see for an open design, as rich text.
+/// Returns the result of `distinctName`, as rich text.
 Ks::IString shownName(const Ks::Document* document);
 /// Returns the name of the user who has reserved the design, as rich text.
 Ks::IString reservationHolder(const Ks::Document* document);

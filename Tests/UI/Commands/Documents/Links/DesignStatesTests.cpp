@@ -28,6 +28,8 @@
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 #include "UI/Commands/Render/Pages/NimboRenderUtility.h"
 
+#include <QtGui/QTextDocument>
+
 using namespace Ks;
 using testing::HasSubstr;
 
@@ -69,7 +71,11 @@ protected:
         tree.asset(rack->activeAsset());
         return tree.data(tree.index(ObjectPath(component)), role).toString().toStdString();
     }
-    HString treeSays() const { return treeSays(componentOf(rack), Qt::ToolTipRole); }
+    HString treeSays() const {
+        QTextDocument tip;
+        tip.setHtml(QString::fromStdString(treeSays(componentOf(rack), Qt::ToolTipRole)));
+        return tip.toPlainText().toStdString();
+    }
     HString tabSays() const { return ToHString(Ku::IAssetShell::documentToolTipText(pin, false)); }
     /// Whether the design's tab has this icon.
     bool isTabMarked(const wchar_t* picture) const {
@@ -149,7 +155,7 @@ class DesignStateOf : public AssemblyWithComponent, public testing::WithParamInt
 protected:
     void expectAgreement(const char* when) const {
         const testing::ScopedTrace trace(__FILE__, __LINE__, when);
-        EXPECT_THAT(treeSays(), HasSubstr(GetParam().reason));
+        EXPECT_THAT(treeSays(), AllOf(HasSubstr(":1\n"), HasSubstr(GetParam().reason)));
         EXPECT_THAT(tabSays(), HasSubstr(GetParam().reason));
         EXPECT_TRUE(isTabMarked(GetParam().mark));
         // The notice about a newer version offers an update, which needs the connection.
@@ -1041,6 +1047,25 @@ TEST_F(AssemblyWithComponent, KeepsTheNameOfItsConfiguredDesignWhenAccessIsLost)
     EXPECT_EQ(treeSays(componentOf(rack), Qt::DisplayRole), pinName + " (Configuration 1):1");
 }
 
+TEST_F(AssemblyWithComponent, HasItsNewNameInNoticesAlsoWhenItsProjectIsDeleted) {
+    const auto tells = [](const HString& words) {
+        const auto told = [] {
+            return ToHString(notice(L"missingReferences").value_or(NotificationInfo()).message);
+        };
+        Tests::waitUntil([&] { return told().find(words) != HString::npos; });
+        EXPECT_THAT(told(), HasSubstr(words));
+    };
+    colleague("convert");
+    ASSERT_TRUE(service.renameItem(service.itemByName(folder.id, pinName, "v3d")->id, "Bolt").isOk());
+    settle();
+    run("Store.DeleteProject \"" + project.name + '"');
+    tells("<b>Bolt (Configuration 1)</b>: Its project was deleted");
+    EXPECT_EQ(treeSays(componentOf(rack), Qt::DisplayRole), "Bolt (Configuration 1):1");
+    const HString assembly = ToHString(rack->displayName());
+    run("Store.Colleague convert \"" + assembly + '"');
+    tells(assembly + " (Configuration 1) shows");
+}
+
 TEST_F(AssemblyWithComponent, HasTheNameOfItsDesignsFolderWhenOtherConfigurationsAreNamedAlike) {
     const HString other = "Other " + pinName;
     Document* const twin = design(other);
@@ -1104,10 +1129,27 @@ TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameByProjectOrFolder) {
     Document* const twin = design(pinName);
     Document* const fresh = newDesign(ToIString(pinName));
     const IString name = ToIString(pinName), dash = L" \u2013 ";
-    EXPECT_THAT(distinctNames({pin, twin, rack}),
-                testing::ElementsAre(name + dash + ToIString(project.name),
-                                     name + dash + ToIString(ownProject().name), rack->displayName()));
+    const auto expectProjects = [&] {
+        EXPECT_THAT(distinctNames({pin, twin, rack}),
+                    testing::ElementsAre(name + dash + ToIString(project.name),
+                                         name + dash + ToIString(ownProject().name), rack->displayName()));
+    };
+    expectProjects();
+    run("Store.DeleteProject \"" + project.name + '"');
+    settle();
+    expectProjects();
     EXPECT_THAT(distinctNames({fresh, fresh}), testing::ElementsAre(name, name + L" (2)"));
+}
+
+TEST_F(AssemblyWithComponent, IsMissedInTheOneOfTwoAssembliesWithTheSameNameThatTheNoticeNames) {
+    const IString name = rack->displayName();
+    Document* const twin = design(ToHString(name));
+    ASSERT_TRUE(service.moveItem(ToHString(twin->lineageId()), project.rootFolderId).isOk());
+    settle();
+    colleague("trash");
+    Tests::waitUntil([] { return notice(L"missingReferences").has_value(); });
+    EXPECT_THAT(notice(L"missingReferences").value_or(NotificationInfo()).message,
+                testing::StartsWith(name + L" \u2013 " + ToIString(ownProject().name) + L" shows"));
 }
 
 TEST_F(AssemblyWithComponent, GivesWayToItsConfiguredDesignBeforeTheUpload) {

@@ -520,23 +520,23 @@ TEST_F(JobStatus, TellsWhatColleaguesDidDuringOfflineWork) {
     for (Ks::Document* each : designs)
         saveChange(each, L"Mine");
     saveChange(designs[2], L"More of mine");
-    for (const char* deed : {"save <Arm>", "save Leg", "convert Hip"})
+    for (const char* deed : {"save <Arm>", "save Leg", "convert Hip", "rename Hip \"Left Hip\""})
         run(Ks::HString("Store.Colleague ") + deed);
     // The user moves the configured design on another computer. The notice must still name the colleague who
     // has converted it.
     Ks::Store::Folder hips;
     ASSERT_TRUE(service.createFolder(home, "Hips", hips).isOk());
-    ASSERT_TRUE(service.moveItem(item("Hip", home).id, hips.id).isOk());
+    ASSERT_TRUE(service.moveItem(item("Left Hip", home).id, hips.id).isOk());
     const int converted = service.item(hip)->tipVersion;
     online(true);
 
     const std::string told = notices({"OKButton", "jobStatusButton"});
     EXPECT_THAT(told, HasSubstr("\n&lt;Arm&gt;<br>Leg\n"));
-    EXPECT_THAT(told, HasSubstr("\n<b>Hip</b> converted by <b>Robin Berg</b>\n"));
+    EXPECT_THAT(told, HasSubstr("\n<b>Left Hip</b> converted by <b>Robin Berg</b>\n"));
     waitUntil([&] { return dialog.isVisible(); });
     waitForUploads();
     EXPECT_EQ(service.item(hip)->tipVersion, converted) << "the save must not change the configuration";
-    const Ks::Store::Item copy = item("Hip", home);
+    const Ks::Store::Item copy = item("Left Hip", home);
     EXPECT_EQ(copy.tipVersion, 2);
     EXPECT_NE(partNumber(copy.tipVersionId()), partNumber(service.item(hip)->tipVersionId()));
     EXPECT_EQ(root(open(copy.id))->bodies().size(), 3u);
