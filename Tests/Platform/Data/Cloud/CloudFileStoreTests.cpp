@@ -457,7 +457,10 @@ TEST_F(CloudFiles, BeyondTheLimitOfTheCacheWhatWasUnusedForLongestGoes) {
     }
     waitForUploads();
     ASSERT_TRUE(store->makeAvailableOffline(store->fileByPath(paths[0])->lineageUrn).isOk());
-    ASSERT_TRUE(Ks::FileUtil::writeFile(paths[1], HString(size, 'x')).isOk());
+    store->stopUploadThreads();
+    save(paths[1], HString(size, 'x'));
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    store->startUploadThreads();
     auto time = std::filesystem::file_time_type::clock::now();
     for (const auto& path : paths)
         std::filesystem::last_write_time(path.parent_path(), time += std::chrono::hours(1));
