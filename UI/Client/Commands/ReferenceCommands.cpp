@@ -64,8 +64,7 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
         return Ks::IString();
     };
     // A copy of a deleted design may still be on this computer, but other users couldn't load the component.
-    const auto state = Ks::DesignStates::get()->ask(
-        Ks::LinkUtility::isVersionURI(urn) ? Ks::LinkUtility::versionURItoLineageURI(urn) : urn);
+    const auto state = Ks::DesignStates::get()->ask(Ks::Store::lineageOf(urn));
     if (state.isInTrash() && !store->isOffline())
         return refuse(state.reason());
     std::filesystem::path path;
@@ -505,7 +504,8 @@ Ks::IString whyNothingIsNewer(Ks::Document& document) {
                L"<br>" + MissingXRefDIUtil::listOf(blocked.missing, L"<br>");
     if (document.isReadOnly() && !Ks::LinkedDesigns::outOfDateLinks(document).empty())
         return text("ReferencesReadOnly",
-                    "There are newer changes, but this design can't be updated while it is read-only.");
+                    "There are newer changes, but this design can't be updated while it is read-only.") +
+               L" " + Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(document).reason());
     std::vector<Ks::IString> outdated;
     for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(&document)) {
         if (!Ks::LinkedDesigns::outOfDateLinks(*component, false).empty())
