@@ -531,10 +531,17 @@ TEST_F(CloudFiles, ACachedFileThatHasGoneIsFetchedAgain) {
     const auto path = create(L"Lever");
     save(path, "one");
     waitForUploads();
-    std::filesystem::remove(path);
+    const HString lineage = store->fileByPath(path)->lineageUrn;
     auto status = CloudFileStore::cloudError;
-    EXPECT_EQ(store->downloadLatest(store->fileByPath(path)->lineageUrn, status), path);
+    std::filesystem::remove(path);
+    EXPECT_EQ(store->downloadLatest(lineage, status), path);
     EXPECT_EQ(Ks::FileUtil::readTextFile(path), "one");
+
+    store->stopUploadThreads();
+    save(path, "two");
+    std::filesystem::remove(path);
+    EXPECT_EQ(store->downloadLatest(lineage, status), path);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(path), "two") << "the upload queue still has the last save";
 }
 
 TEST(FileCache, KnowsAfterAKillWhichVersionOfAFileIsThere) {
