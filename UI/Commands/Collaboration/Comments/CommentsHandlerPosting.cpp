@@ -139,7 +139,7 @@ void CommentsHandler::handlePost(Call& call) {
 void CommentsHandler::beginPost(const PendingPost& post) {
     const JSONNode description;
     description["name"] = localizedString("CommentOnItsWay", "Comment on %1%",
-                                          Ks::DesignStates::get()->shownName(*post.document));
+                                          Ks::DesignStates::get()->shownName(*post.document.get()));
     const auto job = std::make_shared<Job>(Job::comment, post.requestToken, description);
     // Without this function, the user wouldn't be asked about this job.
     job->onCancel = [] { return true; };

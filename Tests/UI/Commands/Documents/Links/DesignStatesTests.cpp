@@ -1143,8 +1143,9 @@ TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameByProjectOrFolder) {
 
 TEST_F(AssemblyWithComponent, IsMissedInTheOneOfTwoAssembliesWithTheSameNameThatTheNoticeNames) {
     const IString name = rack->displayName();
-    Document* const twin = design(ToHString(name));
-    ASSERT_TRUE(service.moveItem(ToHString(twin->lineageId()), project.rootFolderId).isOk());
+    const HString twin = ToHString(design("Other " + pinName)->lineageId());
+    ASSERT_TRUE(service.moveItem(twin, project.rootFolderId).isOk());
+    ASSERT_TRUE(service.renameItem(twin, ToHString(name)).isOk());
     settle();
     colleague("trash");
     Tests::waitUntil([] { return notice(L"missingReferences").has_value(); });
