@@ -358,8 +358,7 @@ const TextCommandFunction commands[] = {
     {"pim", "dumpToJson", "</localMain|/localIsolated|/remote> Prints a journal.", "", dumpToJson},
     {"pim", "validateByRules",
      "</localMain|/localIsolated|/remote> [/<identifiers,names,partNumbers,itemNumbers>] Checks a journal by "
-     "all "
-     "rules, or by these.",
+     "all rules, or by these.",
      "", validateByRules},
     {"pim", "incontextValidation",
      "/<result> /<baseline> </default|/configOnly|/granularDataOnly> Compares two recordings of journals.",

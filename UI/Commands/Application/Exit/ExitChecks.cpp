@@ -171,8 +171,7 @@ bool ExitApplicationCmdDef::confirmJobs() {
         return true;
     if (!confirm({"TranslationsInProgress_Message",
                   "One or more files are still being translated. If Veltra is closed, the translation jobs "
-                  "will be "
-                  "cancelled. Do you still want to quit?"},
+                  "will be cancelled. Do you still want to quit?"},
                  quitNow))
         return false;
     abort(translating);

@@ -172,8 +172,7 @@ Ks::IString hubSwitchDirtyDocumentMessage(Ks::Document* document) {
                 localizedString("ClosingDirtyDocumentWithExtRefOnHubSwitch",
                                 "The design contains references from <b>%1%</b> so it must be saved in this "
                                 "team.<br></br><br></br>If this design is not saved before switching to a "
-                                "different Team, then it "
-                                "will be closed without saving.")) %
+                                "different Team, then it will be closed without saving.")) %
             currentTeamName())
         .str();
 }
@@ -225,11 +224,9 @@ bool confirmPersonalHub(const Hub& hub) {
         return true;
     MessageBox::error(
         localizedString("PersonalHubWarning",
-                        "Cannot switch to <b>Personal Storage</b> because one or more open designs "
-                        "contains <b>Configuration</b> "
-                        "data.<br></br><br></br>Save and close all <b>Configured Designs</b> in this "
-                        "team, then switch to <b>Personal "
-                        "Storage</b>."),
+                        "Cannot switch to <b>Personal Storage</b> because one or more open designs contains "
+                        "<b>Configuration</b> data.<br></br><br></br>Save and close all <b>Configured "
+                        "Designs</b> in this team, then switch to <b>Personal Storage</b>."),
         localizedString("PersonalHubTitle", "<b>Cannot switch to Personal Storage</b>"));
     return false;
 }

@@ -66,12 +66,10 @@ bool isSet(const CommandContext& context, const Ks::UniqueString* name) {
 bool goesOnWithoutContextChanges() {
     MessageBox box;
     box.title(localizedString("UnsavedEIPContextTitle", "Unsaved Edit in Place Changes"));
-    box.text(localizedString(
-        "UnsavedEIPContext",
-        "Some changes made to an Edit in Place Context have not been saved.\nIf you Save-as now, the Context "
-        "changes will not be saved in this assembly, potentially resulting in a disconnected Context in the "
-        "edited "
-        "component."));
+    box.text(localizedString("UnsavedEIPContext",
+                             "Some changes made to an Edit in Place Context have not been saved.\nIf you "
+                             "Save-as now, the Context changes will not be saved in this assembly, "
+                             "potentially resulting in a disconnected Context in the edited component."));
     box.icon(MessageBox::warningIcon);
     box.addButton(localizedString("Continue", "Continue"));
     box.addButton(MessageBox::cancel, true);

@@ -128,13 +128,11 @@ void QTSaveFileOptions::onProjectSelected(std::shared_ptr<Group> project, const 
     const Ks::IString name = project ? Ks::ToIString(project->name()) : Ks::IString();
     const bool isDemo = project && project->isDemo();
     showHint(m_labelReminder,
-             isDemo ? localizedQString(
-                          "QTSaveFileOptions_DemoProjectWarning",
-                          "%1% is usually used for trying out project features such as data uploads, project "
-                          "settings, and so on.\nAlthough you can save your design in %1%, consider using or "
-                          "creating "
-                          "a different project.",
-                          name)
+             isDemo ? localizedQString("QTSaveFileOptions_DemoProjectWarning",
+                                       "%1% is usually used for trying out project features such as data "
+                                       "uploads, project settings, and so on.\nAlthough you can save your "
+                                       "design in %1%, consider using or creating a different project.",
+                                       name)
                     : QString());
     if (isDemo || projectCount == 0)
         setLocationExpanded(true);

@@ -210,14 +210,11 @@ const Text texts[] = {
      dumpOpen},
     {"Document", "DumpDocSchemaByFile",
      "<File> <xmlFileName> [/F] [/D] [/v3d] [/vsim] [/vcam] Dump all meta type schema to a specific xml file "
-     "from a "
-     "specific file or directory. <File> : a specific file name or foder name. <xmlFileName> : xml file name "
-     "for saving "
-     "schema. F : first parameter is a file name for direct open. D : first parameter is a directory and "
-     "need to open "
-     "related file in it. Default is for directory. v3d : open v3d file only. vsim : open vsim file only. "
-     "vcam : open "
-     "vcam file only. program will open all files in set folder by default",
+     "from a specific file or directory. <File> : a specific file name or foder name. <xmlFileName> : xml "
+     "file name for saving schema. F : first parameter is a file name for direct open. D : first parameter "
+     "is a directory and need to open related file in it. Default is for directory. v3d : open v3d file "
+     "only. vsim : open vsim file only. vcam : open vcam file only. program will open all files in set "
+     "folder by default",
      "", dumpFiles},
 };
 
