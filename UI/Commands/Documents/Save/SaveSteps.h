@@ -51,6 +51,8 @@ struct NewDocumentSave {
 };
 DocumentUtils::OpCode querySaveNewDocument(const NewDocumentSave& save);
 
+/// Says that offline work needs a list of projects, which is missing.
+Ks::IString noSaveOffline();
 /// Tells the user why there is no place to save to at the moment. The keys are the ids of the message, one
 /// for online and one for offline work.
 void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey);
