@@ -154,8 +154,9 @@ std::shared_ptr<CloudBrowser::Tenant> hubOf(const Document* document) {
 
 /// The design whose window shows the document: the document itself, or the design that refers to it.
 Document* topLevelOf(Document* document) {
-    for (int i = 0; document->openedForReference() && i < DocumentMgr::get()->documents(); ++i) {
-        Document* const open = DocumentMgr::get()->document(i);
+    if (!document->openedForReference())
+        return document;
+    for (Document* const open : DocumentMgr::get()->openDocuments()) {
         if (open->openedForReference())
             continue;
         const auto children = Utility::getTopologicallySortedChildren(open);

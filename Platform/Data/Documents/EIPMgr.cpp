@@ -67,8 +67,7 @@ struct NoticeWatch : DocumentEventSite, AssetEventSite {
     }
     void documentRenamed(DocumentEvent& event) override {
         const auto shown = NotificationStore::get()->getNotifications();
-        for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
-            Document* const document = DocumentMgr::get()->document(i);
+        for (Document* const document : DocumentMgr::get()->openDocuments()) {
             const Asset* const edited = EIPMgr::get()->editingAsset(document);
             if (edited && edited->document() == event.document() &&
                 std::ranges::count(shown, noticeOf(document), &NotificationInfo::id) > 0)

@@ -53,9 +53,7 @@ struct OpenDesign {
 
 std::vector<OpenDesign> openDesigns() {
     std::vector<OpenDesign> designs;
-    const auto* const documents = DocumentMgr::get();
-    for (int i = 0; i < documents->documents(); ++i) {
-        Document* const document = documents->document(i);
+    for (Document* const document : DocumentMgr::get()->openDocuments()) {
         const bool mayBeCached = document->isCloud() || document->openedForReference();
         const auto file = mayBeCached ? CloudFileStore::get()->fileByPath(toPath(document->path())) : nullptr;
         if (!file || !file->isReady())

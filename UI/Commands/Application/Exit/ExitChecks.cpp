@@ -60,9 +60,7 @@ GivenUpChanges givenUp;
 /// some.
 std::set<Ks::Document*> openDocuments() {
     std::set<Ks::Document*> result;
-    const auto* manager = Ks::DocumentMgr::get();
-    for (int i = 0; i < manager->documents(); ++i) {
-        Ks::Document* document = manager->document(i);
+    for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
         if (!document->openedForReference() && !document->managedByCommand())
             result.insert(document);
     }

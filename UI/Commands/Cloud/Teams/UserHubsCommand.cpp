@@ -144,9 +144,7 @@ bool belongsToHub(const Ks::Document* document) {
 
 std::set<Ks::Document*> hubDocuments(bool automated) {
     std::set<Ks::Document*> result;
-    const auto* manager = Ks::DocumentMgr::get();
-    for (int i = 0; i < manager->documents(); ++i) {
-        Ks::Document* document = manager->document(i);
+    for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
         if (belongsToHub(document) && isAutomatedDrawing(document) == automated)
             result.insert(document);
     }
@@ -208,9 +206,7 @@ bool confirmSwitchDuringUploads() {
 }
 
 bool hasUnsavedConfigurations() {
-    const auto* manager = Ks::DocumentMgr::get();
-    for (int i = 0; i < manager->documents(); ++i) {
-        Ks::Document* document = manager->document(i);
+    for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
         if (Ks::ConfigurationTable::of(document) &&
             (document->isDirty() || Ks::Utility::hasDirtyXRefs(document)))
             return true;

@@ -126,12 +126,12 @@ Result dumpActive(const Parameters& parameters) {
 Result dumpOpen(const Parameters& parameters) {
     if (const Ks::IString reason = refusal(parameters); !reason.empty())
         return {1, reason};
-    const auto* const documents = Ks::DocumentMgr::get();
-    if (!documents->documents())
+    const auto documents = Ks::DocumentMgr::get()->openDocuments();
+    if (documents.empty())
         return {1, L"There is no opened document to dump out"};
     MetaTypeSchemaDumper dumper;
-    for (int i = 0; i < documents->documents(); ++i)
-        dumper.collect(*documents->document(i));
+    for (const Ks::Document* const document : documents)
+        dumper.collect(*document);
     if (!dumper.write(parameters[0]))
         return {1, L"Failed to dump out the all opened documents' meta type schemas"};
     return {0,
