@@ -296,12 +296,8 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
 }
 
 ComponentInstance* selectedComponent() {
-    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
-    if (!selection || selection->size() != 1)
-        return nullptr;
-    auto* const selected =
-        Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get());
-    ComponentInstance* const instance = selected ? selected->componentInstance() : nullptr;
+    ComponentInstance* const instance =
+        Ks::Comp::selectedComponent(SelectionMgr::activeSessionSelectionSet());
     return instance && !instance->isRootComponentInstance() ? instance : nullptr;
 }
 
