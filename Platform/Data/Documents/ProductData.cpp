@@ -90,7 +90,6 @@ void add(const JSONRef& list, const char* id, const Value& value) {
     list.push_back(entry);
 }
 
-/// A group of properties.
 JSONNode group(const char* id) {
     const JSONNode node;
     node["id"] = id;

@@ -34,7 +34,6 @@ Qt::DockWidgetArea dockArea(Area::EPlacement placement) {
     }
 }
 
-/// The least height of a panel and the least width of the centre.
 constexpr int leastPanelHeight = 200, leastCentreWidth = 480;
 /// How far the width of a panel is reduced before another panel is folded.
 constexpr double narrowest = 0.8;
