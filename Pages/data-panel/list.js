@@ -35,7 +35,7 @@ function avatars(id) {
     const names = users?.userNameList.map(({ userName }) => userName).join(", ");
     const reserved = holder && (holder.releasingReservationTooltip ?? text("Reserved by %s", holder.userName));
     return [
-        holder && icon("lock", reserved),
+        holder?.isOther && icon("lock", reserved),
         holder && avatar(reserved)(holder),
         ...(users?.userAvatarList.map(avatar(text("Open by %s", names))) ?? []),
     ];

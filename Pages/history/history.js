@@ -71,7 +71,7 @@ async function run(id, row, more) {
 function whyNoMilestone(row) {
     if (row.milestone) return texts.isMilestone;
     if (design.whyNoMilestone) return design.whyNoMilestone;
-    return isSecondForm && row.isTip && !input.isCreateVersionEnabled ? texts[input.createVersionStatusCode] : "";
+    return isSecondForm && row.isTip ? input.whyNoVersion : "";
 }
 
 const createMilestone = (row) => run(isSecondForm && row.isTip ? "CreateVersionCommand" : "DashboardCreateMilestoneCommand", row);

@@ -67,19 +67,12 @@ async function openInWeb([{ id, name }]) {
     if (!(await call("openOnWeb", { id }))) throw new Error(`“${name}” could not be opened on the web.`);
 }
 
-const versionRefusals = {
-    CV_NEEDSAVE: "Save the design first.",
-    CV_UPLOADING: "The design is still being uploaded. Try again when it is done.",
-    CV_HISTORICAL: "An older version of the design is open. Close it, then try again.",
-};
-
 async function createVersion([file], title) {
-    const [state, milestones] = await Promise.all([
+    const [{ whyNoVersion }, milestones] = await Promise.all([
         call("getCreateVersionStatusCode", { lineageUrn: file.id }),
         call("getMileStones", { ids: [file.id] }),
     ]);
-    if (!state.isCreateVersionEnabled)
-        return warn(versionRefusals[state.createVersionStatusCode] ?? "This is not possible for this document.");
+    if (whyNoVersion) return warn(whyNoVersion);
     if (milestones[file.id]?.versionUrn === file.versionUrn)
         return warn(app.texts.milestoneAlreadyCreatedTooltip);
     const name = make("input", { required: true, maxLength: 200 });

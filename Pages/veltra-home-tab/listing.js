@@ -27,7 +27,7 @@ function milestoneIcon({ milestoneStatus: status, milestoneInfo: info }) {
 /** Returns an icon for items that the user can't save now. Samples have none, since they are all read-only. */
 function lockIcon({ reservedBy, locked, isSample, permission }) {
     const isReadOnly = !isSample && ["VIEWER", "READER"].includes(permission);
-    const why = reservedBy ? `Reserved by ${reservedBy}` : (locked ?? (isReadOnly && "Read-only"));
+    const why = locked ?? (reservedBy ? `Reserved by ${reservedBy}` : isReadOnly && "Read-only");
     return why ? icon("lock", why) : null;
 }
 

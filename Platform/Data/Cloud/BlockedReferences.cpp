@@ -41,7 +41,7 @@ std::vector<ReferencedItem> referencedItems(const HString& fileId) {
         }
         if (id == fileId)
             continue;
-        if (const IString visible = DesignStates::get()->ask(id).name; visible.empty())
+        if (DesignStates::get()->ask(id).name.empty())
             item->name = name;
         found.push_back({*std::move(item), isComponent});
     }

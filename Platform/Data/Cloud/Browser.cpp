@@ -52,10 +52,6 @@ std::string_view bare(std::string_view id) {
     return id;
 }
 
-HString lineageOf(std::string_view id) {
-    return Store::isVersionId(id) ? Store::lineageOfVersion(id) : HString(id);
-}
-
 class LocalBrowser : public Browser {
     /// Teams can only be created online.
     bool supportsTeamHubOnboarding() const override { return isOnline(); }
@@ -478,7 +474,7 @@ std::shared_ptr<File> Browser::getCachedFileById(std::string_view id) {
 }
 
 std::shared_ptr<File> Browser::getFileById(std::string_view id, bool refresh) {
-    const HString lineage = lineageOf(bare(id));
+    const HString lineage = Store::lineageOf(bare(id));
     const auto held = Memory::get().held<File>(lineage);
     if (held && !refresh)
         return held;
@@ -502,7 +498,7 @@ bool Browser::setFileStatus(std::string_view id, int status) {
 }
 
 void Browser::addRecentItemToTop(const HString& id) {
-    const HString lineage = lineageOf(bare(id));
+    const HString lineage = Store::lineageOf(bare(id));
     const auto item = service().item(lineage);
     // The list of recent files shows a configured design in place of its configurations.
     const HString design = item ? Store::configuredDesignOf(item->folderId) : HString();

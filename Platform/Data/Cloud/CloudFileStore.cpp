@@ -235,8 +235,7 @@ std::unique_ptr<CloudFile> CloudFileStore::fileById(std::string_view urn) const 
         return std::make_unique<CloudFile>(std::move(*cached));
     if (isOffline())
         return nullptr;
-    const HString lineage = Store::isVersionId(urn) ? Store::lineageOfVersion(urn) : HString(urn);
-    const auto item = LocalService::get()->item(lineage);
+    const auto item = LocalService::get()->item(Store::lineageOf(urn));
     return item ? std::make_unique<CloudFile>(describe(*item, Store::numberOfVersion(urn))) : nullptr;
 }
 

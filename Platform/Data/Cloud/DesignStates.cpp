@@ -72,7 +72,8 @@ constexpr About table[] = {
      "It is locked. Until it is unlocked, save it with Save As to keep changes."},
     {0, Remedy::none, lockIcon, "StateReserved",
      "%1% is editing it. Until it is released, save it with Save As to keep changes."},
-    {0, Remedy::none, lockIcon, "StateMarkedReadOnly", "You have made it read-only for yourself."},
+    {0, Remedy::none, lockIcon, "StateMarkedReadOnly",
+     "You have made it read-only for yourself. Make Savable, in its own tab, ends that."},
     {0, Remedy::getLatest, "Newer", "StateNewerVersion", "There are newer changes to it."},
     {0, Remedy::none, "", "StateWaiting", "It waits for its upload."},
     {0, Remedy::none, "", "StateOnlyCached", "You are working offline, and see the copy on this computer."},
@@ -502,16 +503,11 @@ DesignState DesignStates::of(const LinkInfo& link) {
     return state;
 }
 
-/// The lineage of a design that is given by its lineage or by one of its versions.
-static HString lineageOf(const HString& urn) {
-    return Store::isVersionId(urn) ? Store::lineageOfVersion(urn) : urn;
-}
-
 std::vector<HString> DesignStates::newerSources(const LinkInfo& link) {
     std::vector<HString> newer;
     const std::vector<HString> onlySource{ToHString(link.versionUrn())};
     for (const HString& kept : link.keptVersions().empty() ? onlySource : link.keptVersions()) {
-        const HString lineage = lineageOf(kept);
+        const HString lineage = Store::lineageOf(kept);
         const int used = Store::numberOfVersion(kept);
         // Most components have no newer version, so this has to be quick for them.
         if (data_->latestVersion(lineage).value_or(used + 1) <= used)
@@ -538,7 +534,7 @@ std::vector<HString> DesignStates::lineagesOf(const Comp::ComponentInstance& ins
     const Document* const component = link->toDocument();
     std::vector<HString> lineages{ToHString(component ? component->lineageId() : link->lineageId())};
     for (const HString& kept : link->keptVersions())
-        lineages.push_back(lineageOf(kept));
+        lineages.push_back(Store::lineageOf(kept));
     return lineages;
 }
 

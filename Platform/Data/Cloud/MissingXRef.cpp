@@ -9,10 +9,6 @@ namespace Ks::MissingXRefUtil {
 
 namespace {
 
-HString lineageOf(const HString& urn) {
-    return Store::isVersionId(urn) ? Store::lineageOfVersion(urn) : urn;
-}
-
 struct Mocks {
     static Mocks& get() {
         static auto* const instance = new Mocks;
@@ -26,12 +22,12 @@ struct Mocks {
 
 void MissingXRefMockHelper::registerMissingXRefMock(const HString& urn, const MissingLinkData& data) {
     const std::lock_guard lock(Mocks::get().mutex);
-    Mocks::get().byLineage[lineageOf(urn)] = data;
+    Mocks::get().byLineage[Store::lineageOf(urn)] = data;
 }
 
 std::optional<MissingLinkData> MissingXRefMockHelper::find(const HString& urn) {
     const std::lock_guard lock(Mocks::get().mutex);
-    const auto found = Mocks::get().byLineage.find(lineageOf(urn));
+    const auto found = Mocks::get().byLineage.find(Store::lineageOf(urn));
     return found == Mocks::get().byLineage.end() ? std::nullopt : std::optional(found->second);
 }
 
@@ -53,7 +49,7 @@ bool isInTrash(const Store::Item& item) {
 std::optional<MissingLinkData> whyMissing(const HString& urn) {
     if (const auto mocked = MissingXRefMockHelper::find(urn))
         return mocked;
-    return DesignStates::get()->ask(lineageOf(urn)).whyMissing();
+    return DesignStates::get()->ask(Store::lineageOf(urn)).whyMissing();
 }
 
 std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document, bool withComponents) {

@@ -70,7 +70,7 @@ private:
     }
 
     Status collect(const HString& id) {
-        if (const auto item = service_.item(Store::isVersionId(id) ? Store::lineageOfVersion(id) : id)) {
+        if (const auto item = service_.item(Store::lineageOf(id))) {
             items_.push_back(*item);
             return {};
         }

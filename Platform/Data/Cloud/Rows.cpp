@@ -167,13 +167,13 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     }
     if (store.isLineageQueued(item.id))
         row["waitsForUpload"] = DesignState(DesignState::waitingForUpload).reason();
-    if (CollaborationState holder; CollaborationDataStore::get()->getReservedUser(item.id, holder))
-        row["reservedBy"] = holder.userName;
-    if (locked_.contains(item.id))
-        row["locked"] = DesignState(DesignState::locked).reason();
     DesignState state;
     state.set(DesignState::locked, locked_.contains(item.id));
     state.set(DesignState::reserved, DesignStates::isReservedByOther(item.id, state.holder));
+    if (state.has(DesignState::reserved))
+        row["reservedBy"] = state.holder;
+    if (state.has(DesignState::locked))
+        row["locked"] = state.reason();
     if (const IString why = whyNoMilestone(item.subType, state); !why.empty())
         row["whyNoMilestone"] = why;
     for (const CollaborationState& user : CollaborationDataStore::get()->getInUseByData(item.id)) {

@@ -50,6 +50,10 @@ HString lineageOfVersion(std::string_view versionId) {
            HString(versionId.substr(versionPrefix.size(), end - versionPrefix.size()));
 }
 
+HString lineageOf(std::string_view urn) {
+    return isVersionId(urn) ? lineageOfVersion(urn) : HString(urn);
+}
+
 int numberOfVersion(std::string_view versionId) {
     const auto mark = versionId.rfind(versionMark);
     if (!versionId.starts_with(versionPrefix) || mark == std::string_view::npos)

@@ -231,6 +231,8 @@ HString newLineageId();
 HString newFolderId();
 HString versionId(std::string_view lineageId, int number);
 HString lineageOfVersion(std::string_view versionId);
+/// The lineage of a design that is given by its lineage or by one of its versions.
+HString lineageOf(std::string_view urn);
 int numberOfVersion(std::string_view versionId);
 bool isVersionId(std::string_view text);
 bool isLineageId(std::string_view text);

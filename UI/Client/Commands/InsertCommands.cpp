@@ -56,8 +56,7 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
         return Ks::IString();
     };
     // A copy of a deleted design may still be on this computer, but other users couldn't load the component.
-    const auto state = Ks::DesignStates::get()->ask(
-        Ks::LinkUtility::isVersionURI(urn) ? Ks::LinkUtility::versionURItoLineageURI(urn) : urn);
+    const auto state = Ks::DesignStates::get()->ask(Ks::Store::lineageOf(urn));
     if (state.isInTrash() && !store->isOffline())
         return refuse(state.reason());
     std::filesystem::path path;

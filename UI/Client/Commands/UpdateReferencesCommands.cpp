@@ -186,7 +186,8 @@ Ks::IString whyNothingIsNewer(Ks::Document& document) {
                L"<br>" + MissingXRefDIUtil::listOf(blocked.missing, L"<br>");
     if (document.isReadOnly() && !Ks::LinkedDesigns::outOfDateLinks(document).empty())
         return text("ReferencesReadOnly",
-                    "There are newer changes, but this design can't be updated while it is read-only.");
+                    "There are newer changes, but this design can't be updated while it is read-only.") +
+               L" " + Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(document).reason());
     std::vector<Ks::IString> outdated;
     for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(&document)) {
         if (!Ks::LinkedDesigns::outOfDateLinks(*component, false).empty())

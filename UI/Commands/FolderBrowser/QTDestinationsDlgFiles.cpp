@@ -150,6 +150,7 @@ void QTDestinationsDlg::onSetOffline(bool offline) {
         updateFolder();
     else if (getProjectId() != localFile)
         dimMissingFiles();
+    updateLabels();
 }
 
 void QTDestinationsDlg::onFilledFolderContent(const FileColl& files, const FolderColl& folders) {
@@ -208,9 +209,13 @@ void QTDestinationsDlg::onFolderChanged() {
 
 void QTDestinationsDlg::updateLabels() {
     const bool refused = isDestination() && !shouldEnableActionButton();
-    m_whyNot->setText(refused ? localizedQString("dlgSaveFileOptions_ReadOnlyPlace",
-                                                 "You can't change this project. Choose another one.")
-                              : QString());
+    m_whyNot->setText(
+        refused ? localizedQString("dlgSaveFileOptions_ReadOnlyPlace",
+                                   "You can't change this project. Choose another one.")
+        : !isDestination() && isOffline()
+            ? localizedQString("dlgSaveFileOptions_OnlyHere",
+                               "You are working offline. Only what is on this computer can be chosen.")
+            : QString());
 }
 
 void QTDestinationsDlg::dimSelectedFiles(const Files& files) {

@@ -126,6 +126,9 @@ TEST_F(WorkingTogether, the_first_edit_reserves_until_the_upload_has_arrived) {
     EXPECT_EQ(holder(), "");
     edit();
     EXPECT_EQ(holder(), me);
+    const Ks::JSONNode row("{}");
+    Ks::CloudBrowser::Rows().file(row, *service.item(hinge));
+    EXPECT_FALSE(row.exists("reservedBy")) << "lists must not show a lock to the user who has reserved it";
     EXPECT_NE(codeOf(L"Store.Colleague reserve Hinge"), 0);
     EXPECT_NE(codeOf(L"Store.Colleague save Hinge"), 0);
 

@@ -559,6 +559,7 @@ TEST_F(Destinations, OfflineOnlyFilesOnThisComputerCanBeChosen) {
             QCoreApplication::sendPostedEvents(picker.get());
             EXPECT_TRUE(isEnabled(*picker, "Bolt"));
             EXPECT_EQ(isEnabled(*picker, "Nut"), isOnline);
+            EXPECT_EQ(picker->findChild<QLabel*>("whyNot")->text().contains("offline"), !isOnline);
         }
         picker->reject();
         return true;

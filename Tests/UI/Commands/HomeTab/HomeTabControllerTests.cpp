@@ -174,6 +174,11 @@ TEST_F(HomeTabController, NoVersionIsNamedBeforeTheLastSaveHasArrived) {
             .asHString();
     };
     EXPECT_EQ(code(), "");
+    Tests::run(L"Commands.Start EnableReadOnlyCmd");
+    EXPECT_THAT(
+        page.call("getCreateVersionStatusCode", object({{"lineageUrn", id}}))["whyNoVersion"].asHString(),
+        testing::HasSubstr("You have made it read-only for yourself. Make Savable"));
+    Tests::run(L"Commands.Start DisableReadOnlyCmd");
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     change(design);
     Tests::run(L"Dashboard.SaveCmd Saved");

@@ -131,10 +131,11 @@ Ks::JSONNode describeHolder(const Ks::HString& lineage, const Ks::CollaborationS
         {{Ks::ICollaborationService::get()->getUser(holder.userId), Ks::CollaboratorState::reserved}});
     Ks::IString own;
     Ks::BaseAuth::globalInstance()->getUserId(own);
+    const bool isOther = holder.userId != Ks::ToHString(own);
     // If a colleague holds the reservation, the user's own upload doesn't release it.
-    const bool releasing =
-        holder.userId == Ks::ToHString(own) && CollaborationUtil::isUnreservePending(lineage);
+    const bool releasing = !isOther && CollaborationUtil::isUnreservePending(lineage);
     Ks::JSONNode json;
+    json["isOther"] = isOther;
     if (!pictures.empty())
         json["userAvatarPath"] = releasing ? pictures.back() : pictures.front();
     if (releasing)

@@ -28,8 +28,8 @@ bool isUsedBy(const Ks::HString& lineage, const Ks::HString& userId);
 bool isUnreservePending(const Ks::HString& lineage);
 
 /// Returns data for pages: {"inUsedByUserData": {"userNameList", "userAvatarList"}, "reserveUser":
-/// {"userAvatarPath", "releasingReservationTooltip", "userName"}}. Members that don't apply are missing.
-/// Offline, the users of the design aren't listed.
+/// {"userAvatarPath", "releasingReservationTooltip", "userName", "isOther"}}. Members that don't apply are
+/// missing. Offline, the users of the design aren't listed.
 Ks::JSONNode pageData(const Ks::HString& lineage);
 
 /// Updates the design's first row in the browser.

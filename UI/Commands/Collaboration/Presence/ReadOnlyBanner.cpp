@@ -5,7 +5,6 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileOverview.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
-#include "Platform/Data/Service/Records.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
@@ -50,22 +49,21 @@ struct ReadOnlyBannerContent {
 std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Document* document) {
     if (!document)
         return {};
+    const auto offerSaveAs = [](const Ks::IString& reason) {
+        return ReadOnlyBannerContent{reason, localizedString("SamplesReadOnlyBannerAction", "Save As"),
+                                     CyclonSaveAsCmdDef::info()->key()};
+    };
     const bool forbidden = document->isReadOnly(ROType::noWritePermission);
     if (forbidden && document->isReadOnly(ROType::sample))
-        return {{localizedString("SamplesReadOnlyBannerReason", "Samples are not savable"),
-                 localizedString("SamplesReadOnlyBannerAction", "Save As"),
-                 CyclonSaveAsCmdDef::info()->key()}};
+        return offerSaveAs(localizedString("SamplesReadOnlyBannerReason", "Samples are not savable"));
+    const auto state = forbidden ? Ks::DesignStates::get()->of(*document) : Ks::DesignState();
+    if (const Ks::IString closed = Utils::whyPlaceIsClosed(state); !closed.empty())
+        return offerSaveAs(closed);
     // More permissions wouldn't help here: configurations are created from the table of their design and
     // can't be saved.
-    if (forbidden && Ks::Store::isConfigurationFolder(Ks::ToHString(document->parentFolderUrn())))
-        return {{localizedString("ConfigurationReadOnlyBannerReason", "Configurations follow their design"),
-                 localizedString("SamplesReadOnlyBannerAction", "Save As"),
-                 CyclonSaveAsCmdDef::info()->key()}};
-    const Ks::IString closed =
-        forbidden ? Utils::whyPlaceIsClosed(Ks::DesignStates::get()->of(*document)) : Ks::IString();
-    if (!closed.empty())
-        return {{closed, localizedString("SamplesReadOnlyBannerAction", "Save As"),
-                 CyclonSaveAsCmdDef::info()->key()}};
+    if (state.has(Ks::DesignState::configuration))
+        return offerSaveAs(
+            localizedString("ConfigurationReadOnlyBannerReason", "Configurations follow their design"));
     if (forbidden)
         return {{localizedString("ReadOnlyPermissionBannerReason", "Insufficient permission"),
                  localizedString("ReadOnlyPermissionBannerAction", "Go to Veltra Team"),
@@ -140,6 +138,7 @@ class ReadOnlyBannerListener : public QObject,
                                Ks::CloudBrowser::BrowserEventSite,
                                Ks::DocumentEventSite,
                                Ks::CloudFileStoreEventSite,
+                               Ks::DesignStateEventSite,
                                Ks::DRSEventSite {
 public:
     ReadOnlyBannerListener() {
@@ -147,6 +146,7 @@ public:
         Ks::CloudBrowser::BrowserEventSource::get()->subscribe(this);
         Ks::DocumentEventSource::get()->subscribe(this);
         Ks::CloudFileStoreEventSource::get()->subscribe(this);
+        Ks::DesignStateEventSource::get()->subscribe(this);
         Ks::DRSEventSource::get()->subscribe(this);
         using Themes = ToolbarFramework::Utility::UIRefreshNotifier;
         connect(Themes::get(), &Themes::uiRefreshed, this, refreshReadOnlyBanner);
@@ -163,6 +163,11 @@ private:
     /// Only the active design has a banner, and thousands of components can change together with it.
     void readOnlyStateChanged(Ks::DRSEvent& event) override {
         if (event.document() == ActiveAssetUtils::getActiveDocument())
+            refreshReadOnlyBanner();
+    }
+    void designStatesChanged(Ks::DesignStateEvent& event) override {
+        const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+        if (document && event.concerns(Ks::ToHString(document->lineageUrl())))
             refreshReadOnlyBanner();
     }
     void onActiveDocumentsRefreshed(Notification& event) override {

@@ -37,6 +37,16 @@ bool isBlocked(const Ks::Document* document) {
 /// Describes what other people have done that prevents the user from saving normally; empty if there is
 /// nothing.
 Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& state, bool overtaken) {
+    const bool isInTrash = state.main() == Ks::DesignState::inTrash;
+    if (isInTrash && state.mayRestore && !document->isReadOnly())
+        return localizedString("DesignInTrash",
+                               "<b>%1%</b> is in the trash. Saving changes brings it back, too.",
+                               shownName(document));
+    if (isInTrash || state.isHelpedBy(Ks::DesignState::Remedy::restore))
+        return L"<b>" + shownName(document) + L"</b>: " + state.reason();
+    // The banner says why the design can't be saved, which the end of a lock or reservation wouldn't change.
+    if (state.isMissing())
+        return {};
     // If the design's last save still waits for its upload and there are no newer changes, nothing has to be
     // saved. The upload shows its own notice when other people's work holds it up.
     if (isBlocked(document) && state.has(Ks::DesignState::waitingForUpload) && !document->isDirty())
@@ -52,14 +62,7 @@ Ks::IString whatOthersDo(const Ks::Document* document, const Ks::DesignState& st
                                "with Save As only.",
                                Utils::reservationHolder(document), shownName(document)) +
                newer;
-    const bool isInTrash = state.main() == Ks::DesignState::inTrash;
-    if (isInTrash && state.mayRestore && !document->isReadOnly())
-        return localizedString("DesignInTrash",
-                               "<b>%1%</b> is in the trash. Saving changes brings it back, too.",
-                               shownName(document));
-    if (isInTrash || state.isHelpedBy(Ks::DesignState::Remedy::restore))
-        return L"<b>" + shownName(document) + L"</b>: " + state.reason();
-    if (overtaken && !state.isMissing())
+    if (overtaken)
         return localizedString("NewerVersionSaved", "There are newer changes to <b>%1%</b>.",
                                shownName(document));
     return {};
@@ -198,13 +201,15 @@ private:
 
     static Reason reasonOf(const Ks::Document* document, const Ks::DesignState& state, bool overtaken) {
         const int newerVersion = overtaken ? state.latestVersion : 0;
+        if (state.isMissing())
+            return {state.main()};
         if (document->isReadOnly(ROType::locked))
             return {Ks::DesignState::locked, {}, newerVersion};
         if (document->isReadOnly(ROType::reserved))
             return {Ks::DesignState::reserved, state.holder, newerVersion};
-        if (state.isMissing() || !overtaken)
+        if (!overtaken)
             return {state.main()};
-        return {Ks::DesignState::newerVersion, {}, state.latestVersion};
+        return {Ks::DesignState::newerVersion, {}, newerVersion};
     }
 
     static bool isShownWithOtherText(const Ks::NotificationInfo& notice) {

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -18,6 +19,17 @@
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
+
+/// Returns the document in which the user works on the newest version of a design, or null.
+static Ks::Document* documentInWork(const Ks::HString& lineage) {
+    const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
+    // Ignores earlier versions of the design that are open or that an assembly shows.
+    const auto current = std::ranges::find_if(open, [](Ks::Document* one) {
+        return !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(one->path())) &&
+               Ks::EarlierVersions::isInWork(*one);
+    });
+    return current == open.end() ? nullptr : *current;
+}
 
 Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::Document* document,
                                                              bool isGrandXrefDocument, bool isDirty,
@@ -40,13 +52,7 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::Document*
 Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& lineage) {
     if (lineage.empty())
         return "CV_UNSUPPORTED";
-    const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
-    // Ignores earlier versions of the design that are open or that an assembly shows.
-    const auto current = std::ranges::find_if(open, [](Ks::Document* one) {
-        return !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(one->path())) &&
-               Ks::EarlierVersions::isInWork(*one);
-    });
-    Ks::Document* const document = current == open.end() ? nullptr : *current;
+    Ks::Document* const document = documentInWork(lineage);
     const bool hasChanges = document && (document->isDirty() || Ks::Utility::hasDirtyXRefs(document));
     const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineage);
     const Ks::HString code =
@@ -55,6 +61,23 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& 
     // gave the version a name now, that older one would get it instead of the last save.
     return code.empty() && Ks::CloudService::CloudFileStore::get()->isLineageQueued(lineage) ? "CV_UPLOADING"
                                                                                              : code;
+}
+
+Ks::IString HistoryControllerUtility::whyNoVersion(const Ks::HString& state, const Ks::HString& lineage) {
+    if (state.empty())
+        return {};
+    if (state == "CV_NEEDSAVE")
+        return localizedString("History_CV_NEEDSAVE", "Save the design first.");
+    if (state == "CV_UPLOADING")
+        return localizedString("History_CV_UPLOADING",
+                               "The design is still being uploaded. Try again when it is done.");
+    if (state == "CV_HISTORICAL")
+        return localizedString("History_CV_HISTORICAL",
+                               "An earlier state of the design is open. Close it, then try again.");
+    const Ks::Document* const document = documentInWork(lineage);
+    return document && document->isReadOnly()
+               ? Ks::DesignStates::get()->of(*document).reason()
+               : localizedString("History_CV_UNSUPPORTED", "This is not possible for this design.");
 }
 
 Ks::HString HistoryControllerUtility::getMaterializedTime(const Ks::HString& versionUrn) {

@@ -19,6 +19,8 @@ Ks::HString getCurrentVersionState(const Ks::Document* document, bool isGrandXre
                                    const Ks::HString& subType);
 /// The same for the newest version of the design with this lineage, whether it is open or not.
 Ks::HString getCurrentVersionState(const Ks::HString& lineage);
+/// Explains such a result to the user: the reason, and what helps.
+Ks::IString whyNoVersion(const Ks::HString& state, const Ks::HString& lineage);
 
 /// Returns the time when the version was created, such as "2026-03-01T12:00:00.000Z". Empty for an unknown
 /// version.

@@ -94,10 +94,6 @@ constexpr PageText pageTexts[] = {
     {"noHistory", "No history to show"},
     {"neverSaved", "This design is not in a project yet. Its history begins when it is saved there."},
     {"offline", "You are working offline. Go online to see the history."},
-    {"CV_UNSUPPORTED", "This is not possible for this design."},
-    {"CV_NEEDSAVE", "Save the design first."},
-    {"CV_UPLOADING", "The design is still being uploaded."},
-    {"CV_HISTORICAL", "An earlier state of the design is open."},
 };
 
 Ks::JSONNode localizedTexts() {
@@ -226,6 +222,7 @@ void HistoryPage::addVersionState(const Ks::JSONNode& json, bool isDirty, const 
     json["isDocumentDirty"] = isDirty;
     json["isCreateVersionEnabled"] = stateCode.empty();
     json["createVersionStatusCode"] = stateCode;
+    json["whyNoVersion"] = History::whyNoVersion(stateCode, json["sourceAssetUrn"].asHString());
 }
 
 bool HistoryPage::hasChanges(Ks::Document* document) {

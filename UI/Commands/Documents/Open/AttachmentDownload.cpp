@@ -326,8 +326,7 @@ eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
     auto* store = CloudFileStore::get();
     auto content = CloudFileStore::contentReady;
     const Ks::HString wanted = Ks::ToHString(uri);
-    const Ks::HString lineage =
-        Ks::LinkUtility::isVersionURI(wanted) ? Ks::LinkUtility::versionURItoLineageURI(wanted) : wanted;
+    const Ks::HString lineage = Ks::Store::lineageOf(wanted);
     try {
         Ks::appLog(
             Ks::LogType::information,

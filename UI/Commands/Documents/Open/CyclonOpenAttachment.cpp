@@ -238,8 +238,7 @@ void CyclonOpenAttachmentCmd::refuse(const Ks::IString& path, const Ks::Status& 
     const Ks::HString url = Ks::ToHString(path);
     Ks::DocumentOpenFailedEvent event(
         Ks::ToHString(commandContext().argumentAsString(argumentName("parentUrn"))),
-        Ks::LinkUtility::isVersionURI(url) ? Ks::LinkUtility::versionURItoLineageURI(url) : url, url, false,
-        status, "");
+        Ks::Store::lineageOf(url), url, false, status, "");
     Ks::DocumentEventSource::get()->fireDocumentOpenFailed(event);
 }
 

@@ -142,6 +142,8 @@ Ks::IString whyPlaceIsClosed(const Ks::DesignState& state) {
             return localizedString("PlaceProjectArchived", "The project is archived");
         case Ks::DesignState::inTrashedFolder:
             return localizedString("PlaceFolderDeleted", "The folder was deleted");
+        case Ks::DesignState::deletedConfiguration:
+            return localizedString("PlaceConfigurationDeleted", "The configuration was deleted");
         case Ks::DesignState::beingConverted:
             return localizedString("PlaceTakenByConfiguredDesign",
                                    "You have converted it to a configured design");
@@ -155,7 +157,8 @@ bool tellWhyUnsavable(const Ks::Document* document) {
     if (document->isReadOnly() && tellUnsavableComponents(document) && !document->isDirty())
         return true;
     constexpr const wchar_t* key = L"docutils_unsavable";
-    const Ks::IString closed = whyPlaceIsClosed(Ks::DesignStates::get()->of(*document));
+    const Ks::DesignState state = Ks::DesignStates::get()->of(*document);
+    const Ks::IString closed = whyPlaceIsClosed(state);
     if (CyclonSaveAsCmdDef::isCopiedInstead(const_cast<Ks::Document*>(document)))
         notify(key,
                isOffline()
@@ -172,16 +175,16 @@ bool tellWhyUnsavable(const Ks::Document* document) {
                localizedString("SampleNotSavable",
                                "<b>%1%</b> is a sample and can't be saved. Use Save As to keep your changes.",
                                shownName(document)));
-    else if (document->isReadOnly(Ks::ROType::noWritePermission) && document->isConfigMember())
-        notify(key, localizedString("ConfigurationNotSavable",
-                                    "<b>%1%</b> is a configuration, and changes with its design. Use Save As "
-                                    "to keep your changes.",
-                                    shownName(document)));
     else if (document->isReadOnly(Ks::ROType::noWritePermission) && !closed.empty())
         notify(key, localizedString("PlaceClosedNotSavable",
                                     "<b>%1%</b> can't be saved where it was. %2%. Use Save As to keep the "
                                     "design.",
                                     shownName(document), closed));
+    else if (document->isReadOnly(Ks::ROType::noWritePermission) && state.has(Ks::DesignState::configuration))
+        notify(key, localizedString("ConfigurationNotSavable",
+                                    "<b>%1%</b> is a configuration, and changes with its design. Use Save As "
+                                    "to keep your changes.",
+                                    shownName(document)));
     else if (document->isReadOnly(Ks::ROType::noWritePermission))
         notify(key, localizedString("NoPermissionToSave",
                                     "You have no permission to save <b>%1%</b>. Ask an administrator of its "

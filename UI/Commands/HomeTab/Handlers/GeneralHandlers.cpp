@@ -50,10 +50,11 @@ void handleCopyToClipboard(const Ks::JSONNode& arguments) {
 }
 
 Ks::JSONNode handleGetCreateVersionStatusCode(const Ks::JSONNode& arguments) {
-    const Ks::HString code =
-        HistoryControllerUtility::getCurrentVersionState(arguments["lineageUrn"].asHString());
+    const Ks::HString lineage = arguments["lineageUrn"].asHString();
+    const Ks::HString code = HistoryControllerUtility::getCurrentVersionState(lineage);
     const Ks::JSONNode answer = objectWith("createVersionStatusCode", code);
     answer["isCreateVersionEnabled"] = code.empty();
+    answer["whyNoVersion"] = HistoryControllerUtility::whyNoVersion(code, lineage);
     return answer;
 }
 

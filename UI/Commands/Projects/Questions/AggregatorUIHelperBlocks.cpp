@@ -127,10 +127,6 @@ void openOverview(const Ks::HString& fileId) {
         tellNoWebBrowser();
 }
 
-Ks::HString lineageOf(const Ks::HString& urn) {
-    return Ks::Store::isVersionId(urn) ? Ks::Store::lineageOfVersion(urn) : urn;
-}
-
 }  // namespace
 
 bool AggregatorUIHelper::showAccessBlockedDialog(int kind, const Ks::IString&, const Ks::HString& fileId,
@@ -243,7 +239,7 @@ void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
     const bool asksForAccess = reason == Ks::LinkMgmtType::projectPermission;
     Ks::CloudBrowser::BlockedReferences blocked;
     if (reason == Ks::LinkMgmtType::unresolvedReferences)
-        Ks::CloudBrowser::BlockedReferences::find(lineageOf(sourceDesignId), blocked);
+        Ks::CloudBrowser::BlockedReferences::find(Ks::Store::lineageOf(sourceDesignId), blocked);
     const Ks::IString message =
         reason == Ks::LinkMgmtType::unresolvedReferences
             ? localizedString(
@@ -263,7 +259,7 @@ void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
                                      : QTBlockingDialog::openDesign) != 1)
         return;
     if (restores)
-        return restoreSource(lineageOf(sourceDesignId), item);
+        return restoreSource(Ks::Store::lineageOf(sourceDesignId), item);
     // The source design can't be opened before the user gets access.
     if (asksForAccess)
         return requestAccess(Ks::ToHString(item));

@@ -7,6 +7,7 @@
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LoquoUtilities.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -79,21 +80,14 @@ void fillSettingsProvider(const Ks::JSONRef& provider) {
 /// Forbids cloud rendering if the design has changes that can't be saved. The service renders the saved
 /// version, so the changes would be missing.
 void fillReservationRestrictions(const Ks::JSONRef& restrictions) {
-    using Reason = Ks::Utility::UnsavableReason;
     restrictions.makeEmptyObject();
     Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
-    const Reason reason =
-        document && hasChanges(*document) ? Ks::Utility::isDocumentSavable(document) : Reason::none;
-    if (reason == Reason::none)
+    if (!document || !hasChanges(*document) || !document->isReadOnly())
         return;
     restrictions["cloudRendering"] = "Restricted";
     restrictions["cloudRenderingReservationMessage"] =
-        reason == Reason::reserved
-            ? localizedString("CloudRenderReserved",
-                              "Cloud rendering needs your changes saved, but somebody "
-                              "else has reserved this design.")
-            : localizedString("CloudRenderReadOnly",
-                              "Cloud rendering needs your changes saved, but this design is read-only.");
+        localizedString("CloudRenderUnsaved", "Cloud rendering needs this design saved with your changes.") +
+        L" " + Ks::DesignStates::get()->of(*document).reason();
 }
 
 }  // namespace

@@ -26,6 +26,7 @@
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
+#include "UI/Commands/Render/Pages/NimboRenderUtility.h"
 
 using namespace Ks;
 using testing::HasSubstr;
@@ -221,6 +222,8 @@ INSTANTIATE_TEST_SUITE_P(
              L"RestoreComponentCommand"},
         Case{"InTrashForReaders", "folderRole reader, trash", "in the trash. Ask an administrator",
              L"Missing", "in the trash. Ask an administrator", nullptr, nullptr},
+        Case{"InTrashWhileReserved", "reserve, trash", "It is in the trash. Restore it", L"Missing",
+             "</b>: It is in the trash. Restore it", nullptr, L"RestoreComponentCommand"},
         Case{"FolderInTrash", "trashFolder", "Its folder is in the trash. Restore it", L"Missing",
              "The folder was deleted", nullptr, L"RestoreComponentCommand"},
         Case{"Archived", "Store.DeleteProject /archive", "Its project is archived. Restore it", L"Missing",
@@ -672,6 +675,10 @@ TEST_F(AssemblyWithComponent, SaysWhyTheAssemblyItselfCanNotBeSaved) {
     EXPECT_TRUE(notice(L"docutils_components"));
     EXPECT_TRUE(notice(L"docutils_readonly"));
     EXPECT_FALSE(notice(L"docutility_noreservation")) << "only the component is reserved";
+    const JSONNode render;
+    Ku::Commands::NimboRenderUtility::fillContext(render);
+    EXPECT_THAT(render["reservationRestrictions"]["cloudRenderingReservationMessage"].asHString(),
+                HasSubstr("You have made it read-only for yourself. Make Savable"));
 }
 
 TEST_F(AssemblyWithComponent, IsNotTakenForDeletedAfterItsFirstUploadToASlowService) {
@@ -994,6 +1001,22 @@ TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfigur
     const auto users = service.itemByName(user->folderId, user->name, "v3d");
     ASSERT_TRUE(service.trashItem(users->id).isOk());
     EXPECT_TRUE(service.usedBy(lineage).empty()) << "the configurations are in the trash with their design";
+}
+
+TEST_F(AssemblyWithComponent, SaysInAllPlacesThatItsConfigurationWasDeleted) {
+    const auto whySaved = [this] {
+        activate(pin);
+        attempt("Dashboard.SaveCmd Saved");
+        return ToHString(notice(L"docutils_unsavable").value_or(NotificationInfo()).message);
+    };
+    colleague("convert");
+    settle();
+    EXPECT_THAT(whySaved(), HasSubstr("is a configuration, and changes with its design"));
+    ASSERT_TRUE(service.trashItem(lineage).isOk());
+    settle();
+    EXPECT_THAT(tabSays(), HasSubstr("This configuration was deleted"));
+    EXPECT_THAT(windowSays(), HasSubstr("The configuration was deleted"));
+    EXPECT_THAT(whySaved(), HasSubstr("The configuration was deleted"));
 }
 
 TEST_F(AssemblyWithComponent, HasTheNameOfItsConfiguredDesignAlsoWithoutACopy) {

@@ -278,7 +278,7 @@ TEST_F(LinkedDesignsTest, ADerivedComponentOffersWhatAnInsertedOneDoes) {
     run("Commands.Start EnableReadOnlyCmd");
     run("Commands.Start GetLatestComponentCommand");
     EXPECT_THAT(ToHString(notice(L"references_uptodate").value_or(NotificationInfo()).message),
-                HasSubstr("while it is read-only"));
+                HasSubstr("while it is read-only. You have made it read-only for yourself. Make Savable"));
     run("Commands.Start DisableReadOnlyCmd");
     run("Commands.Start GetLatestComponentCommand");
     EXPECT_TRUE(LinkedDesigns::outOfDateLinks(*holder).empty());
