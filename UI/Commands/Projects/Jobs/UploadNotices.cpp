@@ -77,13 +77,17 @@ private:
     QPushButton* ok_ = nullptr;
 };
 
-/// Lists designs that colleagues have saved while the user changed them offline.
+/// Lists designs that were saved elsewhere while the user changed them offline.
 struct QTUploadInfoDialog : UploadNotice {
     explicit QTUploadInfoDialog(const std::vector<Ks::JSONNode>& designs)
         : UploadNotice("QTUploadInfoDialog", localizedString("SaveAsLatestDialog", "Save As Latest")) {
         QStringList lines;
         for (const Ks::JSONNode& design : designs) {
-            lines << Ks::toQString(sanitizeName(design["name"].asIString()));
+            const Ks::IString name = sanitizeName(design["name"].asIString());
+            lines << Ks::toQString(
+                design["isOwn"].asBool()
+                    ? localizedString("SaveAsLatestOwn", "%1% (by you, on another computer)", name)
+                    : name);
             if (!Ks::Utility::isVersionRebrandingEnabled())
                 lines.last() += QString("&emsp;v%1").arg(design["version"].asInt());
         }
