@@ -553,6 +553,29 @@ TEST_F(JobStatus, TellsWhatHappenedElsewhereDuringOfflineWork) {
             << "the user has already got a notice about this";
 }
 
+TEST_F(JobStatus, DoesNotPromiseTheUploadOfSavesWhoseProjectIsGone) {
+    Ks::Document* const leg = design("Leg");
+    online(false);
+    saveChange(leg, L"Mine");
+    saveChange(leg, L"More of mine");
+    run("Store.Colleague save Leg");
+    run("Store.DeleteProject \"" + ownProject().name + '"');
+    Ku::ScriptedAnswers::get()->add(L"Open");
+    std::string told;
+    QTimer watch;
+    watch.callOnTimeout([&] {
+        if (QWidget* const shown = QApplication::activeModalWidget()) {
+            told = shown->objectName().toStdString();
+            shown->close();
+        }
+    });
+    watch.start(10);
+    online(true);
+    waitUntil([&] { return leg->isDirty(); });
+    Ks::waitFor([&] { return !told.empty(); }, 500);
+    EXPECT_EQ(told, "");
+}
+
 TEST_F(JobStatus, NamesAWaitingSaveAsAColleagueHasRenamedItsDesign) {
     Ks::Document* const leg = design("Leg");
     online(false);
