@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -163,6 +164,9 @@ private:
         describeMilestone(*document, more);
         more["recent"] = !document->openedForReference();
         more["savedOffline"] = store->isOffline();
+        // The user has chosen Save As Latest.
+        if (!document->isCloudTipVersion())
+            more["replaces"] = EarlierVersions::newestVersion(ToHString(document->lineageId()));
         const fs::path file = toPath(document->path());
         const Status queued = store->queueUpload(file, document->description(), event.requestInfo, more);
         if (queued.isError()) {

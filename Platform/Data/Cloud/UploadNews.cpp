@@ -121,17 +121,17 @@ void UploadNews::isLost(const QueueItem& item, const Status& status) {
     CloudFileStore::fireErrorMessage(Strings::sanitizeName(item.name + L": " + status.toString()));
 }
 
-void UploadNews::passedColleague(const QueueItem& item) {
+void UploadNews::passedOthers(const QueueItem& item) {
     tellAboutOrder(item, passed,
-                   text("UploadPassedColleague",
-                        "Your changes are the latest now. They do not contain what a project member saved "
+                   text("UploadPassedOthers",
+                        "Your changes are the latest now. They do not contain what was saved elsewhere "
                         "meanwhile: that stays in the design's history."));
 }
 
-void UploadNews::convertedPassingColleague(const QueueItem& item) {
+void UploadNews::convertedPassingOthers(const QueueItem& item) {
     tellAboutOrder(item, passed,
-                   text("ConversionPassedColleague",
-                        "This configured design does not contain what a project member saved before it "
+                   text("ConversionPassedOthers",
+                        "This configured design does not contain what was saved elsewhere before it "
                         "arrived: that stays in the history of its first configuration."));
 }
 

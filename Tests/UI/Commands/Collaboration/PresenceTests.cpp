@@ -453,7 +453,7 @@ TEST_F(WorkingTogether, offline_saves_wait_for_the_release_and_become_the_latest
     waitUntil([this] { return current()->url().ends_with(L"version=4"); });
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me, me));
     EXPECT_TRUE(current()->isCloudTipVersion());
-    waitUntil([] { return notices().find("what a project member saved meanwhile") != std::string::npos; });
+    waitUntil([] { return notices().find("what was saved elsewhere meanwhile") != std::string::npos; });
     waitUntil([] { return notices().find("as soon as the design is editable") == std::string::npos; });
 }
 

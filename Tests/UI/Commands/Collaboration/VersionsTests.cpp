@@ -298,6 +298,8 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestWhereTheLatestWasNeverOpened) {
     EXPECT_EQ(bodies(open(lineage)), 1);
     EXPECT_EQ(shown()->url(), ToIString(urn(6)));
     EXPECT_FALSE(shown()->isReadOnly());
+    for (const NotificationInfo& notice : NotificationStore::get()->getNotifications())
+        EXPECT_THAT(ToHString(notice.message), testing::Not(testing::HasSubstr("saved elsewhere")));
 }
 
 TEST_F(Versions, ASaveThatNeverLeftThisComputerIsKeptWhenAnEarlierVersionReplacesIt) {

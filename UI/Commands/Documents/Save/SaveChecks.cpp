@@ -103,8 +103,8 @@ bool passesNewerVersion(const Ks::Document* document) {
     box.title(localizedString("SaveAsLatestDialog", "Save As Latest"));
     box.text(
         localizedString("SaveOverNewerVersion",
-                        "A project member has saved newer changes to <b>%1%</b>. If you save yours as the "
-                        "latest, the design will not contain those. They stay in its history.",
+                        "There are newer changes to <b>%1%</b>. If you save yours as the latest, the design "
+                        "will not contain those. They stay in its history.",
                         shownName(document)));
     const int save = box.addButton(localizedString("SaveAsLatestDialog", "Save As Latest"));
     box.addButton(MessageBox::cancel, true);

@@ -274,6 +274,21 @@ TEST_F(AssemblyWithComponent, IsSavedOfflineWithNewComponentsWhateverOthersHaveC
     EXPECT_TRUE(rack->isDirty());
 }
 
+TEST_F(AssemblyWithComponent, SharesTheStateOfItsProjectEvenBeforeItsFirstUpload) {
+    online(false);
+    pin = newDesign(L"Nut");
+    run("Dashboard.SaveCmd Saved Nut");
+    run("Store.DeleteProject \"" + ownProject().name + '"');
+    EXPECT_FALSE(pin->isReadOnly());
+    Ku::ScriptedAnswers::get()->add(L"Open");
+    online(true);
+    Tests::waitUntil([&] { return pin->isDirty(); });
+    EXPECT_THAT(tabSays(), HasSubstr("Its project was deleted"));
+    EXPECT_TRUE(isTabMarked(L"Missing"));
+    EXPECT_THAT(windowSays(), HasSubstr("The project was deleted"));
+    EXPECT_NE(attempt("Dashboard.SaveCmd Again").code, 0);
+}
+
 TEST_F(AssemblyWithComponent, IsNamedWithTheReasonWhyItsSaveDelaysADrawing) {
     online(false);
     addBody(pin, L"Head", 2);
