@@ -26,8 +26,9 @@ struct Cached {
     fs::file_time_type used = fs::file_time_type::min();
 
     bool hasArrived() const {
-        return std::ranges::none_of(
-            files, [](const CloudFile& file) { return !file.isReady() || neverArrived(file); });
+        return !CloudFileStore::get()->isLineageQueued(files.front().lineageUrn) &&
+               std::ranges::none_of(
+                   files, [](const CloudFile& file) { return !file.isReady() || neverArrived(file); });
     }
 };
 
@@ -107,7 +108,6 @@ std::vector<HString> surplus(std::uintmax_t bytes) {
     std::ranges::sort(byTime, {}, &Cached::used);
     std::vector<HString> lineages;
     for (const Cached* const design : byTime) {
-        // Ends as early as possible, since `hasArrived` reads the whole files.
         if (total <= bytes || Progress::current().isCancelled())
             break;
         if (!design->hasArrived())

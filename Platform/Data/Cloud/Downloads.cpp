@@ -316,7 +316,11 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
         file.openArguments = working->openArguments;
     }
     Path content;
-    if (Status refused = findContent(item, file.versionUrn, content); refused.isError())
+    // If somebody has deleted the cached file, the last save may still be in the upload queue.
+    if (const auto waiting = queue.items(item.id);
+        isNewest && !waiting.empty() && fs::exists(waiting.back().uploadPath, error))
+        content = waiting.back().uploadPath;
+    else if (Status refused = findContent(item, file.versionUrn, content); refused.isError())
         return refused;
     path = file.localPath;
     return keep(file, content, working, savedBefore);

@@ -118,16 +118,13 @@ private:
     static void markUnsent(Document& document, const CloudFile& file) {
         if (isRefused(file.localPath))
             return document.markDirty(false);
-        const fs::path mark = unsentMark(file.localPath);
-        std::error_code ignored;
-        if (fs::exists(mark, ignored))
+        if (neverArrived(file)) {
             unsentSaves()[file.localPath] = Unsent::interrupted;
-        if (!unsentSaves().contains(file.localPath))
-            return;
-        if (!waitingSave(file) && neverArrived(file))
             return document.markDirty(false);
+        }
         unsentSaves().erase(file.localPath);
-        fs::remove(mark, ignored);
+        std::error_code ignored;
+        fs::remove(unsentMark(file.localPath), ignored);
     }
 
     /// Saving a design also saves its components, so Save has to be available if one was marked as changed.

@@ -7,12 +7,10 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/FileKinds.h"
-#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -23,20 +21,6 @@ namespace fs = std::filesystem;
 namespace Ks::CloudService {
 
 namespace {
-
-/// A design that has become a configuration can't be saved any more. Returns whether the user's last saves of
-/// it are stored elsewhere: in the configured design if he has converted it himself, otherwise in the
-/// separate copy that their upload has created. If that upload was cancelled, there is no copy.
-bool livesOnElsewhere(const Store::Item& item) {
-    if (!Store::isConfigurationFolder(item.folderId))
-        return false;
-    auto& service = *LocalService::get();
-    const auto configured = service.item(Store::configuredDesignOf(item.folderId));
-    QueueItem save;
-    save.lineageUrn = item.id;
-    return (configured && configured->createdBy == service.currentUserId()) ||
-           service.item(asSeparateCopy(std::move(save)).lineageUrn);
-}
 
 /// Whether another design contains the one with this lineage: in its project, in a save that has not arrived
 /// there, or only while it is open.
@@ -155,21 +139,18 @@ void giveUpWhenClosed(Document& document) {
 }
 
 bool neverArrived(const CloudFile& cached) {
+    std::error_code error;
+    if (!fs::exists(unsentMark(cached.localPath), error) || !fs::exists(cached.localPath, error))
+        return false;
+    // If the file can't be read, only the mark counts. Otherwise its content does too, since the mark remains
+    // if a newer version replaces the file, or if the program is killed right after it has queued the save.
     HString content;
-    // If the file can't be read, only the mark says whether its last save has arrived.
-    if (std::error_code error; Store::hashFile(cached.localPath, content).isError())
-        return fs::exists(cached.localPath, error) && fs::exists(unsentMark(cached.localPath), error);
-    const auto versions = LocalService::get()->versions(cached.lineageUrn);
-    return std::ranges::find(versions, content, &Store::Version::content) == versions.end();
-}
-
-std::optional<QueueItem> waitingSave(const CloudFile& cached) {
-    const auto queued = CloudFileStore::get()->queuedFiles(cached.lineageUrn);
-    HString content;
-    if (queued.empty() || Store::hashFile(cached.localPath, content).isError())
-        return {};
-    const auto found = std::ranges::find(queued, content, &QueueItem::content);
-    return found == queued.end() ? std::nullopt : std::optional(*found);
+    if (Store::hashFile(cached.localPath, content).isError())
+        return true;
+    const auto isIt = [&content](const auto& save) { return save.content == content; };
+    // The queue is searched first, since a save leaves it only after it has arrived.
+    return std::ranges::none_of(CloudFileStore::get()->queuedFiles(cached.localPath), isIt) &&
+           std::ranges::none_of(LocalService::get()->versions(cached.lineageUrn), isIt);
 }
 
 AutoSavedFileInfo recoveryOf(const CloudFile& cached) {
@@ -183,15 +164,11 @@ AutoSavedFileInfo recoveryOf(const CloudFile& cached) {
 }
 
 Status keepUnsent(const CloudFile& cached, const IString& why) {
-    const auto item = LocalService::get()->item(cached.lineageUrn);
-    if (!item || !CloudFileUtility::isNativeFile(item->mimeType))
+    if (!CloudFileUtility::isNativeFile(Store::mimeTypeOf(cached.extension)))
         return {};
-    // The queue is searched first, since a save leaves it only after it has arrived.
-    if (const auto waiting = waitingSave(cached)) {
-        std::ofstream(replacedMark(*waiting));
-        return {};
-    }
-    if (!neverArrived(cached) || livesOnElsewhere(*item))
+    if (const auto waiting = CloudFileStore::get()->queuedFiles(cached.localPath); !waiting.empty())
+        std::ofstream(replacedMark(waiting.back()));
+    if (!neverArrived(cached))
         return {};
     const Status kept = keepForRecovery(cached.localPath, recoveryOf(cached));
     if (kept.isError())
@@ -202,9 +179,12 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
 }
 
 void notReplaced(const CloudFile& cached) {
+    const auto waiting = CloudFileStore::get()->queuedFiles(cached.localPath);
+    HString content;
     std::error_code ignored;
-    if (const auto waiting = waitingSave(cached))
-        fs::remove(replacedMark(*waiting), ignored);
+    if (!waiting.empty() && Store::hashFile(cached.localPath, content).isOk() &&
+        content == waiting.back().content)
+        fs::remove(replacedMark(waiting.back()), ignored);
 }
 
 Status keepReplaced(const QueueItem& save, bool& isKept) {

@@ -39,12 +39,9 @@ void forgetAnswer(Document& document);
 /// the design and of its components are discarded too. Must be called on the user-interface thread.
 void giveUpWhenClosed(Document& document);
 
-/// Whether the cached file has a save that differs from all stored versions of its design. Can be called on
-/// any thread, like the following functions.
+/// Whether the last save in the cached file is neither in its project nor in the upload queue. Can be called
+/// on any thread, like the following functions.
 bool neverArrived(const CloudFile& cached);
-/// Returns the entry of the upload queue with the last save in the cached file. There is none if the upload
-/// of that save was cancelled while an earlier one still waits.
-std::optional<QueueItem> waitingSave(const CloudFile& cached);
 /// Returns the data with which `keepForRecovery` stores a recovery copy of a cached design. The recovered
 /// work is saved as a new version of that design.
 AutoSavedFileInfo recoveryOf(const CloudFile& cached);

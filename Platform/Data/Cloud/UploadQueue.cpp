@@ -243,7 +243,7 @@ UploadQueue::Found UploadQueue::entryOf(QueueItem item) {
         discardTranslation(item.lineageUrn);
         if (!cancel(item.id))
             return false;
-        const auto others = items(item.lineageUrn);
+        const auto others = items(item.localPath);
         const bool hasLaterSave = !others.empty() && others.back().id > item.id;
         if (isSavedDesign(item) && !hasLaterSave)
             markUnsaved(item);
@@ -299,6 +299,10 @@ Status UploadQueue::add(QueueItem item) {
                 job["previousStalled"] = true;
         });
     }
+    // The rows of cancelled saves offer to open the design with their changes. This save contains them, or
+    // they have a recovery copy.
+    if (isSavedDesign(entry->item))
+        forgetCancelledSaves(entry->item.lineageUrn);
     JobManager::Manager::get()->add(entry->job);
     changed_.notify_all();
     CloudFileStoreEventSource::get()->fireDocumentQueued(event);
@@ -811,8 +815,7 @@ void UploadQueue::finished(std::shared_ptr<UploadJob> job, const QueueItem& item
     if (!isOfThisSession)
         return;
     changed_.notify_all();
-    // The rows of earlier cancelled saves say that changes are only on this computer, but this save contains
-    // them.
+    // This save contains the changes of earlier ones that were cancelled while it was waiting.
     if (isSavedDesign(item))
         forgetCancelledSaves(item.lineageUrn, item.id);
     if (job->description().exists("waitReason"))

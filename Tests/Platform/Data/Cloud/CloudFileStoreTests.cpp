@@ -457,7 +457,10 @@ TEST_F(CloudFiles, BeyondTheLimitOfTheCacheWhatWasUnusedForLongestGoes) {
     }
     waitForUploads();
     ASSERT_TRUE(store->makeAvailableOffline(store->fileByPath(paths[0])->lineageUrn).isOk());
-    ASSERT_TRUE(Ks::FileUtil::writeFile(paths[1], HString(size, 'x')).isOk());
+    store->stopUploadThreads();
+    save(paths[1], HString(size, 'x'));
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    store->startUploadThreads();
     auto time = std::filesystem::file_time_type::clock::now();
     for (const auto& path : paths)
         std::filesystem::last_write_time(path.parent_path(), time += std::chrono::hours(1));
@@ -528,10 +531,17 @@ TEST_F(CloudFiles, ACachedFileThatHasGoneIsFetchedAgain) {
     const auto path = create(L"Lever");
     save(path, "one");
     waitForUploads();
-    std::filesystem::remove(path);
+    const HString lineage = store->fileByPath(path)->lineageUrn;
     auto status = CloudFileStore::cloudError;
-    EXPECT_EQ(store->downloadLatest(store->fileByPath(path)->lineageUrn, status), path);
+    std::filesystem::remove(path);
+    EXPECT_EQ(store->downloadLatest(lineage, status), path);
     EXPECT_EQ(Ks::FileUtil::readTextFile(path), "one");
+
+    store->stopUploadThreads();
+    save(path, "two");
+    std::filesystem::remove(path);
+    EXPECT_EQ(store->downloadLatest(lineage, status), path);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(path), "two") << "the upload queue still has the last save";
 }
 
 TEST(FileCache, KnowsAfterAKillWhichVersionOfAFileIsThere) {

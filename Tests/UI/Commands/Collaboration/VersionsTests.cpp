@@ -78,6 +78,21 @@ protected:
         closeAll();
         return job;
     }
+    /// Pauses the uploads, saves two new bodies one after the other, and cancels the second upload. Returns
+    /// the ids of both jobs.
+    std::pair<IString, IString> saveTwiceAndCancelTheSecond() {
+        auto* const store = CloudService::CloudFileStore::get();
+        activate(bracket);
+        store->stopUploadThreads();
+        for (const HString words : {"First", "Second"}) {
+            addBody(bracket, L"Only here", 2);
+            run("Dashboard.SaveCmd " + words);
+        }
+        const auto saves = store->getAllQueuedFiles();
+        const std::pair jobs(ToIString(saves.at(0).id), ToIString(saves.at(1).id));
+        EXPECT_TRUE(JobManager::Manager::get()->cancelJob(jobs.second));
+        return jobs;
+    }
     /// Starts the uploads, which the project refuses.
     static void uploadWithoutRights() {
         auto* const store = CloudService::CloudFileStore::get();
@@ -320,15 +335,8 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledIsKeptUntilTheUserGivesItUp) {
 TEST_F(Versions, ACancelledSaveIsKeptWhileAnEarlierOneStillWaits) {
     auto* const store = CloudService::CloudFileStore::get();
     const auto before = bodies(bracket);
-    activate(bracket);
-    store->stopUploadThreads();
-    for (const HString words : {"First", "Second"}) {
-        addBody(bracket, L"Only here", 2);
-        run("Dashboard.SaveCmd " + words);
-    }
+    const IString job = saveTwiceAndCancelTheSecond().second;
     closeAll();
-    const IString job = ToIString(store->getAllQueuedFiles().at(1).id);
-    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job));
     EXPECT_EQ(bodies(open(lineage)), before + 2);
     EXPECT_TRUE(shown()->isDirty()) << "the save that waits doesn't contain the last changes";
 
@@ -407,6 +415,56 @@ TEST_F(Versions, AWaitingSaveNeedsNoRecoveryCopyIfItsReplacementFailsOrIsDiscard
         EXPECT_TRUE(jobs->getJob(waits)) << "it still offers to open the design";
     }
     store->startUploadThreads();
+}
+
+TEST_F(Versions, ACancelledSaveIsKeptWhenAColleagueHasConvertedTheDesignAndOnlyAnEarlierOneGotACopy) {
+    const auto before = bodies(bracket);
+    run("Service.Cable out");
+    saveTwiceAndCancelTheSecond();
+    closeAll();
+    run("Store.Colleague convert Bracket");
+    run("Service.Cable in");
+    CloudService::CloudFileStore::get()->startUploadThreads();
+    waitForUploads();
+    EXPECT_THAT(names(home), testing::Contains("Bracket (2)")) << "the separate copy with the first save";
+    EXPECT_EQ(bodies(open(lineage)), before);
+    EXPECT_EQ(bodies(recovered()), before + 2);
+}
+
+TEST_F(Versions, ASaveIsKeptIfItIsCancelledAfterALaterOneWasReplacedAndDiscarded) {
+    const auto before = bodies(bracket);
+    const IString first = saveTwiceAndCancelTheSecond().first;
+    closeAll();
+    open(urn(1));
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    auto* const recovery = AutoSaveController::get();
+    ASSERT_EQ(recovery->getAllRecoverFiles().size(), 1u);
+    EXPECT_TRUE(recovery->deleteARecoveryFile(recovery->getAllRecoverFiles()[0].autoSavedFile));
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(first));
+    EXPECT_EQ(bodies(recovered()), before + 1);
+    CloudService::CloudFileStore::get()->startUploadThreads();
+    waitForUploads();
+}
+
+TEST_F(Versions, ACancelledSaveIsNoLongerListedWhenALaterOneWaits) {
+    const IString cancelled = saveTwiceAndCancelTheSecond().second;
+    EXPECT_TRUE(JobManager::Manager::get()->getJob(cancelled));
+    addBody(bracket, L"Third", 2);
+    run("Dashboard.SaveCmd Third");
+    EXPECT_FALSE(JobManager::Manager::get()->getJob(cancelled))
+        << "if an earlier version replaces the later save, the design has neither";
+    CloudService::CloudFileStore::get()->startUploadThreads();
+    waitForUploads();
+}
+
+TEST_F(Versions, ADeletedOneIsNotTakenForASaveThatNeverArrived) {
+    closeAll();
+    Store::Version newer;
+    ASSERT_TRUE(service.addVersion({.itemId = lineage, .file = service.content(urn(1))}, newer).isOk());
+    ASSERT_TRUE(Store::deleteVersion(urn(5), false).isOk());
+    EXPECT_EQ(bodies(open(lineage)), 1);
+    EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty());
 }
 
 TEST_F(Versions, AComponentWhoseUploadWasCancelledStillHasToBeSaved) {
@@ -818,6 +876,22 @@ TEST_F(Versions, AnUploadedVersionIsNotUndoneByTheOpenDesign) {
     save(bracket);
     waitUntil([&] { return bracket->isCloudTipVersion(); });
     EXPECT_EQ(tip(), 7);
+}
+
+TEST_F(Versions, AnUploadedVersionDoesNotContainASaveThatIsCancelledBeforeIt) {
+    auto* const store = CloudService::CloudFileStore::get();
+    activate(bracket);
+    addBody(bracket, L"Only here", 2);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    const auto request = std::make_shared<JSONNode>(R"({"type": "part"})");
+    (*request)["CyclonItemId"] = lineage;
+    Status status;
+    ASSERT_TRUE(store->importDocument(service.content(urn(1)), request, status));
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(store->getAllQueuedFiles().at(0).id)));
+    EXPECT_TRUE(bracket->isDirty()) << "only this computer has the changes";
+    store->startUploadThreads();
+    waitForUploads();
 }
 
 TEST_F(Versions, ADesignThatIsClosedDuringADownloadStaysClosed) {
