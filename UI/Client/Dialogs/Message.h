@@ -23,8 +23,8 @@ public:
     /// The text of the button beside Cancel, which makes the message a question.
     Ks::IString goOn;
     bool accepted = false;
-    /// Whether the text is about the active design without naming it. The message disappears when the user
-    /// leaves that design.
+    /// Whether the text answers what the user has just tried in the active design. The message disappears
+    /// when he leaves that design.
     bool isAboutThisDesign = false;
 
 private:
