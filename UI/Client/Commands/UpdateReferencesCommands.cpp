@@ -232,8 +232,9 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     if (!anyNews && context.commandAccessPoint() == CommandContext::click) {
         // The user may have closed the notice that offers to restore missing designs.
         MissingXRefDIUtil::showWarningForMissingXRefs(kept.get());
-        MessageManager::get()->addMessage(
-            Message::make(whyNothingIsNewer(*kept), upToDateNotice, MessageBox::informationIcon));
+        auto message = Message::make(whyNothingIsNewer(*kept), upToDateNotice, MessageBox::informationIcon);
+        message.isAboutThisDesign = true;
+        MessageManager::get()->addMessage(message);
     }
     if (!asset->document()->isReadOnly() && !Ks::LongWork::wasCancelled(status))
         status += Ks::LinkedDesigns::update(*asset->document(), evenUncertain);

@@ -1,7 +1,6 @@
 #include "UI/Client/Layout/LayoutWindow.h"
 
 #include "UI/Client/Layout/PanelEvents.h"
-#include "UI/Client/Support/TabOrder.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Windows/StartPage.h"
 
@@ -369,7 +368,7 @@ bool LayoutWindow::event(QEvent* event) {
     return isDone;
 }
 
-bool LayoutWindow::focusNextPrevChild(bool next) {
+QList<QWidget*> LayoutWindow::partsInReadingOrder() const {
     QList<QWidget*> parts;
     const auto add = [&](Qt::DockWidgetArea side) {
         for (const PanelWindow* panel : panelsOn(side))
@@ -381,8 +380,7 @@ bool LayoutWindow::focusNextPrevChild(bool next) {
     parts << centralWidget();
     add(Qt::BottomDockWidgetArea);
     add(Qt::RightDockWidgetArea);
-    orderTabStops(parts);
-    return QMainWindow::focusNextPrevChild(next);
+    return parts;
 }
 
 void LayoutWindow::resizeEvent(QResizeEvent* event) {

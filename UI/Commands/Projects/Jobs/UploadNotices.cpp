@@ -6,13 +6,13 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Support/LinkLabel.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/VersionTexts.h"
 #include "UI/Commands/Widgets/DialogParts.h"
-#include "UI/Commands/Widgets/LinkLabel.h"
 
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QLabel>
