@@ -100,7 +100,8 @@ void EIPMgr::hideNotice(const Document* document) {
 
 bool EIPMgr::canEditInPlace(const ObjectPath& instance) {
     const Document* const design = externalDesign(instance);
-    return design && Utility::isDocumentSavable(design) == Utility::UnsavableReason::none;
+    return design && !DesignStates::get()->of(*design).isMissing() &&
+           Utility::isDocumentSavable(design) == Utility::UnsavableReason::none;
 }
 
 void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status& status) {

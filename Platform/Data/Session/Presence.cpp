@@ -343,7 +343,7 @@ private:
         while (std::exchange(again_, false)) {
             const std::vector<OpenDesign> designs = openDesigns();
             const std::set<HString> news = answers ? std::exchange(news_, {}) : std::set<HString>();
-            if (answers)
+            if (answers || CloudFileStore::get()->isOffline())
                 ICollaborationService::get()->refresh();
             std::vector<Document*> opened;
             for (const OpenDesign& design : designs) {

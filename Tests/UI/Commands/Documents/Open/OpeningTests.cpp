@@ -514,10 +514,10 @@ TEST_F(Opening, RestoresTheSourceOfADrawingFromTheTrash) {
     Tests::clearCache();
     click({L"restoreBtn"});
     EXPECT_FALSE(open(drawing));
-    EXPECT_FALSE(service.item(pin)->trashed);
     const auto isOpen = [&] { return !DocumentMgr::get()->documentsByLineage(ToIString(drawing)).empty(); };
     Tests::waitUntil(isOpen);
     EXPECT_TRUE(isOpen());
+    EXPECT_FALSE(service.item(pin)->trashed);
 }
 
 TEST_F(Opening, AsksForTheSourceOfADrawingThatIsOutOfReach) {
