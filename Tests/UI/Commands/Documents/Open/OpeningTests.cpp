@@ -909,6 +909,28 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
     EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty());
 }
 
+TEST_F(Designs, AreNotCalledUnsavedWhileTheirUploadWaitsForAFullDisk) {
+    auto* const store = CloudFileStore::get();
+    addBody(newDesign(L"Pin"), L"Block", 1);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd First Pin");
+    run("Store.Disk full");
+    std::vector<Notification*> shown;
+    Tests::waitUntil([&] {
+        store->startUploadThreads();
+        OldNotificationCenter::get()->notificationsByClientID(CloudFileStore::notificationWarningClientID(),
+                                                              shown);
+        return !shown.empty();
+    });
+    run("Store.Disk good");
+    ASSERT_FALSE(shown.empty());
+    EXPECT_THAT(ToHString(shown[0]->subTitle()),
+                testing::AllOf(HasSubstr("The disk is full"), Not(HasSubstr("not saved")),
+                               Not(HasSubstr("then try again"))));
+    store->startUploadThreads();
+    waitForUploads();
+}
+
 TEST_F(Designs, StayInClosedAssembliesWhenTheyAreSavedElsewhereBeforeTheirFirstUpload) {
     auto* const store = CloudFileStore::get();
     Store::Project gears;
