@@ -90,9 +90,11 @@ void UploadNews::importFailed(const QueueItem& item, const Status& status) {
 }
 
 void UploadNews::isStuck(const QueueItem& item, const Status& status) {
-    const IString message =
-        Strings::sanitizeName(item.name + L": " + status.toString()) + L" " +
-        text("UploadStuck", "The file is kept on this computer, and the upload is tried again.");
+    const IString message = L"\"" + Strings::sanitizeName(item.name) + L"\" " +
+                            text("UploadStuck",
+                                 "has not reached its project yet. It is kept on this computer, and the "
+                                 "upload is tried again by itself. Reason:") +
+                            L" " + Strings::sanitizeName(status.toString());
     // Done on the user-interface thread, since `notificationsByClientID` reads the notices without a lock.
     Application::get()->tasks()->add([message] {
         // One notice is enough for all files, since they wait for the same service.

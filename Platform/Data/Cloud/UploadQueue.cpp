@@ -234,13 +234,13 @@ UploadQueue::Found UploadQueue::entryOf(QueueItem item) {
     const auto upload = std::make_shared<UploadJob>(jobTypeOf(item), item.id, job);
     upload->onCancel = [this, item] {
         discardTranslation(item.lineageUrn);
-        if (!cancel(item.id))
-            return false;
+        if (const Status status = cancel(item.id); status.isError())
+            return status;
         const auto others = items(item.localPath);
         const bool hasLaterSave = !others.empty() && others.back().id > item.id;
         if (isSavedDesign(item) && !hasLaterSave)
             markUnsaved(item);
-        return true;
+        return Status();
     };
     const HString converts = item.arguments["converts"].asHString();
     return std::make_shared<Entry>(Entry{std::move(item), imports, converts, upload});
@@ -435,16 +435,24 @@ void UploadQueue::enter(const Found& entry, State state) {
     entries_.modify(entries_.find(entry->id()), [state](const Found& each) { each->item.state = state; });
 }
 
-bool UploadQueue::cancel(const HString& id) {
+Status UploadQueue::cancel(const HString& id) {
     Found entry;
     bool isKept = false;
     {
         std::lock_guard lock(mutex_);
         entry = find(id);
+        if (!entry || entry->state() == State::handedOver)
+            return StatusCode::makeError(StringTable::getLocalizedString(
+                "KsData", "UploadNotCancelled",
+                "It is too late to cancel: the service is already storing the file."));
         // If a later save is in the queue, it contains the changes, or `keepReplaced` keeps them. Without
         // space for that copy, the save stays in the queue.
-        if (!entry || entry->state() == State::handedOver || keepReplaced(entry->item, isKept).isError())
-            return false;
+        if (const Status kept = keepReplaced(entry->item, isKept); kept.isError())
+            return StatusCode::makeError(
+                StringTable::getLocalizedString("KsData", "CancelNeedsCopy",
+                                                "The upload was not cancelled, since no copy of its changes "
+                                                "could be kept on this computer.") +
+                L" " + kept.toString());
         if (entry->progress)
             entry->progress->cancel();
         // Written first, so that the changes don't seem to be stored if the program is killed afterwards.
@@ -471,7 +479,7 @@ bool UploadQueue::cancel(const HString& id) {
     CloudFileStoreEvent event = UploadNews::eventOf(item);
     CloudFileStoreEventSource::get()->fireUploadCanceled(event);
     announceProgress();
-    return true;
+    return {};
 }
 
 bool UploadQueue::cancelRefused(const Path& file) {

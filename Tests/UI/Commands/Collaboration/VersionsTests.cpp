@@ -419,6 +419,27 @@ TEST_F(Versions, AWaitingSaveNeedsNoRecoveryCopyIfItsReplacementFailsOrIsDiscard
     store->startUploadThreads();
 }
 
+TEST_F(Versions, AReplacedSaveThatCantBeCancelledOnAFullDiskSaysSo) {
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    activate(bracket);
+    addBody(bracket, L"Waits", 2);
+    run("Dashboard.SaveCmd Saved");
+    const IString waits = ToIString(store->getAllQueuedFiles().at(0).id);
+    closeAll();
+    open(urn(1));
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    Status refusal;
+    {
+        const Tests::FullDisk disk(0);
+        EXPECT_FALSE(JobManager::Manager::get()->cancelJob(waits, &refusal));
+    }
+    EXPECT_THAT(ToHString(refusal.toString()), testing::HasSubstr("The disk is full"));
+    store->startUploadThreads();
+    waitForUploads();
+}
+
 TEST_F(Versions, ACancelledSaveIsKeptWhenAColleagueHasConvertedTheDesignAndOnlyAnEarlierOneGotACopy) {
     const auto before = bodies(bracket);
     run("Service.Cable out");

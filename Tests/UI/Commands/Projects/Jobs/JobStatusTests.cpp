@@ -191,10 +191,10 @@ TEST_F(JobStatus, OpensForNewJobsAndFollowsThem) {
     EXPECT_FALSE(dialog.isVisible()) << "the job has only changed its id, so the dialog must not open again";
 
     showJobs();
-    job->onCancel = [] { return false; };
+    job->onCancel = [] { return Ks::StatusCode::makeError(L"It is too late."); };
     press(L"Cancel");
     EXPECT_THAT(message, HasSubstr("too late"));
-    job->onCancel = [] { return true; };
+    job->onCancel = [] { return Ks::Status(); };
     table()->setCurrentItem(table()->topLevelItem(1));
     QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, {});
     QApplication::sendEvent(table(), &enter);
