@@ -535,6 +535,7 @@ TEST_F(LinkedDesignsTest, AnUpdateOfADrawingOffersWhatBringsItsMissingSourcesBac
     shown()->close();
     run("Store.Colleague trash Rack");
     update(L"restoreBtn");
+    Tests::waitUntil([&] { return !service.item(lineage)->trashed; });
     EXPECT_FALSE(service.item(lineage)->trashed);
 }
 
