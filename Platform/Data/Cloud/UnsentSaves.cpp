@@ -249,7 +249,7 @@ IString replacedByNewer() {
     return StringTable::getLocalizedString(
         "KsData", "UnsentReplaced",
         "has newer changes that do not contain your last ones. Yours never reached the project, and are kept "
-        "on this computer: close the design and open it again to recover them.");
+        "on this computer: Recover Documents in the File menu has them.");
 }
 
 }  // namespace Ks::CloudService
