@@ -237,7 +237,7 @@ void Program::loadModules() {
 }
 
 void Program::shutDown() {
-    // Answers requests at once that `Store.Answers` delays, so that closing doesn't wait for them.
+    // Ends the delays of `Store.Answers`, so that closing doesn't wait for them.
     Ks::LocalService::get()->answers("good");
     Ku::ApplicationEvent closing(Ks::Event::before);
     Ku::ApplicationEventSource::get()->fireClosing(closing);

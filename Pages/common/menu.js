@@ -1,8 +1,12 @@
+import { call } from "./bridge.js";
 import { make, refocus } from "./dom.js";
 import { icon } from "./icons.js";
 
 let closeOpenMenu = () => {};
 let openedAt = null;
+
+/** The application hides its notices while they could cover a menu. */
+const tellApplication = (isOpen) => call("menuShown", { isOpen }).catch(() => {});
 
 function entryButton({ title, disabled, tooltip, checked, multiple, external }, choose) {
     const role = checked === undefined ? "menuitem" : multiple ? "menuitemcheckbox" : "menuitemradio";
@@ -64,6 +68,7 @@ export function showMenu(anchor, groups) {
         if (menu.contains(document.activeElement)) refocus(opener);
         menu.remove();
         openedAt = null;
+        tellApplication(false);
         expandable?.setAttribute("aria-expanded", false);
     };
     const draw = (entry) =>
@@ -102,6 +107,7 @@ export function showMenu(anchor, groups) {
     (buttons.find((button) => !button.hasAttribute("aria-disabled")) ?? buttons[0] ?? menu).focus();
     closeOpenMenu = close;
     openedAt = anchor;
+    tellApplication(true);
 }
 
 /** Creates a button that opens a menu. `groups()` is called each time the menu is opened. */

@@ -3,7 +3,6 @@ import { icon } from "./icons.js";
 import { words } from "./texts.js";
 
 const icons = { info: "info", good: "check", warning: "warning", error: "error" };
-const most = 4;
 /** After how many milliseconds a notice may disappear by itself. */
 const readingTime = 6000;
 const shown = new Map();
@@ -23,7 +22,8 @@ export function dismiss(key) {
  * Shows a notice at the bottom of the page. `level` is "info", "good", "warning", "error", or "busy" for running work.
  * Notices of the levels "info" and "good" disappear after some seconds. A warning stays as long, and then until the
  * user clicks, presses a key, or leaves the page. Others, and notices with an `action`, `{ title, run }`,
- * stay until they are closed. A notice replaces the one with the same `key`, and a fifth notice replaces the oldest.
+ * stay until they are closed. A notice replaces the one with the same `key`. While there are more than four, the oldest
+ * are hidden.
  */
 export function notify(content, { level = "info", action, key = content } = {}) {
     dismiss(key);
@@ -41,7 +41,6 @@ export function notify(content, { level = "info", action, key = content } = {}) 
         iconButton("close", words.close, close),
     );
     shown.set(key, notices.appendChild(notice));
-    if (shown.size > most) dismiss(shown.keys().next().value);
     const closeWithNextStep = () => {
         for (const step of ["pointerdown", "keydown", "visibilitychange"]) addEventListener(step, close, { once: true });
     };

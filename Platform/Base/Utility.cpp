@@ -77,7 +77,7 @@ Scheduler* Scheduler::get() {
     return instance;
 }
 
-int Scheduler::addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds,
+int Scheduler::addIntervalSchedule(std::function<void()> task, const HString& name, int milliseconds,
                                    bool atOnce) {
     std::lock_guard lock(mutex_);
     std::erase_if(schedules_,
@@ -98,7 +98,7 @@ int Scheduler::addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HS
 void Scheduler::run(int id) {
     if (LongWork::isRunning())
         return Application::get()->tasks()->add([this, id] { run(id); }, "Postponed schedule");
-    std::shared_ptr<SchedulerTask> task;
+    std::function<void()> task;
     {
         std::lock_guard lock(mutex_);
         const auto found = std::find_if(schedules_.begin(), schedules_.end(),
@@ -107,7 +107,7 @@ void Scheduler::run(int id) {
             task = found->task;
     }
     if (task)
-        task->doExecute();
+        task();
 }
 
 void Scheduler::removeIntervalSchedule(int id) {

@@ -70,10 +70,11 @@ public:
     static Scheduler* get();
 
     /// Returns the id of the schedule, which is never 0. With `atOnce`, the task also runs soon.
-    int addIntervalSchedule(std::unique_ptr<SchedulerTask> task, const HString& name, int milliseconds,
+    int addIntervalSchedule(std::function<void()> task, const HString& name, int milliseconds,
                             bool atOnce = false);
-    int addIntervalSchedule(SchedulerTask* task, const HString& name, int milliseconds, bool atOnce = false) {
-        return addIntervalSchedule(std::unique_ptr<SchedulerTask>(task), name, milliseconds, atOnce);
+    int addIntervalSchedule(std::shared_ptr<SchedulerTask> task, const HString& name, int milliseconds,
+                            bool atOnce = false) {
+        return addIntervalSchedule([task] { task->doExecute(); }, name, milliseconds, atOnce);
     }
     /// A running task may also remove its own schedule.
     void removeIntervalSchedule(int id);
@@ -83,7 +84,7 @@ private:
     struct Schedule {
         int id;
         HString name;
-        std::shared_ptr<SchedulerTask> task;
+        std::function<void()> task;
         std::shared_ptr<QTimer> timer;
     };
     void run(int id);

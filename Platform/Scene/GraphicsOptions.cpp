@@ -33,20 +33,19 @@ constexpr std::pair<Throttler::PriotizedEffects, std::wstring_view> effects[] = 
     {Throttler::pressure, L"Pressure"},
     {Throttler::lowMemory, L"LowMemory"}};
 
-const TextCommandFunction throttleText{"Graphics", "ThrottleEffect",
-                                       "<GroundShadow|GroundReflection|ObjectShadow|AmbientOcclusion|MSAA|"
-                                       "Pressure|LowMemory> [/off] Holds an effect "
-                                       "back, as on a machine that is too slow for it",
-                                       "%s",
-                                       [](const TextCommandParameters& parameters) -> TextCommandResult {
-                                           for (const auto& [effect, name] : effects) {
-                                               if (parameters[0] != name)
-                                                   continue;
-                                               Throttler::get()->throttle(effect, !parameters.hasFlag("off"));
-                                               return {};
-                                           }
-                                           return {1, L"There is no effect of this name."};
-                                       }};
+const TextCommandFunction throttleText{
+    "Graphics", "ThrottleEffect",
+    "<GroundShadow|GroundReflection|ObjectShadow|AmbientOcclusion|MSAA|Pressure|LowMemory> [/off] Holds an "
+    "effect back, as on a machine that is too slow for it",
+    "%s", [](const TextCommandParameters& parameters) -> TextCommandResult {
+        for (const auto& [effect, name] : effects) {
+            if (parameters[0] != name)
+                continue;
+            Throttler::get()->throttle(effect, !parameters.hasFlag("off"));
+            return {};
+        }
+        return {1, L"There is no effect of this name."};
+    }};
 
 const TextCommandFunction normalsText{
     "Graphics", "SurfaceNormals", "[/off] Shows which way the faces point", "",

@@ -9,7 +9,6 @@ struct Grid {
     /// If `projection` is in pixels of the screen, `scale` has to be the device pixel ratio. Otherwise the
     /// cells of an adaptive grid would be too small.
     Grid(const IRenderParams& params, const BBox& solids, const Projection& projection, double scale = 1);
-    /// The grid for a view of this size.
     static Grid of(const ViewFragment& fragment, Size2 size);
 
     /// The points of the ground below the world's origin and below the middle of the design.

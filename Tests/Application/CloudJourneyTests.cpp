@@ -85,6 +85,15 @@ TEST_F(CloudJourney, a_design_with_parts_out_of_reach_is_explained_not_opened_wi
     run({"Store.Colleague role Bolt administrator", "Dashboard.OpenAttachmentCmd " + frame});
 }
 
+TEST_F(CloudJourney, a_reservation_is_still_known_after_a_restart_offline) {
+    const QString bolt = lineage(
+        run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bolt", "Store.Tree"}), "Bolt");
+    run({"Store.Colleague reserve Bolt", "KuCommands.WorkOffline 1", "Store.Colleague release Bolt"});
+    const auto again = Tests::execute(
+        {"Dashboard.OpenAttachmentCmd " + bolt, "AssetMgt.MarkDirty", "Dashboard.SaveCmd Second"}, data);
+    EXPECT_THAT(again.errors, HasSubstr("Robin Berg is editing it."));
+}
+
 TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) {
     const QString tree = run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start",
                               "Test.Dialog ExpandButton click", "Test.Dialog projectTree Workshop",

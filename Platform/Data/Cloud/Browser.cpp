@@ -413,11 +413,8 @@ WIPFolderColl Browser::getSamplesAndLibrariesAsync(const SamplesCompletion& comp
     return samples;
 }
 
-HString Browser::getLastUsedProjectId() {
-    const auto groups = getGroupsFromTenant(currentTenant());
-    const HString last = PlaceOptions::get()->lastProject();
-    if (groups.find(last))
-        return last;
+/// Returns the first of these projects in which the user can save, or else an empty id.
+static HString firstForSaving(const Collection<Group>& groups) {
     for (const auto& group : groups) {
         if (!group->isExcluded() && group->permission(Actions::WRITE_ACTION))
             return group->id();
@@ -425,8 +422,26 @@ HString Browser::getLastUsedProjectId() {
     return {};
 }
 
+HString Browser::getLastUsedProjectId() {
+    const auto groups = getGroupsFromTenant(currentTenant());
+    const HString last = PlaceOptions::get()->lastProject();
+    return groups.find(last) ? last : firstForSaving(groups);
+}
+
+std::shared_ptr<Folder> folderForNewFiles(std::shared_ptr<Folder> folder) {
+    while (folder && !folder->permission(Actions::WRITE_ACTION))
+        folder = folder->parent();
+    return folder;
+}
+
 HString projectForNewFiles() {
-    const HString last = PlaceOptions::get()->lastProject(), id = Browser::get()->getLastUsedProjectId();
+    const HString last = PlaceOptions::get()->lastProject();
+    HString id = Browser::get()->getLastUsedProjectId();
+    const auto groups = Browser::get()->getGroupsFromTenant(Browser::get()->currentTenant());
+    const auto used = groups.find(id);
+    const HString other = used && used->permission(Actions::WRITE_ACTION) ? id : firstForSaving(groups);
+    if (!other.empty())
+        id = other;
     const auto project = service().project(last);
     const bool isInOtherHub = project && project->hubId != Browser::get()->currentHubId();
     const bool isLost = !last.empty() && id != last && !isInOtherHub;

@@ -86,12 +86,10 @@ Status checkFolder(const std::optional<Store::Folder>& folder) {
         "NO_PERMISSION");
 }
 
-void followItem(CloudFile& file, const Store::Item& item) {
-    auto* service = LocalService::get();
-    file.name = ToIString(item.name);
-    file.projectId = item.projectId;
-    file.parentFolderUrn = item.folderId;
-    if (const auto project = service->project(item.projectId)) {
+static void setProject(CloudFile& file, const HString& projectId) {
+    const auto* const service = LocalService::get();
+    file.projectId = projectId;
+    if (const auto project = service->project(projectId)) {
         if (const auto hub = service->hub(project->hubId)) {
             file.hubId = hub->id;
             file.hubUrl = hub->url();
@@ -99,6 +97,12 @@ void followItem(CloudFile& file, const Store::Item& item) {
             file.isTeamHub = !hub->isPersonal();
         }
     }
+}
+
+void followItem(CloudFile& file, const Store::Item& item) {
+    file.name = ToIString(item.name);
+    file.parentFolderUrn = item.folderId;
+    setProject(file, item.projectId);
 }
 
 CloudFileStore::Data::Data() {
@@ -354,15 +358,7 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
         return {};
     }
 
-    file.projectId = folder->projectId;
-    if (const auto project = service->project(folder->projectId)) {
-        if (const auto hub = service->hub(project->hubId)) {
-            file.hubId = hub->id;
-            file.hubUrl = hub->url();
-            file.regionId = hub->region;
-            file.isTeamHub = !hub->isPersonal();
-        }
-    }
+    setProject(file, folder->projectId);
     file.lineageUrn = Store::newLineageId();
     file.assetType = arguments["CyclonAssetType"].asHString();
     file.description = arguments["CyclonItemDescription"].asHString(arguments["description"].asHString());

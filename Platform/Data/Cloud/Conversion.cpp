@@ -53,7 +53,7 @@ std::shared_ptr<Job> listAsJob(const Conversion& conversion) {
     const auto job = std::make_shared<Job>(Job::fileImport, Store::newId(), description);
     // Without this function, the question before quitting or signing out wouldn't list this job. The function
     // has nothing to do: if the user agrees, the job is marked as cancelled, which `convert` checks.
-    job->onCancel = [] { return true; };
+    job->onCancel = [] { return Status(); };
     JobManager::Manager::get()->add(job);
     return job;
 }

@@ -440,8 +440,7 @@ Status move(const JSONRef& items, const HString& folderId) {
 
 /// Updates the folder and the project in open designs.
 void followMove() {
-    for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
-        Document* const document = DocumentMgr::get()->document(i);
+    for (Document* const document : DocumentMgr::get()->openDocuments()) {
         if (const auto item = service().item(ToHString(document->lineageUrl()))) {
             document->parentFolderUrn(ToIString(item->folderId));
             document->projectId(ToIString(item->projectId));

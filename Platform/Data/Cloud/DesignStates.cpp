@@ -111,6 +111,20 @@ DesignState lookUp(const HString& lineage, const PlaceStates& ofPlace) {
     return state;
 }
 
+struct Place {
+    HString projectId, folderId;
+};
+
+/// Returns where a design belongs that the service may not know yet. Its upload is waiting, or was cancelled.
+std::optional<Place> placeOfNew(const HString& lineage) {
+    const auto* const store = CloudFileStore::get();
+    if (CloudService::QueueItem save; store->getQueueItemById(lineage, save))
+        return Place{save.projectId, save.parentFolderUrn};
+    const auto files = store->files(lineage);
+    const auto file = std::ranges::find_if_not(files, &CloudService::CloudFile::isReady);
+    return file == files.end() ? std::nullopt : std::optional(Place{file->projectId, file->parentFolderUrn});
+}
+
 /// Adds the conditions that are known without asking the service.
 DesignState withLocalFacts(DesignState state, const HString& lineage) {
     if (const auto mocked = MissingXRefUtil::MissingXRefMockHelper::find(lineage))
@@ -256,18 +270,13 @@ struct DesignStates::Data : LocalServiceEventSite,
             return isConnected ? stateOfPlace(projectId, folderId)
                                : DesignStates::ofPlace(projectId, folderId);
         };
-        // The service doesn't know a new design before its upload, which may also have been cancelled. If the
-        // service is slow, this state is still used after the upload, and the design must not seem to be
-        // deleted then.
-        const auto* const store = CloudFileStore::get();
-        const bool isNew =
-            store->isLineageQueued(lineage) ||
-            std::ranges::any_of(store->files(lineage), std::not_fn(&CloudService::CloudFile::isReady));
+        // If the service is slow, this state is still used after the upload of a new design, which must not
+        // seem to be deleted then.
+        const auto newPlace = placeOfNew(lineage);
         DesignState state = lookUp(lineage, ofPlace);
-        if (isNew) {
-            state.set(DesignState::unknown, false);
-            state.set(DesignState::deleted, false);
-        }
+        if (newPlace && (state.has(DesignState::unknown) || state.has(DesignState::deleted)))
+            state =
+                newPlace->folderId.empty() ? DesignState() : ofPlace(newPlace->projectId, newPlace->folderId);
         const std::lock_guard lock(mutex);
         // If the user may no longer see a configuration, `lookUp` returns no names. The known name of its
         // configured design is kept, so that the configuration is still shown as "Rack (Wide)", for example.

@@ -277,9 +277,10 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
         return file;
     const LocalService& service = *LocalService::get();
     // The record names a newer version than the document. After the user's own upload, the document already
-    // shows that version, and gets its number a moment later. A version of another user isn't shown yet.
+    // shows that version, and gets its number a moment later. A version that was saved elsewhere isn't shown
+    // yet.
     if (const auto newer = service.version(file->versionUrn);
-        newer && newer->createdBy != service.currentUserId()) {
+        newer && (newer->createdBy != service.currentUserId() || !document.isCloudTipVersion())) {
         file->versionUrn = open;
         file->versionNumber = Store::numberOfVersion(open);
     }

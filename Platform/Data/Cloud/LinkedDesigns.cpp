@@ -33,6 +33,20 @@ CloudBrowser::AggregatorUIHelperInterface& user() {
     return *CloudBrowser::Aggregator::get()->getUIHelperInterface();
 }
 
+/// If a drawing can't show its source because that one or its components are missing, tells the user, and
+/// offers to restore the source or to open it. After the source was restored, the dialog opens `next`.
+void explainMissing(const HString& urn, const StoredDesign& source, const IString& next, Status& status) {
+    std::optional<MissingXRefUtil::MissingLinkData> missing;
+    if (status.matchingError("INCOMPLETE"))
+        missing = {LinkMgmtType::unresolvedReferences};
+    else if (status.matchingError("NOT_FOUND"))
+        missing = MissingXRefUtil::whyMissing(urn);
+    if (!missing || DesignState(*missing).isDeleted())
+        return;
+    user().showBlockDialogForDrawing(createDrawing, source.name(), *missing, next, urn);
+    status.reported(true);
+}
+
 /// Loads the design whose geometry is needed. If `views` isn't null, also draws its views.
 Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometry::View>* views) {
     if (!CloudBrowser::Browser::get()->isOnline())
@@ -78,11 +92,7 @@ HString savedVersion(const Document& design, Status* problem) {
 Status draw(const HString& sourceUrn, Drawing& drawing) {
     StoredDesign source;
     Status status = fetch(sourceUrn, source, &drawing.views);
-    if (status.matchingError("INCOMPLETE")) {
-        user().showBlockDialogForDrawing(createDrawing, source.name(), {LinkMgmtType::unresolvedReferences},
-                                         ToIString(sourceUrn), sourceUrn);
-        status.reported(true);
-    }
+    explainMissing(sourceUrn, source, ToIString(sourceUrn), status);
     if (status.isOk() && drawing.views.empty())
         status.addError(text("NothingToDraw", "The design has no visible bodies to draw."));
     if (status.isOk())
@@ -182,8 +192,11 @@ Status update(Document& document, bool evenUncertain) {
     std::vector<std::vector<LinkedGeometry::View>> views(links.size());
     for (std::size_t i = 0; i < links.size(); ++i) {
         const bool isDerived = links[i]->linkType() == LinkInfo::derived;
-        const Status status =
-            fetch(ToHString(links[i]->lineageId()), sources[i], isDerived ? nullptr : &views[i]);
+        const HString urn = ToHString(links[i]->lineageId());
+        Status status = fetch(urn, sources[i], isDerived ? nullptr : &views[i]);
+        if (!isDerived)
+            explainMissing(urn, sources[i], document.isCloud() ? document.lineageId() : links[i]->lineageId(),
+                           status);
         if (status.isError())
             return status;
     }

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/Tickets.h"
+#include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
 
@@ -85,6 +86,10 @@ IString whyNoMilestone(const HString& subType, const DesignState& state) {
                       "It is a configured design. Only its configurations can have versions.");
     // A configuration is read-only, but its versions can have names.
     return state.isReadOnly() && state.main() != DesignState::configuration ? state.reason() : IString();
+}
+
+bool takesMilestone(const Document& document) {
+    return !document.isConfiguredDesign() || !Utility::isConfigVersionsOnDemandEnabled();
 }
 
 std::vector<Store::Version> MilestoneDataCache::getAllMilestoneVersions(const HString& lineageUrn) {

@@ -20,6 +20,10 @@ HString milestoneCategory(const Store::Version& version);
 /// Returns why no version of a design can become a milestone now; empty if one can.
 IString whyNoMilestone(const HString& subType, const DesignState& state);
 
+/// Whether a save can also make the new version of a design a milestone. With
+/// `isConfigVersionsOnDemandEnabled`, it can't for a configured design.
+bool takesMilestone(const Document& document);
+
 /// Queries about milestones. Can be used on any thread.
 namespace MilestoneDataCache {
 /// The newest milestone comes first.

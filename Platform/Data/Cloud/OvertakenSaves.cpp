@@ -27,12 +27,22 @@ void renew(Document& design, const HString& lineage) {
 
 }  // namespace
 
-int newerVersionOfOthers(const CloudFile& base) {
-    const auto item = base.isReady() ? service().item(base.lineageUrn) : std::nullopt;
-    const auto latest = item ? service().version(item->tipVersionId()) : std::nullopt;
-    const bool isNewer =
-        latest && latest->number > base.versionNumber && latest->createdBy != service().currentUserId();
-    return isNewer ? latest->number : 0;
+PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, int base, int end) {
+    PassedVersions passed;
+    if (base == 0 || base + 1 >= end)
+        return passed;
+    const HString user = service().currentUserId();
+    for (const Store::Version& version : service().versions(lineageUrn)) {
+        const bool isOwn = version.createdBy == user;
+        // With Save As Latest, the user has replaced his own versions knowingly. After a crash, the newest
+        // version can be this save itself.
+        if (version.number <= base || version.number >= end || version.content == save.content ||
+            (isOwn && version.number <= save.arguments["replaces"].asInt()))
+            continue;
+        passed.newest = std::max(passed.newest, version.number);
+        passed.areOwn &= isOwn;
+    }
+    return passed;
 }
 
 Status convertToConfiguredDesign(const Store::Item& item) {

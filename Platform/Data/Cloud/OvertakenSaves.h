@@ -4,12 +4,20 @@
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Service/Records.h"
 
-/// Handles changes that other users have made to a design while a save of it waited for its upload.
+/// Handles changes that were made to a design elsewhere while a save of it waited for its upload.
 namespace Ks::CloudService {
 
-/// Returns the number of the newest version if another user has saved it since this file was downloaded,
-/// otherwise 0.
-int newerVersionOfOthers(const CloudFile& base);
+/// Versions that a save replaces as the latest one without containing them.
+struct PassedVersions {
+    /// The number of the newest one; 0 if there are none.
+    int newest = 0;
+    /// Whether the user has saved all of them himself, on another computer.
+    bool areOwn = true;
+};
+/// Looks for them between `base`, the version that the save is based on, and `end`. If the design has no
+/// version yet, `base` is 0.
+PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, int base,
+                              int end = std::numeric_limits<int>::max());
 
 /// For `Store.Colleague convert`: converts a stored standard design to a configured design. The standard
 /// design becomes its first configuration.

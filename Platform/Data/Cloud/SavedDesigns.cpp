@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -174,6 +175,9 @@ private:
         describeMilestone(*document, more);
         more["recent"] = !document->openedForReference();
         more["savedOffline"] = store->isOffline();
+        // The user has chosen Save As Latest.
+        if (!document->isCloudTipVersion())
+            more["replaces"] = EarlierVersions::newestVersion(ToHString(document->lineageId()));
         const fs::path file = toPath(document->path());
         const Status queued = store->queueUpload(file, document->description(), event.requestInfo, more);
         if (queued.isError()) {
@@ -249,27 +253,34 @@ private:
             giveUpUnsentSave(file);
     }
 
-    /// The user was told that these designs were saved, so the question has to say that this is lost too. The
-    /// question about a recovered design only concerns its recovery copy.
+    /// The user was told that these designs were saved, so the question has to say what of this is lost too.
+    /// The question about a recovered design only concerns its recovery copy.
     void documentSaveMsgGettingDisplayed(DocumentSaveMsgEvent& event) override {
         if (event.document()->isRecoveredFile())
             return;
-        const IString changes = StringTable::getLocalizedString(
-            "KsData", "RefusedSavesDiscarded",
-            "They include everything in <b>%1%</b> that was saved, but has not reached its project.");
+        const IString changes =
+            StringTable::getLocalizedString("KsData", "RefusedSavesDiscarded",
+                                            "They include everything in <b>%1%</b> that was saved, but is "
+                                            "neither in its project nor on its way there.");
         const IString all = StringTable::getLocalizedString(
             "KsData", "RefusedDesignDiscarded",
             "Without saving, the whole design <b>%1%</b> is lost, since it has never reached its project.");
-        for (const Document* design : closedWith(*event.document())) {
+        const IString stays = StringTable::getLocalizedString(
+            "KsData", "UnsentComponentStays",
+            "What was saved in <b>%1%</b> stays on this computer, since another design contains it. It "
+            "reaches its project only if you save.");
+        const std::vector<Document*> closing = closedWith(*event.document());
+        for (const Document* design : closing) {
             const auto file = CloudFileStore::get()->fileByPath(toPath(design->path()));
             if (!file || !isOnlyHere(file->localPath))
                 continue;
             const bool isOnItsWay =
                 CloudFileStore::get()->isLineageQueued(file->lineageUrn) && !isRefused(file->localPath);
+            const IString& lost = file->isReady() || isOnItsWay       ? changes
+                                  : isUsed(file->lineageUrn, closing) ? stays
+                                                                      : all;
             event.getAdditionalMsgs().push_back(
-                (boost::wformat(file->isReady() || isOnItsWay ? changes : all) %
-                 Strings::sanitizeName(design->documentName()))
-                    .str());
+                (boost::wformat(lost) % Strings::sanitizeName(design->documentName())).str());
         }
     }
 };

@@ -281,8 +281,7 @@ JSONNode usesOf(const std::vector<HString>& ids) {
     };
     // Only components that are still used count. A removed component stays in memory for Undo and Redo.
     std::set<const Document*> shown;
-    for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
-        Document* const document = DocumentMgr::get()->document(i);
+    for (Document* const document : DocumentMgr::get()->openDocuments()) {
         if (document->openedForReference())
             continue;
         const auto components = Utility::getTopologicallySortedChildren(document);

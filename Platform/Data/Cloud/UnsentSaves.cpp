@@ -20,42 +20,6 @@ namespace fs = std::filesystem;
 
 namespace Ks::CloudService {
 
-namespace {
-
-/// Whether another design contains the one with this lineage: in its project, in a save that has not arrived
-/// there, or only while it is open.
-bool isUsed(const HString& lineageUrn) {
-    if (!LocalService::get()->usedBy(lineageUrn).empty())
-        return true;
-    const IString lineage = ToIString(lineageUrn);
-    const auto isIt = [&](const LinkInfo& link) { return link.lineageId() == lineage; };
-    const auto* const store = CloudFileStore::get();
-    for (const CloudFile& file : store->files()) {
-        std::error_code ignored;
-        const bool isWaiting =
-            store->isSaveQueued(file.lineageUrn) || fs::exists(unsentMark(file.localPath), ignored);
-        if (isWaiting && std::ranges::any_of(DesignFile::readLinks(ToIString(file.localPath)),
-                                             [&](const auto& link) { return isIt(*link); }))
-            return true;
-    }
-    const auto* const documents = DocumentMgr::get();
-    for (int i = 0; i < documents->documents(); ++i) {
-        Document* const design = documents->document(i);
-        if (design->openedForReference())
-            continue;
-        std::vector<Document*> holders = Utility::getTopologicallySortedChildren(design);
-        holders.push_back(design);
-        for (const Document* holder : holders) {
-            if (std::ranges::any_of(holder->linkMgr()->allLinkInfos(),
-                                    [&](const auto& each) { return isIt(*each.second); }))
-                return true;
-        }
-    }
-    return false;
-}
-
-}  // namespace
-
 std::map<fs::path, Unsent>& unsentSaves() {
     static auto* const saves = new std::map<fs::path, Unsent>;
     return *saves;
@@ -92,6 +56,46 @@ std::vector<Document*> closedWith(Document& document) {
     std::erase_if(closed, [](const Document* component) { return !component->openedForReference(); });
     closed.push_back(&document);
     return closed;
+}
+
+bool isUsed(const HString& lineageUrn, const std::vector<Document*>& closing) {
+    if (!LocalService::get()->usedBy(lineageUrn).empty())
+        return true;
+    const IString lineage = ToIString(lineageUrn);
+    const auto isIt = [&](const LinkInfo& link) { return link.lineageId() == lineage; };
+    const auto contains = [&](const fs::path& file) {
+        return std::ranges::any_of(DesignFile::readLinks(ToIString(file)),
+                                   [&](const auto& link) { return isIt(*link); });
+    };
+    const auto* const documents = DocumentMgr::get();
+    const auto isDiscarded = [&](const fs::path& file) {
+        return isGivenUp(file) || std::ranges::count(closing, documents->document(file)) > 0;
+    };
+    const auto* const store = CloudFileStore::get();
+    for (const QueueItem& save : store->queuedSaves()) {
+        const bool stays = !isRefused(save.localPath) || !isDiscarded(save.localPath);
+        if (stays && contains(save.uploadPath))
+            return true;
+    }
+    for (const CloudFile& file : store->files()) {
+        std::error_code ignored;
+        if (!isDiscarded(file.localPath) && fs::exists(unsentMark(file.localPath), ignored) &&
+            contains(file.localPath))
+            return true;
+    }
+    for (int i = 0; i < documents->documents(); ++i) {
+        Document* const design = documents->document(i);
+        if (design->openedForReference() || std::ranges::count(closing, design) > 0)
+            continue;
+        std::vector<Document*> holders = Utility::getTopologicallySortedChildren(design);
+        holders.push_back(design);
+        for (const Document* holder : holders) {
+            if (std::ranges::any_of(holder->linkMgr()->allLinkInfos(),
+                                    [&](const auto& each) { return isIt(*each.second); }))
+                return true;
+        }
+    }
+    return false;
 }
 
 void giveUpUnsentSave(const fs::path& file) {

@@ -29,6 +29,10 @@ bool isOnlyHere(const std::filesystem::path& file);
 bool isGivenUp(const std::filesystem::path& file);
 /// Returns the design and those of its components that close with it, since they have no tab of their own.
 std::vector<Document*> closedWith(Document& document);
+/// Whether another design contains the one with this lineage: in its project, in a save that has not arrived
+/// there, or only while it is open. The designs in `closing` count as if the user had already closed them
+/// without saving. Must be called on the user-interface thread.
+bool isUsed(const HString& lineageUrn, const std::vector<Document*>& closing = {});
 /// Restores the content that a file had before its unsent save. Called when that save was stored in another
 /// design, or when the user has discarded it. Must be called on the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);

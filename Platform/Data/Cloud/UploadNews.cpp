@@ -90,9 +90,11 @@ void UploadNews::importFailed(const QueueItem& item, const Status& status) {
 }
 
 void UploadNews::isStuck(const QueueItem& item, const Status& status) {
-    const IString message =
-        Strings::sanitizeName(item.name + L": " + status.toString()) + L" " +
-        text("UploadStuck", "The file is kept on this computer, and the upload is tried again.");
+    const IString message = L"\"" + Strings::sanitizeName(item.name) + L"\" " +
+                            text("UploadStuck",
+                                 "has not reached its project yet. It is kept on this computer, and the "
+                                 "upload is tried again by itself. Reason:") +
+                            L" " + Strings::sanitizeName(status.toString());
     // Done on the user-interface thread, since `notificationsByClientID` reads the notices without a lock.
     Application::get()->tasks()->add([message] {
         // One notice is enough for all files, since they wait for the same service.
@@ -121,17 +123,17 @@ void UploadNews::isLost(const QueueItem& item, const Status& status) {
     CloudFileStore::fireErrorMessage(Strings::sanitizeName(item.name + L": " + status.toString()));
 }
 
-void UploadNews::passedColleague(const QueueItem& item) {
+void UploadNews::passedOthers(const QueueItem& item) {
     tellAboutOrder(item, passed,
-                   text("UploadPassedColleague",
-                        "Your changes are the latest now. They do not contain what a project member saved "
+                   text("UploadPassedOthers",
+                        "Your changes are the latest now. They do not contain what was saved elsewhere "
                         "meanwhile: that stays in the design's history."));
 }
 
-void UploadNews::convertedPassingColleague(const QueueItem& item) {
+void UploadNews::convertedPassingOthers(const QueueItem& item) {
     tellAboutOrder(item, passed,
-                   text("ConversionPassedColleague",
-                        "This configured design does not contain what a project member saved before it "
+                   text("ConversionPassedOthers",
+                        "This configured design does not contain what was saved elsewhere before it "
                         "arrived: that stays in the history of its first configuration."));
 }
 

@@ -20,9 +20,9 @@ void importFailed(const QueueItem& item, const Status& status);
 void isStuck(const QueueItem& item, const Status& status);
 void isRefused(const QueueItem& item, const Status& status);
 void isLost(const QueueItem& item, const Status& status);
-/// Notices about saves that were uploaded after other users have changed or deleted the design.
-void passedColleague(const QueueItem& item);
-void convertedPassingColleague(const QueueItem& item);
+/// Notices about saves that were uploaded after the design was changed or deleted elsewhere.
+void passedOthers(const QueueItem& item);
+void convertedPassingOthers(const QueueItem& item);
 void broughtBack(const QueueItem& item);
 /// The first function shows a notice that a save waits until other users release the design. The second one
 /// removes this notice.

@@ -135,13 +135,6 @@ void describeConversion(const IString& name, const IString& person, const JSONRe
     job["converted"]["by"] = person;
 }
 
-/// Whether the previous version was saved by another user, and the new version isn't based on it.
-bool passesColleague(const Store::Version& created, int baseVersion) {
-    const auto before = LocalService::get()->version(Store::versionId(created.itemId, created.number - 1));
-    return before && baseVersion > 0 && before->number > baseVersion &&
-           before->createdBy != created.createdBy;
-}
-
 /// Describes the version that an upload adds to the service, without its name.
 Store::NewVersion versionOf(const QueueItem& item) {
     const JSONNode& arguments = item.arguments;
@@ -241,13 +234,13 @@ UploadQueue::Found UploadQueue::entryOf(QueueItem item) {
     const auto upload = std::make_shared<UploadJob>(jobTypeOf(item), item.id, job);
     upload->onCancel = [this, item] {
         discardTranslation(item.lineageUrn);
-        if (!cancel(item.id))
-            return false;
+        if (const Status status = cancel(item.id); status.isError())
+            return status;
         const auto others = items(item.localPath);
         const bool hasLaterSave = !others.empty() && others.back().id > item.id;
         if (isSavedDesign(item) && !hasLaterSave)
             markUnsaved(item);
-        return true;
+        return Status();
     };
     const HString converts = item.arguments["converts"].asHString();
     return std::make_shared<Entry>(Entry{std::move(item), imports, converts, upload});
@@ -442,16 +435,24 @@ void UploadQueue::enter(const Found& entry, State state) {
     entries_.modify(entries_.find(entry->id()), [state](const Found& each) { each->item.state = state; });
 }
 
-bool UploadQueue::cancel(const HString& id) {
+Status UploadQueue::cancel(const HString& id) {
     Found entry;
     bool isKept = false;
     {
         std::lock_guard lock(mutex_);
         entry = find(id);
+        if (!entry || entry->state() == State::handedOver)
+            return StatusCode::makeError(StringTable::getLocalizedString(
+                "KsData", "UploadNotCancelled",
+                "It is too late to cancel: the service is already storing the file."));
         // If a later save is in the queue, it contains the changes, or `keepReplaced` keeps them. Without
         // space for that copy, the save stays in the queue.
-        if (!entry || entry->state() == State::handedOver || keepReplaced(entry->item, isKept).isError())
-            return false;
+        if (const Status kept = keepReplaced(entry->item, isKept); kept.isError())
+            return StatusCode::makeError(
+                StringTable::getLocalizedString("KsData", "CancelNeedsCopy",
+                                                "The upload was not cancelled, since no copy of its changes "
+                                                "could be kept on this computer.") +
+                L" " + kept.toString());
         if (entry->progress)
             entry->progress->cancel();
         // Written first, so that the changes don't seem to be stored if the program is killed afterwards.
@@ -478,7 +479,7 @@ bool UploadQueue::cancel(const HString& id) {
     CloudFileStoreEvent event = UploadNews::eventOf(item);
     CloudFileStoreEventSource::get()->fireUploadCanceled(event);
     announceProgress();
-    return true;
+    return {};
 }
 
 bool UploadQueue::cancelRefused(const Path& file) {
@@ -622,28 +623,34 @@ void UploadQueue::run(bool imports) {
     }
 }
 
-/// Before the first upload, checks all saves from offline work for changes by other users, so that the user
-/// gets only one notice.
+/// Before the first upload, checks all saves from offline work for changes that were made elsewhere, so that
+/// the user gets only one notice.
 void UploadQueue::review() {
-    std::vector<Found> fresh;
+    // The second value says whether it is the first save of its design. Later ones contain it, so they need
+    // no notice of their own.
+    std::vector<std::pair<Found, bool>> fresh;
     {
         std::lock_guard lock(mutex_);
         for (auto entry = entries_.upper_bound(reviewed_); entry != entries_.end(); ++entry) {
             reviewed_ = (*entry)->id();
             if ((*entry)->item.arguments["savedOffline"].asBool())
-                fresh.push_back(*entry);
+                fresh.emplace_back(*entry, isFirst(**entry));
         }
     }
     std::vector<std::pair<std::shared_ptr<UploadJob>, std::function<void(const JSONRef&)>>> news;
-    for (const Found& entry : fresh) {
+    for (const auto& [entry, isFirst] : fresh) {
         const IString name = followRename(*entry);
-        const auto base = cache_.byPath(entry->item.localPath);
+        if (!isFirst)
+            continue;
+        const int base = cache_.byPath(entry->item.localPath).value_or(CloudFile()).versionNumber;
         if (const IString person = converterOf(entry->item); !person.empty()) {
             news.emplace_back(entry->job, std::bind_front(describeConversion, name, person));
-        } else if (const int newer = base ? newerVersionOfOthers(*base) : 0) {
-            news.emplace_back(entry->job, [name, newer](const JSONRef& job) {
+        } else if (const auto passed = passedVersions(entry->item, entry->lineage(), base);
+                   passed.newest > 0) {
+            news.emplace_back(entry->job, [name, passed](const JSONRef& job) {
                 job["saveAsLatest"]["name"] = name;
-                job["saveAsLatest"]["version"] = newer;
+                job["saveAsLatest"]["version"] = passed.newest;
+                job["saveAsLatest"]["isOwn"] = passed.areOwn;
             });
         }
     }
@@ -754,7 +761,8 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
         members[member.name()] = member.asHString();
     const auto converted = cache_.byId(arguments["converts"].asHString());
     const bool passesOthers =
-        !known && converted && newerVersionOfOthers(*converted) > 0 && converterOf(item).empty();
+        !known && converted && converterOf(item).empty() &&
+        passedVersions(item, converted->lineageUrn, converted->versionNumber).newest > 0;
     Store::DesignVersion whole(version, arguments["converts"].asHString(), members);
     Status status = whole.prepare();
     if (status.isOk())
@@ -770,11 +778,11 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
         UploadNews::broughtBack(item);
     // The user may already have been told about newer versions before the upload.
     const int told = entry.job->description()["saveAsLatest"]["version"].asInt();
-    if (const auto base = cache_.byPath(item.localPath);
-        base && passesColleague(created, std::max(base->versionNumber, told)))
-        UploadNews::passedColleague(item);
+    const int base = cache_.byPath(item.localPath).value_or(CloudFile()).versionNumber;
+    if (passedVersions(item, item.lineageUrn, std::max(base, told), created.number).newest > 0)
+        UploadNews::passedOthers(item);
     if (passesOthers)
-        UploadNews::convertedPassingColleague(item);
+        UploadNews::convertedPassingOthers(item);
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty()) {
         const Status marked =
             service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());

@@ -56,7 +56,8 @@ public:
     bool isMoving() const;
     /// The same for the uploads of one design. The parameter is the path or the lineage of its file.
     bool isMoving(const Path& fileOrLineage) const;
-    bool cancel(const HString& id);
+    /// Removes an entry, or returns an error that tells the user why it stays in the queue.
+    Status cancel(const HString& id);
     /// Cancels all saves of the file, if one of them was refused.
     bool cancelRefused(const Path& file);
 

@@ -166,8 +166,9 @@ std::shared_ptr<CloudBrowser::Tenant> hubOf(const Document* document) {
 
 /// The design whose window shows the document: the document itself, or the design that refers to it.
 Document* topLevelOf(Document* document) {
-    for (int i = 0; document->openedForReference() && i < DocumentMgr::get()->documents(); ++i) {
-        Document* const open = DocumentMgr::get()->document(i);
+    if (!document->openedForReference())
+        return document;
+    for (Document* const open : DocumentMgr::get()->openDocuments()) {
         if (open->openedForReference())
             continue;
         const auto children = Utility::getTopologicallySortedChildren(open);
@@ -213,26 +214,16 @@ AutoSaveController* AutoSaveController::get() {
 
 AutoSaveController::AutoSaveController() : watch_(new Watch(this)) {}
 
-static void repeat(const char* name, int seconds, std::function<void()> work) {
-    struct Turn : Utility::SchedulerTask {
-        void doExecute() override { work(); }
-        std::function<void()> work;
-    };
-    auto turn = std::make_unique<Turn>();
-    turn->work = std::move(work);
-    Utility::Scheduler::get()->addIntervalSchedule(std::move(turn), name, seconds * 1000);
-}
-
 void AutoSaveController::start() {
     // `saveChanged` runs once a minute and reads the interval each time, since the user may change it. Tests
     // set it to 0 for backups every few seconds.
-    repeat("AutoSave", AutoSaveOptionsGroup::get()->crashRecoveryTime() > 0 ? 60 : 2,
-           [this] { saveChanged(); });
+    const int seconds = AutoSaveOptionsGroup::get()->crashRecoveryTime() > 0 ? 60 : 2;
+    Utility::Scheduler::get()->addIntervalSchedule([this] { saveChanged(); }, "AutoSave", seconds * 1000);
     resetRecoverySaveScanTime();
 }
 
 void AutoSaveController::setRecoverySaveScanTime(int seconds) {
-    repeat("RecoverySaveScan", seconds, [this] { scan(); });
+    Utility::Scheduler::get()->addIntervalSchedule([this] { scan(); }, "RecoverySaveScan", seconds * 1000);
 }
 
 void AutoSaveController::scan() {

@@ -196,6 +196,11 @@ ComponentInstance* ComponentAssetAdapter::place(const IString& name, Component* 
     return instance;
 }
 
+ComponentInstance* selectedComponent(const SelectionSet* selection) {
+    const auto* const selected = selection ? selection->only<ComponentInstanceSelection>() : nullptr;
+    return selected ? selected->componentInstance() : nullptr;
+}
+
 IString numberedName(const IString& name, const Component& into, const ComponentInstance* own) {
     int number = 1;
     for (const ComponentInstance* sibling : into.instances()) {

@@ -138,6 +138,9 @@ public:
     ComponentInstance* componentInstance() const { return query<ComponentInstance>(logicalPath().leaf()); }
 };
 
+/// Returns the selected component. Null if something else is selected, too, or if there is no selection.
+ComponentInstance* selectedComponent(const SelectionSet* selection);
+
 class JointOriginSelection : public LogicalSelection {
     KS_INTERFACE("Ks::Comp::JointOriginSelection", JointOriginSelection, LogicalSelection)
 public:

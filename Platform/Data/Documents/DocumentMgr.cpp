@@ -38,6 +38,10 @@ static std::vector<Document*> select(const std::vector<StrongRef<Document>>& doc
     return found;
 }
 
+std::vector<Document*> DocumentMgr::openDocuments() const {
+    return select(documents_, [](const Document&) { return true; });
+}
+
 static Document* first(const std::vector<Document*>& documents) {
     return documents.empty() ? nullptr : documents.front();
 }

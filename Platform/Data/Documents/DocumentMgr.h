@@ -16,6 +16,8 @@ class DocumentMgr {
 public:
     static DocumentMgr* get();
 
+    /// The list stays the same if documents are opened or closed meanwhile.
+    std::vector<Document*> openDocuments() const;
     int documents() const { return int(documents_.size()); }
     Document* document(int index) const;
     /// The open document of a file, whatever path leads to it. Two documents with one file would overwrite

@@ -67,8 +67,7 @@ struct NoticeWatch : DocumentEventSite, AssetEventSite {
     }
     void documentRenamed(DocumentEvent& event) override {
         const auto shown = NotificationStore::get()->getNotifications();
-        for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
-            Document* const document = DocumentMgr::get()->document(i);
+        for (Document* const document : DocumentMgr::get()->openDocuments()) {
             const Asset* const edited = EIPMgr::get()->editingAsset(document);
             if (edited && edited->document() == event.document() &&
                 std::ranges::count(shown, noticeOf(document), &NotificationInfo::id) > 0)
@@ -101,7 +100,8 @@ void EIPMgr::hideNotice(const Document* document) {
 
 bool EIPMgr::canEditInPlace(const ObjectPath& instance) {
     const Document* const design = externalDesign(instance);
-    return design && Utility::isDocumentSavable(design) == Utility::UnsavableReason::none;
+    return design && !DesignStates::get()->of(*design).isMissing() &&
+           Utility::isDocumentSavable(design) == Utility::UnsavableReason::none;
 }
 
 void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status& status) {

@@ -17,7 +17,8 @@ class EIPMgr {
 public:
     static EIPMgr* get();
 
-    /// Whether the path leads to an instance of another design, and the user can save that design.
+    /// Whether the path leads to an instance of another design, and the user can save that design. A design
+    /// that is missing from its project, for example because it is in the trash, has to be restored first.
     static bool canEditInPlace(const ObjectPath& instance);
     /// Starts to edit an instance of an external design. If another one is being edited, that ends first.
     void startEditInPlace(Document* document, const ObjectPath& instance, Status& status);

@@ -74,9 +74,8 @@ std::shared_ptr<LinkInfo> linkOf(const Comp::ComponentInstance& instance) {
 
 std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target) {
     std::vector<std::shared_ptr<LinkInfo>> found;
-    const auto* const documents = DocumentMgr::get();
-    for (int i = 0; i < documents->documents(); ++i) {
-        for (const auto& [name, link] : documents->document(i)->linkMgr()->allLinkInfos()) {
+    for (const Document* const document : DocumentMgr::get()->openDocuments()) {
+        for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
             if (link->toDocument() == target)
                 found.push_back(link);
         }

@@ -98,7 +98,6 @@ public:
         return cornerAt({decimalFrom(next()) * millimetre, decimalFrom(next()) * millimetre,
                          decimalFrom(next()) * millimetre});
     }
-    /// The rest of the line.
     IString remainder() const { return Strings::trimmed(ToIString(line_)); }
     bool isLastLine() const { return rest_.empty(); }
     std::size_t lineNumber() const { return number_; }

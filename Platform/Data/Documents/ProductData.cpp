@@ -90,7 +90,6 @@ void add(const JSONRef& list, const char* id, const Value& value) {
     list.push_back(entry);
 }
 
-/// A group of properties.
 JSONNode group(const char* id) {
     const JSONNode node;
     node["id"] = id;
@@ -358,8 +357,7 @@ const TextCommandFunction commands[] = {
     {"pim", "dumpToJson", "</localMain|/localIsolated|/remote> Prints a journal.", "", dumpToJson},
     {"pim", "validateByRules",
      "</localMain|/localIsolated|/remote> [/<identifiers,names,partNumbers,itemNumbers>] Checks a journal by "
-     "all "
-     "rules, or by these.",
+     "all rules, or by these.",
      "", validateByRules},
     {"pim", "incontextValidation",
      "/<result> /<baseline> </default|/configOnly|/granularDataOnly> Compares two recordings of journals.",

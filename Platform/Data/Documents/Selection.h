@@ -84,6 +84,11 @@ public:
     std::size_t size() const { return selections_.size(); }
     bool isEmpty() const { return selections_.empty(); }
     const std::vector<StrongRef<Selection>>& selections() const { return selections_; }
+    /// Returns the selection if it is the only one and a `T`; otherwise null.
+    template <class T>
+    T* only() const {
+        return size() == 1 ? query<T>(selections_.front().get()) : nullptr;
+    }
     /// The paths of the selected objects that belong to a design.
     std::vector<ObjectPath> paths() const;
     bool has(const Selection* selection) const;

@@ -7,7 +7,6 @@ namespace Ks::Store {
 /// The path at which the pages of projects, folders and files begin.
 inline constexpr char detailsPath[] = "/g/projects/";
 
-/// The path of a folder's page.
 HString folderPagePath(const HString& projectId, const HString& folderId);
 
 /// The web page for "<project>[/data/<folder>[/<file>]]", the last two in Base64. Empty when the place

@@ -108,16 +108,16 @@ Status statusOf(const Store::DatabaseError& error) {
         case SQLITE_FULL:
             return StatusCode::makeError(
                 text("DiskFull",
-                     "The disk is full. Nothing was lost, but the last change was not saved: make room, then "
-                     "try again. It is the one with the folder ") +
+                     "The disk is full. Nothing was lost, but no more changes can be stored until there is "
+                     "room on the one with the folder ") +
                     ToIString(PathInfo::userDataDirectory()),
                 "DISK_FULL");
         case SQLITE_READONLY:
         case SQLITE_CANTOPEN:
         case SQLITE_IOERR:
             return StatusCode::makeError(text("CannotWrite",
-                                              "The data folder cannot be written to. The last change was "
-                                              "not saved: check the folder, then try again: ") +
+                                              "The data folder cannot be written to, so that no changes "
+                                              "can be stored. Check this folder: ") +
                                              ToIString(PathInfo::userDataDirectory()),
                                          "FILE");
         case SQLITE_CONSTRAINT:

@@ -273,6 +273,13 @@ std::optional<Project> LocalService::project(const HString& id) const {
     return data_->read([&](Database& db) { return db.one<Project>("WHERE id = ?", id); });
 }
 
+static void refuseTakenName(Change& change, const Project& project) {
+    if (change.db.value<int>("SELECT 1 FROM projects WHERE hub = ? AND name = ? AND id <> ?", project.hubId,
+                             project.name, project.id))
+        throw Refusal("NAME_TAKEN", text("ProjectNameTaken",
+                                         "There is already a project with this name. Choose another name."));
+}
+
 Status LocalService::createProject(const HString& hubId, const HString& name, Project& created,
                                    const HString& kind) {
     return data_->change([&](Change& change) {
@@ -288,10 +295,7 @@ Status LocalService::createProject(const HString& hubId, const HString& name, Pr
         project.ownerId = change.userId;
         project.kind = kind;
         project.created = project.modified = change.time;
-        if (change.db.value<int>("SELECT 1 FROM projects WHERE hub = ? AND name = ?", hubId, project.name))
-            throw Refusal("NAME_TAKEN", text("ProjectNameTaken",
-                                             "There is already a project with this name. Choose "
-                                             "another name."));
+        refuseTakenName(change, project);
         const Store::Folder root = newFolder(change, project.id, {}, project.name);
         project.rootFolderId = root.id;
         change.db.save(root);
@@ -309,11 +313,7 @@ Status LocalService::renameProject(const HString& id, const HString& name) {
         change.allow(id, Role::administrator);
         project.name = checkedName(name);
         project.modified = change.time;
-        if (change.db.value<int>("SELECT 1 FROM projects WHERE hub = ? AND name = ? AND id <> ?",
-                                 project.hubId, project.name, id))
-            throw Refusal("NAME_TAKEN", text("ProjectNameTaken",
-                                             "There is already a project with this name. Choose "
-                                             "another name."));
+        refuseTakenName(change, project);
         change.db.save(project);
         change.db.run("UPDATE folders SET name = ? WHERE id = ?", project.name, project.rootFolderId);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::changed, id, project.hubId);
@@ -391,16 +391,27 @@ std::vector<Store::Folder> LocalService::folders(const HString& parentId) const 
     });
 }
 
+/// Whether the parent has a folder with this name, apart from the one with the id `except`.
+static bool hasOtherFolder(Change& change, const HString& parentId, const HString& name,
+                           const HString& except) {
+    return change.db
+        .value<int>("SELECT 1 FROM folders WHERE parent = ? AND name = ? AND trashed = 0 AND id <> ?",
+                    parentId, name, except)
+        .has_value();
+}
+
+static void refuseTakenName(Change& change, const Store::Folder& folder) {
+    if (hasOtherFolder(change, folder.parentId, folder.name, folder.id))
+        throw Refusal("NAME_TAKEN", text("FolderNameTaken",
+                                         "There is already a folder with this name. Choose another name."));
+}
+
 Status LocalService::createFolder(const HString& parentId, const HString& name, Store::Folder& created) {
     return data_->change([&](Change& change) {
         const auto parent = change.need<Store::Folder>(parentId);
         change.allow(parentId, Role::editor);
         const auto folder = newFolder(change, parent.projectId, parentId, checkedName(name));
-        if (change.db.value<int>("SELECT 1 FROM folders WHERE parent = ? AND name = ? AND trashed = 0",
-                                 parentId, folder.name))
-            throw Refusal("NAME_TAKEN", text("FolderNameTaken",
-                                             "There is already a folder with this name. Choose "
-                                             "another name."));
+        refuseTakenName(change, folder);
         change.db.save(folder);
         change.announce(LocalServiceEvent::folder, LocalServiceEvent::added, folder.id, parentId);
         created = folder;
@@ -416,24 +427,15 @@ Status LocalService::renameFolder(const HString& id, const HString& name) {
                           text("RootFolder", "This is a project's own folder. Rename the project."));
         folder.name = checkedName(name);
         folder.modified = change.time;
-        if (change.db.value<int>(
-                "SELECT 1 FROM folders WHERE parent = ? AND name = ? AND trashed = 0 AND id <> ?",
-                folder.parentId, folder.name, id))
-            throw Refusal("NAME_TAKEN", text("FolderNameTaken",
-                                             "There is already a folder with this name. Choose "
-                                             "another name."));
+        refuseTakenName(change, folder);
         change.db.save(folder);
         change.announce(LocalServiceEvent::folder, LocalServiceEvent::changed, id, folder.parentId);
     });
 }
 
 static HString freeFolderName(Change& change, const Store::Folder& folder, const HString& parentId) {
-    return freeName(folder.name, [&](const HString& name) {
-        return change.db
-            .value<int>("SELECT 1 FROM folders WHERE parent = ? AND name = ? AND trashed = 0 AND id <> ?",
-                        parentId, name, folder.id)
-            .has_value();
-    });
+    return freeName(folder.name,
+                    [&](const HString& name) { return hasOtherFolder(change, parentId, name, folder.id); });
 }
 
 Status LocalService::moveFolder(const HString& id, const HString& parentId) {

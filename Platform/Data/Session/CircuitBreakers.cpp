@@ -53,19 +53,6 @@ bool CircuitBreakerMonitor::hasCustomizedFallBackAction(const UniqueString* stat
             !FlagsManager::get()->isOn("veltra-pim-circuit-breaker-offline-enable"));
 }
 
-namespace {
-
-class TryAgain : public Utility::SchedulerTask {
-public:
-    explicit TryAgain(std::function<void()> attempt) : attempt_(std::move(attempt)) {}
-    void doExecute() override { attempt_(); }
-
-private:
-    const std::function<void()> attempt_;
-};
-
-}  // namespace
-
 void CircuitBreakerMonitor::startPollingService(const UniqueString* stateStoreId, int milliseconds) {
     if (!stateStoreId)
         return;
@@ -80,8 +67,7 @@ void CircuitBreakerMonitor::startPollingService(const UniqueString* stateStoreId
         // so the event is fired here.
         store->state() == CircuitBreakerStateStore::open ? store->record(true) : changed(stateStoreId, false);
     };
-    polling_ =
-        Utility::Scheduler::get()->addIntervalSchedule(new TryAgain(attempt), "CircuitBreaker", milliseconds);
+    polling_ = Utility::Scheduler::get()->addIntervalSchedule(attempt, "CircuitBreaker", milliseconds);
 }
 
 void CircuitBreakerMonitor::stopPollingService() {

@@ -149,7 +149,8 @@ CollaborationState ICollaborationService::person(const HString& userId, Store::T
 }
 
 void ICollaborationService::refresh(bool currentFolder) {
-    if (isConnected()) {
+    if (isConnected() || OfflineFileCache::get()->isOffline()) {
+        const LastKnownData whileOffline;
         heard_.clear();
         for (const Store::Use& use : service().uses())
             heard_[use.itemId].users.push_back(person(use.userId, use.since));

@@ -255,10 +255,15 @@ void Manager::remove(const IString& persistentId) {
     announce(L"jobManager.onJobDeleted", arguments);
 }
 
-bool Manager::cancelJob(const IString& persistentId) {
+bool Manager::cancelJob(const IString& persistentId, Status* refusal) {
     const auto job = getJob(persistentId);
-    if (!job || job->complete() || !job->onCancel || !job->onCancel())
+    if (!job || job->complete() || !job->onCancel)
         return false;
+    if (const Status status = job->onCancel(); status.isError()) {
+        if (refusal)
+            *refusal = status;
+        return false;
+    }
     job->update([](const JSONRef& description) {
         description["status"] = "cancelled";
         description["cancelling"] = false;

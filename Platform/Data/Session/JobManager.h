@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Event.h"
 #include "Platform/Base/Json.h"
+#include "Platform/Base/Status.h"
 
 #include <atomic>
 #include <filesystem>
@@ -95,8 +96,9 @@ public:
     /// Ends the job. Lists show the reason.
     void abort(const HString& reason);
 
-    /// Cancels the job; returns whether that was possible. Empty for a job that can't be cancelled.
-    std::function<bool()> onCancel;
+    /// Cancels the job, or returns an error that tells the user why that is not possible. Empty for a job
+    /// that can't be cancelled.
+    std::function<Status()> onCancel;
 
 private:
     friend class Manager;
@@ -124,7 +126,8 @@ public:
     /// description: the job that has started this one.
     void add(std::shared_ptr<Job> job);
     void remove(const IString& persistentId);
-    bool cancelJob(const IString& persistentId);
+    /// Returns whether the job was cancelled. If it refuses that, `refusal` gets the reason.
+    bool cancelJob(const IString& persistentId, Status* refusal = nullptr);
 
     /// Converts between a type and its name in descriptions; -1 for an unknown name.
     static int jobType(const IString& description);

@@ -37,7 +37,8 @@ LocalService& service() {
     return *LocalService::get();
 }
 
-/// An open design that is stored in a project.
+/// An open design that belongs to a project. A new one has no `lineageUrl` until its first upload has
+/// arrived.
 struct OpenDesign {
     StrongRef<Document> document;
     HString lineage;
@@ -53,12 +54,13 @@ struct OpenDesign {
 
 std::vector<OpenDesign> openDesigns() {
     std::vector<OpenDesign> designs;
-    const auto* const documents = DocumentMgr::get();
-    for (int i = 0; i < documents->documents(); ++i) {
-        Document* const document = documents->document(i);
+    for (Document* const document : DocumentMgr::get()->openDocuments()) {
         const bool mayBeCached = document->isCloud() || document->openedForReference();
         const auto file = mayBeCached ? CloudFileStore::get()->fileByPath(toPath(document->path())) : nullptr;
-        if (!file || !file->isReady())
+        if (!file)
+            continue;
+        designs.push_back({document, file->lineageUrn});
+        if (!file->isReady())
             continue;
         // Designs that were opened as references have only a path at first.
         document->isCloud(true);
@@ -66,7 +68,6 @@ std::vector<OpenDesign> openDesigns() {
             document->lineageUrl(ToIString(file->lineageUrn));
         if (document->url().empty())
             document->url(ToIString(file->versionUrn));
-        designs.push_back({document, file->lineageUrn});
     }
     return designs;
 }
@@ -150,16 +151,18 @@ void tellAboutRights(const HString& lineage, bool mayWrite, bool wasKnown) {
 void followItem(const OpenDesign& design, bool wasKnown) {
     const LastKnownData whileOffline;
     const auto item = service().item(design.lineage);
-    if (!item)
-        return;
     Document* const document = design.document.get();
-    // Others may have moved the design.
-    document->parentFolderUrn(ToIString(item->folderId));
-    document->projectId(ToIString(item->projectId));
-    // No event reports a renaming while offline.
-    const auto cached = CloudFileStore::get()->fileByPath(toPath(document->path()));
-    if (cached && cached->name != ToIString(item->name))
-        CloudBrowser::Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);
+    if (!item && !document->lineageUrl().empty())
+        return;
+    if (item) {
+        // Others may have moved the design.
+        document->parentFolderUrn(ToIString(item->folderId));
+        document->projectId(ToIString(item->projectId));
+        // No event reports a renaming while offline.
+        const auto cached = CloudFileStore::get()->fileByPath(toPath(document->path()));
+        if (cached && cached->name != ToIString(item->name))
+            CloudBrowser::Aggregator::get()->getUIHelperInterface()->refreshRenamedItem(item->id, item->name);
+    }
     const DesignState state = DesignStates::get()->ask(design.lineage);
     const bool mayWrite = !state.has(DesignState::onlyReadable);
     const bool rightsChanged = mayWrite == document->isReadOnly(ROType::noWritePermission);
@@ -174,7 +177,7 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     // The components of an assembly have no banner and no Save command of their own.
     if (rightsChanged && !document->openedForReference())
         tellAboutRights(design.lineage, mayWrite, wasKnown);
-    if (!document->isCloudTipVersion() || !isOvertaken(design, *item))
+    if (!item || !document->isCloudTipVersion() || !isOvertaken(design, *item))
         return;
     document->isCloudTipVersion(false);
     // An earlier version that was opened as such needs no notice.
@@ -340,7 +343,7 @@ private:
         while (std::exchange(again_, false)) {
             const std::vector<OpenDesign> designs = openDesigns();
             const std::set<HString> news = answers ? std::exchange(news_, {}) : std::set<HString>();
-            if (answers)
+            if (answers || CloudFileStore::get()->isOffline())
                 ICollaborationService::get()->refresh();
             std::vector<Document*> opened;
             for (const OpenDesign& design : designs) {

@@ -82,8 +82,7 @@ const TextCommandFunction breaker(
 const TextCommandFunction notice(
     "Service", "Notice",
     "A message of the services behind the projects: about a job, or one that has to be read; or only that "
-    "the "
-    "status icon has to be shown anew.",
+    "the status icon has to be shown anew.",
     "Service.Notice job|modal <title> <text> | icon", [](const TextCommandParameters& parameters) {
         const auto kind = choice(parameters[0], {L"job", L"modal", L"icon"});
         if (!kind)

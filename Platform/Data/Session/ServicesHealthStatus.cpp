@@ -37,15 +37,6 @@ Service& service() {
     return *instance;
 }
 
-class AskAgain : public Utility::SchedulerTask {
-public:
-    explicit AskAgain(ServicesHealthStatus* client) : client_(client) {}
-    void doExecute() override { client_->queryHDS(); }
-
-private:
-    ServicesHealthStatus* const client_;
-};
-
 }  // namespace
 
 ServicesHealthStatus::~ServicesHealthStatus() {
@@ -60,7 +51,7 @@ void ServicesHealthStatus::initialize(int milliseconds) {
         const std::lock_guard lock(service().mutex);
         service().clients.insert(this);
     }
-    schedule_ = Utility::Scheduler::get()->addIntervalSchedule(new AskAgain(this), "HealthOfTheService",
+    schedule_ = Utility::Scheduler::get()->addIntervalSchedule([this] { queryHDS(); }, "HealthOfTheService",
                                                                milliseconds);
     queryHDS();
 }

@@ -1,6 +1,7 @@
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 
 #include "Platform/Base/VersionTexts.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Dialogs/DialogTitle.h"
@@ -110,21 +111,29 @@ void LabelDescriptionDialog::addMilestone(Ks::Document* document, bool asLatest)
     documents_->setObjectName("milestoneDocuments");
     documents_->setAccessibleName(worded("MilestoneDocuments", "Designs that the milestone belongs to",
                                          "Designs that get the version"));
-    const auto savable = Ks::Utility::getSavableDocuments(document, asLatest);
-    for (const Ks::Document* other : savable) {
+    // The components that are saved with a configured design can become milestones, even though it can't.
+    const bool onlyComponents = !Ks::takesMilestone(*document);
+    for (const Ks::Document* other : Ks::Utility::getSavableDocuments(document, asLatest)) {
+        if (!Ks::takesMilestone(*other))
+            continue;
         auto* entry = new QListWidgetItem(Ks::toQString(other->displayName()), documents_);
         entry->setData(Qt::UserRole, Ks::toQString(other->lineageId()));
-        entry->setCheckState(other == document ? Qt::Checked : Qt::Unchecked);
+        entry->setCheckState(other == document || onlyComponents ? Qt::Checked : Qt::Unchecked);
     }
     documents_->setFixedHeight(96);
     column->insertWidget(row, documents_);
+    if (documents_->count() == 0) {
+        milestone_->setEnabled(false);
+        milestone_->setToolTip(Ks::toQString(
+            Ks::whyNoMilestone(Ks::CloudFileUtility::ConfiguredDesignSubType, Ks::DesignState())));
+    }
 
-    const bool several = savable.size() > 1;
+    const bool hasChoice = documents_->count() > 1 || onlyComponents;
     for (QWidget* detail : details)
         detail->hide();
     connect(milestone_, &QCheckBox::toggled, this, [=, this](bool checked) {
         milestoneName_->setVisible(checked);
-        documents_->setVisible(checked && several);
+        documents_->setVisible(checked && hasChoice);
         adjustSize();
         if (checked) {
             milestoneName_->selectAll();

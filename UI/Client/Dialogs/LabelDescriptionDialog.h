@@ -25,8 +25,9 @@ public:
     /// gets the entered one, which may be empty. `defaultDescription` is only a hint in the empty field.
     static bool getDescriptionForLabel(Ks::IString& description, const Ks::IString& defaultDescription,
                                        const Ks::IString& message);
-    /// `milestoneDocuments` gets the `lineageId` of all designs that are saved together, and whether each of
-    /// them becomes a milestone too. With `asLatest`, an earlier version is saved as the latest one.
+    /// `milestoneDocuments` gets the `lineageId` of all designs that are saved together and can become
+    /// milestones, and whether each of them does. With `asLatest`, an earlier version is saved as the latest
+    /// one.
     static bool getDescriptionAndMilestoneForLabel(Ks::Document* document, Ks::IString& description,
                                                    Ks::IString& milestoneName, bool& isMilestone,
                                                    bool& isDefaultNameUsed,

@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Sessions/Session.h"
 
 namespace Ku {
 
@@ -17,6 +18,23 @@ std::map<Ks::IString, Waiting>& waiting() {
     static auto& instance = *new std::map<Ks::IString, Waiting>;
     return instance;
 }
+
+/// The keys of the messages that disappear when the user leaves the active design.
+class DesignMessages : SessionEventSite {
+public:
+    static DesignMessages* get() {
+        static auto* const instance = new DesignMessages;
+        return instance;
+    }
+    std::set<Ks::IString> keys;
+
+private:
+    DesignMessages() { SessionEventSource::get()->subscribe(this); }
+    void sessionDeactivateForAsset(SessionEvent&) override {
+        for (const Ks::IString& key : std::exchange(keys, {}))
+            Ks::NotificationStore::get()->deleteNotification(key);
+    }
+};
 
 void ask(Message message) {
     if (!waiting().contains(message.key()))
@@ -54,6 +72,8 @@ void MessageManager::addMessage(const Message& message) {
         Ks::Application::get()->tasks()->add([message] { ask(message); });
         return;
     }
+    if (message.isAboutThisDesign)
+        DesignMessages::get()->keys.insert(message.key());
     Ks::NotificationInfo notice;
     notice.id = message.key();
     notice.heading = message.title();

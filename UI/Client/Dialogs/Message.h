@@ -23,6 +23,9 @@ public:
     /// The text of the button beside Cancel, which makes the message a question.
     Ks::IString goOn;
     bool accepted = false;
+    /// Whether the text answers what the user has just tried in the active design. The message disappears
+    /// when he leaves that design.
+    bool isAboutThisDesign = false;
 
 private:
     Message(Ks::IString text, Ks::IString key, Ks::IString title, int severity)

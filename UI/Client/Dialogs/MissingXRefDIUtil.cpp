@@ -118,15 +118,20 @@ Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>&
     return status;
 }
 
-static void restoreAndTell(const Ks::Document* document, const std::vector<Ks::HString>& lineages) {
-    if (const Ks::Status status = restore(document, lineages); status.isError() && !status.reported())
+/// Returns false after an error.
+static bool restoreAndTell(const Ks::Document* document, const std::vector<Ks::HString>& lineages) {
+    const Ks::Status status = restore(document, lineages);
+    if (status.isError() && !status.reported())
         MessageBox::warning(Ks::Strings::sanitizeName(status.toString()));
+    return !status.isError();
 }
 
-void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& lineages) {
+void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& lineages,
+                  const std::function<void()>& then) {
     Ks::Application::get()->tasks()->add(
-        [lineages, design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
-            restoreAndTell(design.get(), lineages);
+        [lineages, then, design = Ks::PassiveRef<Ks::Document>(const_cast<Ks::Document*>(document))] {
+            if (restoreAndTell(design.get(), lineages) && then)
+                then();
         },
         "Find References");
 }

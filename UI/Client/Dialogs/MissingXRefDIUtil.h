@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Status.h"
 
+#include <functional>
 #include <vector>
 
 namespace Ks {
@@ -28,8 +29,9 @@ void showWarningForMissingXRefs(const Ks::Document* document);
 Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
 /// Opens an e-mail to the people who can grant access. If there is no e-mail program, a message names them.
 void requestAccess(const Ks::CloudBrowser::AccessRequest& request);
-/// Calls `restore` after the current event, and shows errors. The link in a notice uses this, since `restore`
-/// may remove the notice while the click is still being handled.
-void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
+/// Calls `restore` after the current event, and shows errors. Without errors, calls `then`. The link in a
+/// notice uses this, since `restore` may remove the notice while the click is still being handled.
+void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& lineages,
+                  const std::function<void()>& then = {});
 
 }  // namespace Ku::MissingXRefDIUtil

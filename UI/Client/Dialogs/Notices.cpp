@@ -7,11 +7,14 @@
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Support/LinkLabel.h"
+#include "UI/Client/Web/FrameworkJavaScriptHandler.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 
 #include <QtCore/QPointer>
+#include <QtCore/QRegularExpression>
 #include <QtCore/QTimer>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QFrame>
@@ -23,6 +26,13 @@
 namespace Ku {
 
 namespace {
+
+/// Allows line breaks inside long words, such as names without blanks, but not in their first 20 letters.
+QString breakable(QString richText) {
+    // Nothing is inserted into tags and entities, nor before an accent.
+    static const QRegularExpression place(R"((?<=[^\s<>]{20})(?=[^\s<>\p{M}])(?!#?\w{0,5};)(?![^<]*>))");
+    return richText.replace(place, QChar(0x200b));
+}
 
 /// A notice with its picture, texts and links.
 class Notice : public QFrame {
@@ -44,9 +54,14 @@ public:
             if (text.empty())
                 return;
             // Rich text ignores the line breaks of the message.
-            auto* label = new QLabel(Ks::toQString(text).replace('\n', "<br>"), this);
+            const QString shown = breakable(Ks::toQString(text).replace('\n', "<br>"));
+            auto* label = shown.contains("<a ") ? new LinkLabel(shown, this) : new QLabel(shown, this);
             label->setWordWrap(true);
             label->setTextFormat(Qt::RichText);
+            // Else a wide text would take the room of the button that closes the notice.
+            label->setMinimumWidth(1);
+            connect(label, &QLabel::linkActivated, this,
+                    [](const QString& address) { Ks::OS::platformShellOpen(address.toStdWString()); });
             label->setProperty("look", look);
             columns->addWidget(label, row++, 1);
         };
@@ -111,6 +126,8 @@ public:
     NoticeStack() {
         Ks::NotificationsEventSource::get()->subscribe(this);
         Ks::NotificationStore::get()->linkOpener(openLink);
+        FrameworkJavaScriptHandler::get()->on(
+            "menuShown", [this](const Ks::JSONNode& menu) { followPageMenu(menu["isOpen"].asBool()); });
     }
 
     void onCreateNotification(Ks::NotificationEvent& event) override { show(event.info); }
@@ -128,16 +145,9 @@ private:
         const auto* window = WorkspaceWindow::activeWorkspaceWindow();
         if (!window || !window->mainWindow1()->isVisible())
             return;
-        constexpr std::size_t most = 4;
         QTMainWindow* const frame = window->mainWindow1();
         auto* notice = new Notice(info, frame);
         notices_.emplace_back(notice);
-        // Removes older notices if there are too many. A notice that the user can't close stays until its
-        // reason has ended.
-        for (std::size_t i = 0; i + most < notices_.size(); ++i) {
-            if (notices_[i] && notices_[i]->closable)
-                notices_[i]->deleteLater();
-        }
         // Queued, since the notice still exists while it sends this signal. If the window is destroyed too,
         // nothing happens.
         QObject::connect(
@@ -186,11 +196,12 @@ private:
         return {canvas->mapTo(&frame, QPoint()), canvas->size()};
     }
 
-    /// Places the notices. Older ones are hidden until there is enough room.
+    /// Places the notices. Older ones are hidden until newer ones have gone. A notice that the user can't
+    /// close is hidden only if there is no room for it.
     void arrange() {
         std::erase_if(notices_, [](const auto& notice) { return !notice; });
-        constexpr int gap = 8, width = 340, leastWidth = 240;
-        int bottom = 0;
+        constexpr int gap = 8, width = 340, leastWidth = 240, most = 4;
+        int bottom = 0, shown = 0;
         for (auto notice = notices_.rbegin(); notice != notices_.rend(); ++notice) {
             const auto* const frame = qobject_cast<QTMainWindow*>((*notice)->parentWidget());
             // Without a frame, the window is being closed.
@@ -199,11 +210,26 @@ private:
             const QRect room = canvasIn(*frame);
             (*notice)->setFixedWidth(std::clamp(room.width() - 3 * gap, leastWidth, width));
             (*notice)->setFixedHeight((*notice)->heightForWidth((*notice)->width()));
-            bottom += (*notice)->height() + gap;
-            (*notice)->setVisible(notice == notices_.rbegin() || bottom + gap < room.height());
+            const int top = bottom + (*notice)->height() + gap;
+            const bool hasRoom = top + gap < room.height() && (shown < most || !(*notice)->closable);
+            (*notice)->setVisible(shown == 0 || hasRoom);
+            if ((*notice)->isHidden())
+                continue;
+            ++shown;
+            bottom = top;
             (*notice)->move(std::max(gap, room.right() - (*notice)->width() - 2 * gap),
                             room.bottom() - bottom - gap);
             (*notice)->raise();
+        }
+    }
+
+    /// Hides the notices above a page while it shows a menu, which can't be above them.
+    void followPageMenu(bool isOpen) {
+        arrange();
+        for (const auto& notice : notices_) {
+            const auto* const frame = qobject_cast<QTMainWindow*>(notice->parentWidget());
+            if (isOpen && frame && canvasIn(*frame).size() == frame->pages()->size())
+                notice->hide();
         }
     }
 

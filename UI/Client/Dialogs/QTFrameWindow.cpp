@@ -95,7 +95,7 @@ void QTFrameWindow::moveEvent(QMoveEvent* event) {
 
 bool QTFrameWindow::focusNextPrevChild(bool next) {
     orderTabStops({this});
-    return QDialog::focusNextPrevChild(next);
+    return moveFocus(this, next);
 }
 
 void QTFrameWindow::showEvent(QShowEvent* event) {

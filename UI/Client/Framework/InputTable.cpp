@@ -43,7 +43,6 @@ public:
         }
     }
 
-    /// The height for this number of rows.
     int heightOf(int rows) const {
         int height = 0;
         for (int row = 0; row < rows; ++row) {

@@ -1,7 +1,6 @@
 #include "UI/Client/Layout/LayoutWindow.h"
 
 #include "UI/Client/Layout/PanelEvents.h"
-#include "UI/Client/Support/TabOrder.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Windows/StartPage.h"
 
@@ -34,7 +33,6 @@ Qt::DockWidgetArea dockArea(Area::EPlacement placement) {
     }
 }
 
-/// The least height of a panel and the least width of the centre.
 constexpr int leastPanelHeight = 200, leastCentreWidth = 480;
 /// How far the width of a panel is reduced before another panel is folded.
 constexpr double narrowest = 0.8;
@@ -370,7 +368,7 @@ bool LayoutWindow::event(QEvent* event) {
     return isDone;
 }
 
-bool LayoutWindow::focusNextPrevChild(bool next) {
+QList<QWidget*> LayoutWindow::partsInReadingOrder() const {
     QList<QWidget*> parts;
     const auto add = [&](Qt::DockWidgetArea side) {
         for (const PanelWindow* panel : panelsOn(side))
@@ -382,8 +380,7 @@ bool LayoutWindow::focusNextPrevChild(bool next) {
     parts << centralWidget();
     add(Qt::BottomDockWidgetArea);
     add(Qt::RightDockWidgetArea);
-    orderTabStops(parts);
-    return QMainWindow::focusNextPrevChild(next);
+    return parts;
 }
 
 void LayoutWindow::resizeEvent(QResizeEvent* event) {

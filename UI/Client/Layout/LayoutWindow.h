@@ -57,10 +57,11 @@ public:
     void panelWidth(PanelWindow* panel, int width);
     /// Sets the height. The panels above and below share the rest.
     void panelHeight(PanelWindow* panel, int height);
+    /// The bar, the panels and the centre in the order of the Tab key.
+    QList<QWidget*> partsInReadingOrder() const;
 
 protected:
     bool event(QEvent* event) override;
-    bool focusNextPrevChild(bool next) override;
     void resizeEvent(QResizeEvent* event) override;
     void showEvent(QShowEvent* event) override;
     void hideEvent(QHideEvent* event) override;

@@ -16,6 +16,12 @@ public:
 
     /// The selection of the active design, or null.
     static Ks::SelectionSet* activeSessionSelectionSet();
+    /// `SelectionSet::only` for the active design.
+    template <class T>
+    static T* onlySelection() {
+        const Ks::SelectionSet* const selection = activeSessionSelectionSet();
+        return selection ? selection->only<T>() : nullptr;
+    }
 
 private:
     Ks::SelectionSet selection_, highlight_;

@@ -29,6 +29,13 @@ void collect(QWidget* widget, QList<QWidget*>& stops) {
     }
 }
 
+/// Qt moves panels that are behind another tab out of the window. The user couldn't see the focus there.
+bool isBeyondEdge(const QWidget* widget) {
+    while (widget && !widget->isWindow() && widget->geometry().right() >= 0)
+        widget = widget->parentWidget();
+    return widget && !widget->isWindow();
+}
+
 }  // namespace
 
 void orderTabStops(const QList<QWidget*>& widgets) {
@@ -37,6 +44,23 @@ void orderTabStops(const QList<QWidget*>& widgets) {
         collect(widget, stops);
     for (qsizetype i = 1; i < stops.size(); ++i)
         QWidget::setTabOrder(stops[i - 1], stops[i]);
+}
+
+bool moveFocus(QWidget* window, bool next) {
+    // Qt's own function also stops at widgets that pass the focus on to one inside, which `orderTabStops`
+    // leaves where they are. From there it would go on behind the inner one, and skip all between them.
+    const auto isStop = [window](const QWidget* widget) {
+        return !widget->focusProxy() && widget->focusPolicy() & Qt::TabFocus && widget->isEnabled() &&
+               widget->isVisibleTo(window) && !isBeyondEdge(widget);
+    };
+    QWidget* const from = window->focusWidget() ? window->focusWidget() : window;
+    QWidget* to = from;
+    do
+        to = next ? to->nextInFocusChain() : to->previousInFocusChain();
+    while (to != from && !isStop(to));
+    if (to != from)
+        to->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    return to != from;
 }
 
 }  // namespace Ku

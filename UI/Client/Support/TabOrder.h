@@ -10,4 +10,8 @@ namespace Ku {
 /// uses the order in which they were created.
 void orderTabStops(const QList<QWidget*>& widgets);
 
+/// Moves the focus to the next or previous stop of the Tab key in the window. Returns false if there is no
+/// other.
+bool moveFocus(QWidget* window, bool next);
+
 }  // namespace Ku

@@ -6,7 +6,6 @@
 
 namespace Ku {
 
-/// The row of tabs.
 class TabStrip : public QTabBar {
     Q_OBJECT
 public:

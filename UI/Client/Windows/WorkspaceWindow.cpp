@@ -226,27 +226,11 @@ bool QTMainWindow::focusNextPrevChild(bool next) {
         return true;
     }
     // After the last panel, the Tab key goes to the notices, and then to the bar with the tabs of designs.
-    QList<QWidget*> parts = findChildren<QWidget*>("notice", Qt::FindDirectChildrenOnly);
-    std::ranges::sort(parts, {}, &QWidget::y);
-    orderTabStops(parts << bar_->widget());
-    // Qt moves panels that are behind another tab out of the window. They are skipped, since the user
-    // couldn't see the focus there.
-    const auto isBeyondEdge = [](const QWidget* widget) {
-        while (widget && !widget->isWindow() && widget->geometry().right() >= 0)
-            widget = widget->parentWidget();
-        return widget && !widget->isWindow();
-    };
-    const QWidget* firstSkipped = nullptr;
-    while (QMainWindow::focusNextPrevChild(next)) {
-        const QWidget* const reached = QApplication::focusWidget();
-        if (!isBeyondEdge(reached))
-            return true;
-        if (reached == firstSkipped)
-            return false;
-        if (!firstSkipped)
-            firstSkipped = reached;
-    }
-    return false;
+    QList<QWidget*> notices = findChildren<QWidget*>("notice", Qt::FindDirectChildrenOnly);
+    std::ranges::sort(notices, {}, &QWidget::y);
+    const auto* const layout = qobject_cast<LayoutWindow*>(pages_->currentWidget());
+    orderTabStops((layout ? layout->partsInReadingOrder() : QList<QWidget*>()) << notices << bar_->widget());
+    return moveFocus(this, next);
 }
 
 WorkspaceWindow::WorkspaceWindow(int index) : index_(index) {

@@ -185,9 +185,8 @@ JSONNode localState() {
     json["hasUploads"] = !CloudFileStore::get()->getRunningUploadJobs().empty();
     for (const char* list : {"open", "cached", "kept"})
         json[list].makeEmptyArray();
-    for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
-        if (const Ks::Document* document = Ks::DocumentMgr::get()->document(i);
-            !document->openedForReference())
+    for (const Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
+        if (!document->openedForReference())
             json["open"].push_back(lineageOf(*document));
     }
     for (const auto& file : CloudFileStore::get()->files()) {

@@ -169,11 +169,9 @@ class ProductReleaseDialogShowingTask : public Ks::Task {
         MessageBox::warning(localizedString(
             "WorkOffline-UpdatePendingBody2",
             "<p><b>The %1% Team is releasing an update.</b></p><p>During the release, %1% will run in "
-            "offline mode.</p><p>Before going back online, please save all open files so you don't lose "
-            "any "
+            "offline mode.</p><p>Before going back online, please save all open files so you don't lose any "
             "work that you have in progress.</p> <p>When you restart %1%, files that you saved will "
-            "automatically upload into your Data Panel.</p><p> To learn more about the update, see the "
-            "<a "
+            "automatically upload into your Data Panel.</p><p> To learn more about the update, see the <a "
             "href=\"%2%\">Update Preview</a> in our Halvenmoor blog.</p>",
             productName(),
             sanitizeName(Ks::Services::ApplicationEditionService::get()->productWhatsNewURL())));

@@ -34,9 +34,7 @@ private:
     /// own; the others only have that of their project.
     std::set<HString> wantedChannels() const {
         std::set<HString> channels = visited_;
-        const auto* const documents = Ks::DocumentMgr::get();
-        for (int i = 0; i < documents->documents(); ++i) {
-            const Ks::Document* const document = documents->document(i);
+        for (const Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
             const auto file =
                 Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::ToHString(document->path()));
             if (!file)

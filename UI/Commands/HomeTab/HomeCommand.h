@@ -4,7 +4,6 @@
 
 namespace Ku::Commands {
 
-/// Shows the home tab.
 class ShowVeltraHomeCmdDef : public SimpleCommand {
 public:
     ShowVeltraHomeCmdDef();

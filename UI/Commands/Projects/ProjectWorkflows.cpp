@@ -26,11 +26,10 @@ Ks::HString projectOf(const Ks::Document& document) {
 }  // namespace
 
 int countOpenDocuments(const Ks::HString& projectId) {
-    const auto* documents = Ks::DocumentMgr::get();
-    int count = 0;
-    for (int i = 0; i < documents->documents(); ++i)
-        count += !projectId.empty() && projectOf(*documents->document(i)) == projectId;
-    return count;
+    return int(
+        std::ranges::count_if(Ks::DocumentMgr::get()->openDocuments(), [&](const Ks::Document* document) {
+            return !projectId.empty() && projectOf(*document) == projectId;
+        }));
 }
 
 bool confirm(const Ks::JSONRef& request) {

@@ -3,10 +3,10 @@
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
+#include "UI/Client/Support/LinkLabel.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Widgets/DialogParts.h"
-#include "UI/Commands/Widgets/LinkLabel.h"
 #include "UI/Commands/Widgets/WizardControls.h"
 
 #include <QtGui/QKeyEvent>

@@ -1044,6 +1044,26 @@ TEST_F(CloudFiles, ASaveFromOfflineWorkTellsThatItBringsADeletedDesignBack) {
     });
 }
 
+TEST_F(CloudFiles, ASaveThatArrivedJustBeforeACrashIsNotTakenForANewerVersion) {
+    const auto path = create(L"Hinge");
+    save(path, "one");
+    waitForUploads();
+    store->stopUploadThreads();
+    ASSERT_TRUE(Ks::FileUtil::writeFile(path, "two").isOk());
+    ASSERT_TRUE(store->queueUpload(path, {}, {}, JSONNode(R"({"savedOffline": true})")).isOk());
+    const auto sent = store->getAllQueuedFiles().at(0);
+    const auto job = Ks::JobManager::Manager::get()->getJob(Ks::ToIString(sent.id));
+    Ks::Store::Version arrived;
+    ASSERT_TRUE(
+        service
+            .addVersion({.itemId = sent.lineageUrn, .file = sent.uploadPath, .requestId = sent.id}, arrived)
+            .isOk());
+    store->startUploadThreads();
+    waitForUploads();
+    EXPECT_EQ(service.item(sent.lineageUrn)->tipVersion, 2);
+    EXPECT_FALSE(job->description().exists("saveAsLatest"));
+}
+
 TEST_F(CloudFiles, TheUserIsAskedWhereASaveBelongsWhoseFolderIsGone) {
     struct Helper : Ks::CloudBrowser::AggregatorUIHelperInterface {
         explicit Helper(IString& asked) : asked(asked) {}

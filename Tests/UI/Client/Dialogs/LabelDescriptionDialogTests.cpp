@@ -1,7 +1,13 @@
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 
+#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Tests/Support/TestSupport.h"
+
+#include <QtCore/QTimer>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QCheckBox>
+#include <QtWidgets/QPushButton>
 
 namespace {
 
@@ -11,6 +17,7 @@ protected:
         Ks::Status status;
         Ks::Document* document = Ks::DocumentMgr::get()->create(Ks::AssetSDK::assetType(Ks::veltraAssetType),
                                                                 status, L"Bracket <1>");
+        Ks::ConfigurationTable::markConfigured(*document, isConfigured);
         const bool save = Ku::LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
             document, description, milestone, isMilestone, isDefaultName, documents, L"User Saved", L"",
             false);
@@ -19,7 +26,7 @@ protected:
         return save;
     }
     Ks::IString description, milestone, lineage;
-    bool isMilestone = false, isDefaultName = false;
+    bool isMilestone = false, isDefaultName = false, isConfigured = false;
     std::map<Ks::IString, bool> documents;
 };
 
@@ -42,6 +49,19 @@ TEST_F(LabelDescription, IsNotAskedForAMilestoneUnlessWanted) {
     EXPECT_TRUE(description.empty());
     EXPECT_FALSE(isMilestone);
     EXPECT_FALSE(documents[lineage]);
+}
+
+TEST_F(LabelDescription, OffersNoMilestoneOfAConfiguredDesign) {
+    isConfigured = true;
+    bool isOffered = true;
+    QTimer::singleShot(0, [&] {
+        const QWidget* const dialog = QApplication::activeModalWidget();
+        isOffered = dialog->findChild<QCheckBox*>("milestone")->isEnabled();
+        dialog->findChild<QPushButton*>("save")->click();
+    });
+    EXPECT_TRUE(ask());
+    EXPECT_FALSE(isOffered);
+    EXPECT_TRUE(documents.empty());
 }
 
 TEST_F(LabelDescription, CancelledOrUnansweredMeansNoSave) {

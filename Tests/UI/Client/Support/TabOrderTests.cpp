@@ -24,3 +24,25 @@ TEST(TabOrder, StaysWholeWhenAPanelPassesTheFocusOn) {
         EXPECT_EQ(widget->nextInFocusChain()->previousInFocusChain(), widget);
     EXPECT_EQ(widget, &window);
 }
+
+TEST(TabOrder, SkipsNothingBesideAPage) {
+    QWidget window, page;
+    QVBoxLayout layout(&window), pageLayout(&page);
+    QLineEdit first, inside, last;
+    layout.addWidget(&page);
+    layout.addWidget(&first);
+    layout.addWidget(&last);
+    pageLayout.addWidget(&inside);
+    page.setFocusProxy(&inside);
+
+    Ku::orderTabStops({&first, &page, &last});
+    first.setFocus();
+    for (const bool next : {true, false}) {
+        const QList<QWidget*> expected =
+            next ? QList<QWidget*>{&inside, &last, &first} : QList<QWidget*>{&last, &inside, &first};
+        for (const QWidget* const stop : expected) {
+            EXPECT_TRUE(Ku::moveFocus(&window, next));
+            EXPECT_EQ(window.focusWidget(), stop);
+        }
+    }
+}

@@ -2,6 +2,7 @@
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Commands/Application/UrlProtocol/DocumentUtilsUI.h"
@@ -69,6 +70,26 @@ TEST_F(UrlProtocol, LeadsToADesignInThisHubOrInAnother) {
             Ku::ScriptedAnswers::get()->add(left);
         return isAsked;
     });
+}
+
+TEST_F(UrlProtocol, OffersToRestoreADesignInTheTrash) {
+    const HString lever = ToHString(design("Lever & Arm")->lineageId());
+    closeAll();
+    for (const char* const how :
+         {"Store.Colleague trash \"Lever & Arm\"", "Store.DeleteProject %1 /archive"}) {
+        run(QString(how).replace("%1", QString::fromStdString('"' + ownProject().name + '"')).toStdString());
+        EXPECT_TRUE(follow(to(lever)));
+        waitFor([] { return false; }, 200);
+        EXPECT_EQ(documents->documents(), 0) << "an empty design doesn't help";
+        const auto notices = NotificationStore::get()->getNotifications();
+        ASSERT_EQ(notices.size(), 1u);
+        EXPECT_TRUE(notices[0].message.starts_with(L"Lever &amp; Arm: It")) << ToHString(notices[0].message);
+        NotificationStore::get()->activate(notices[0].id);
+        const auto isOver = [] { return NotificationStore::get()->getNotifications().empty(); };
+        Tests::waitUntil([&] { return shows(lever) && isOver(); });
+        EXPECT_TRUE(shows(lever) && isOver());
+        closeAll();
+    }
 }
 
 TEST_F(UrlProtocol, WaitsUntilTheUserHasMovedTheView) {

@@ -19,6 +19,7 @@
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/QTMainWindow.h"
+#include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationEvents.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
@@ -453,7 +454,7 @@ TEST_F(WorkingTogether, offline_saves_wait_for_the_release_and_become_the_latest
     waitUntil([this] { return current()->url().ends_with(L"version=4"); });
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me, me));
     EXPECT_TRUE(current()->isCloudTipVersion());
-    waitUntil([] { return notices().find("what a project member saved meanwhile") != std::string::npos; });
+    waitUntil([] { return notices().find("what was saved elsewhere meanwhile") != std::string::npos; });
     waitUntil([] { return notices().find("as soon as the design is editable") == std::string::npos; });
 }
 
@@ -666,6 +667,16 @@ TEST_F(WorkingTogether, a_sample_takes_changes_and_says_why_they_are_not_saved) 
 
     run(L"Dashboard.OpenAttachmentCmd " + lampDrawing);
     EXPECT_THAT(pressSave(), HasSubstr("use Copy")) << "Save As is disabled";
+}
+
+TEST_F(WorkingTogether, why_a_reserved_design_is_not_saved_is_not_told_beside_another_one) {
+    colleague(L"reserve");
+    waitUntil([this] { return current()->isReadOnly(); });
+    Ku::ShortcutEvent save("Ctrl+S");
+    Ku::ShortcutEventSource::get()->fireUnavailable(save);
+    EXPECT_THAT(notices(), HasSubstr("is editing this design"));
+    run(L"KuCommands.NewDocumentCmd");
+    EXPECT_THAT(notices(), Not(HasSubstr("is editing this design")));
 }
 
 TEST_F(WorkingTogether, of_several_banners_the_last_of_the_highest_priority_is_shown) {

@@ -298,6 +298,8 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestWhereTheLatestWasNeverOpened) {
     EXPECT_EQ(bodies(open(lineage)), 1);
     EXPECT_EQ(shown()->url(), ToIString(urn(6)));
     EXPECT_FALSE(shown()->isReadOnly());
+    for (const NotificationInfo& notice : NotificationStore::get()->getNotifications())
+        EXPECT_THAT(ToHString(notice.message), testing::Not(testing::HasSubstr("saved elsewhere")));
 }
 
 TEST_F(Versions, ASaveThatNeverLeftThisComputerIsKeptWhenAnEarlierVersionReplacesIt) {
@@ -415,6 +417,27 @@ TEST_F(Versions, AWaitingSaveNeedsNoRecoveryCopyIfItsReplacementFailsOrIsDiscard
         EXPECT_TRUE(jobs->getJob(waits)) << "it still offers to open the design";
     }
     store->startUploadThreads();
+}
+
+TEST_F(Versions, AReplacedSaveThatCantBeCancelledOnAFullDiskSaysSo) {
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    activate(bracket);
+    addBody(bracket, L"Waits", 2);
+    run("Dashboard.SaveCmd Saved");
+    const IString waits = ToIString(store->getAllQueuedFiles().at(0).id);
+    closeAll();
+    open(urn(1));
+    click({L"save"});
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    Status refusal;
+    {
+        const Tests::FullDisk disk(0);
+        EXPECT_FALSE(JobManager::Manager::get()->cancelJob(waits, &refusal));
+    }
+    EXPECT_THAT(ToHString(refusal.toString()), testing::HasSubstr("The disk is full"));
+    store->startUploadThreads();
+    waitForUploads();
 }
 
 TEST_F(Versions, ACancelledSaveIsKeptWhenAColleagueHasConvertedTheDesignAndOnlyAnEarlierOneGotACopy) {

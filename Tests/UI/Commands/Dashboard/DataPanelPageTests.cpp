@@ -170,7 +170,14 @@ TEST_F(DataPanelPage, ARefusedUploadIsToldEachTimeAndNotShownAsRunning) {
     boxes.clear();
     waitUntil([] { return shown() && shown()->documentName() == L"Housing" && shown()->isDirty(); });
     Status status;
+    EXPECT_FALSE(shown()->save(status)) << "the upload would be refused again";
+
+    ASSERT_TRUE(service.archiveProject(project.id, false).isOk());
+    waitUntil([] { return !shown()->isReadOnly(); });
+    run(L"Store.Answers slow 60000 upload");
     ASSERT_TRUE(shown()->save(status));
+    ASSERT_TRUE(service.archiveProject(project.id).isOk());
+    run(L"Store.Answers good");
     expectBox(refusal);
 }
 

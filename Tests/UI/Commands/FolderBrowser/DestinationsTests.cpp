@@ -422,12 +422,10 @@ TEST_F(Destinations, SaysWhyItemsCantGo) {
          "Designs of different branches cannot be moved."},
         {QTDestinationsDlg::eMove, "multiple", true, 1, 0,
          "A version of this design has been referenced by drawings, other designs, or manufacturing-related "
-         "files and "
-         "cannot be moved."},
+         "files and cannot be moved."},
         {QTDestinationsDlg::eCopy, "multiple", true, 1, 1,
          "A version of some design has been referenced by drawings, other designs, or manufacturing-related "
-         "files and "
-         "cannot be copied."},
+         "files and cannot be copied."},
     };
     for (const Case& each : cases) {
         const auto picker = QTDestinationsDlg::create(each.action);

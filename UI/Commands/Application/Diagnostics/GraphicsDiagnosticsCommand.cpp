@@ -7,7 +7,7 @@
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Commands/Application/Exit/Exit.h"
 #include "UI/Commands/Application/Sites.h"
-#include "UI/Commands/Canvas/Views/DialogCommand.h"
+#include "UI/Commands/Support/DialogCommand.h"
 #include "UI/Commands/Support/Resources.h"
 
 #include <QtGui/QClipboard>

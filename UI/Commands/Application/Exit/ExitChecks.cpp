@@ -60,9 +60,7 @@ GivenUpChanges givenUp;
 /// some.
 std::set<Ks::Document*> openDocuments() {
     std::set<Ks::Document*> result;
-    const auto* manager = Ks::DocumentMgr::get();
-    for (int i = 0; i < manager->documents(); ++i) {
-        Ks::Document* document = manager->document(i);
+    for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
         if (!document->openedForReference() && !document->managedByCommand())
             result.insert(document);
     }
@@ -171,8 +169,7 @@ bool ExitApplicationCmdDef::confirmJobs() {
         return true;
     if (!confirm({"TranslationsInProgress_Message",
                   "One or more files are still being translated. If Veltra is closed, the translation jobs "
-                  "will be "
-                  "cancelled. Do you still want to quit?"},
+                  "will be cancelled. Do you still want to quit?"},
                  quitNow))
         return false;
     abort(translating);

@@ -83,19 +83,18 @@ IString whyOnline(const Ks::OfflineEvent& event) {
 
 void endOfflineWork(const Ks::OfflineEvent& event) {
     if (UIApplication::isMajorUpdateAvailable())
-        return exitWith(localizedString("OfflineMajorUpdateAvailable",
-                                        "You've been working in offline mode for more than 2 weeks with an "
-                                        "old version of the program. Please "
-                                        "update to the latest version and log in again to continue."));
+        return exitWith(localizedString(
+            "OfflineMajorUpdateAvailable",
+            "You've been working in offline mode for more than 2 weeks with an old version of the program. "
+            "Please update to the latest version and log in again to continue."));
     if (event.HDSOutageOrMaintenanceAndLocalCacheMissing)
-        return exitWith(localizedString("OfflineHDSDownAndLocalCacheMissing",
-                                        "Veltra is unable to launch due to an unexpected service issue that "
-                                        "is impacting key stages of the "
-                                        "launch process. We are working on fixing the issue - see <a "
-                                        "href=\"%1%\">this support article </a> for "
-                                        "more details.",
-                                        Ks::Strings::sanitizeName(pageOfSite(
-                                            L"shortLinkSite", L"/veltra_launch_issue", L"offline-time"))));
+        return exitWith(
+            localizedString("OfflineHDSDownAndLocalCacheMissing",
+                            "Veltra is unable to launch due to an unexpected service issue that is impacting "
+                            "key stages of the launch process. We are working on fixing the issue - see <a "
+                            "href=\"%1%\">this support article </a> for more details.",
+                            Ks::Strings::sanitizeName(
+                                pageOfSite(L"shortLinkSite", L"/veltra_launch_issue", L"offline-time"))));
 
     MessageBox::error(whyOnline(event));
     auto* const controller = Ks::OnlineStatusController::get();

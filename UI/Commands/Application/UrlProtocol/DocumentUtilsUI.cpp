@@ -6,6 +6,7 @@
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -230,10 +231,16 @@ bool sendOpenEventToDashboard(const Link& link) {
     }
     const auto hub = Browser::get()->currentTenant();
     if (hub && !link.hubUrl.empty() && !link.lineageUrn.empty() &&
-        Ks::toQString(hub->hubUrl()).contains(Ks::toQString(link.hubUrl), Qt::CaseInsensitive))
-        showInDataPanel(link);
-    else
+        Ks::toQString(hub->hubUrl()).contains(Ks::toQString(link.hubUrl), Qt::CaseInsensitive)) {
+        // The command tells the user why a missing design can't be opened, and what helps. It needs no new
+        // design beside it, as the data panel does.
+        if (Ks::DesignStates::get()->ask(Ks::ToHString(link.lineageUrn)).isMissing())
+            runCommand(L"CyclonOpenAttachmentCommand", {{L"fileUri", link.lineageUrn}});
+        else
+            showInDataPanel(link);
+    } else {
         offerOtherHub(link, name);
+    }
     return true;
 }
 

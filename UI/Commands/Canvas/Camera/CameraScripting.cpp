@@ -178,11 +178,11 @@ const PythonTextCommandInfo snapshotCall(
                    .module = "kvn_ui",
                    .function = "snapshot"});
 
-const TextCommandFunction addText{"Graphics", "AddCameraPostChange",
-                                  "<entityRef> <pythonFunction> calls the python function just after the "
-                                  "camera is changed. The python function takes "
-                                  "a dictionary argument that describes the change.",
-                                  "", addCameraPostChange};
+const TextCommandFunction addText{
+    "Graphics", "AddCameraPostChange",
+    "<entityRef> <pythonFunction> calls the python function just after the camera is changed. The python "
+    "function takes a dictionary argument that describes the change.",
+    "", addCameraPostChange};
 const PythonTextCommandInfo addCall(addText, {.arguments = "OO",
                                               .keywords = {"entityRef", "pythonCallbackFunction"},
                                               .module = "kvn_grx",

@@ -12,9 +12,7 @@ namespace {
 constexpr double framingMargin = 1.1;
 
 const Ks::LogicalSelection* onlySelection() {
-    const Ks::SelectionSet* const set = SelectionMgr::activeSessionSelectionSet();
-    return set && set->size() == 1 ? Ks::query<Ks::LogicalSelection>(set->selections().front().get())
-                                   : nullptr;
+    return SelectionMgr::onlySelection<Ks::LogicalSelection>();
 }
 
 bool isSelectedElsewhere(const CommandContext& context) {

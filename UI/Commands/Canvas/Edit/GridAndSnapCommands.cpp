@@ -2,7 +2,7 @@
 #include "UI/Client/Canvas/SnapAndGridManager.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
-#include "UI/Commands/Canvas/Views/DialogCommand.h"
+#include "UI/Commands/Support/DialogCommand.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {

@@ -2,8 +2,8 @@
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Canvas/GroundMarks.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
-#include "UI/Commands/Canvas/Views/DialogCommand.h"
 #include "UI/Commands/Canvas/Views/ViewCommand.h"
+#include "UI/Commands/Support/DialogCommand.h"
 
 namespace Ku::Commands {
 

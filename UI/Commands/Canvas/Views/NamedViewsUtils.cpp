@@ -7,29 +7,18 @@
 
 namespace Ku::Commands {
 
-namespace {
-
-template <class T>
-T* onlySelection() {
-    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
-    return selection && selection->size() == 1 ? Ks::query<T>(selection->selections().front().get())
-                                               : nullptr;
-}
-
-}  // namespace
-
 Ks::StrongRef<Ks::Scene::Camera> NamedViewsUtils::getActiveCamera() {
     const GraphicsView* const view = ActiveAssetUtilsUI::graphicsView(ActiveAssetUtils::assetSession());
     return view ? view->camera() : nullptr;
 }
 
 Ks::StrongRef<Ks::NameView::NamedView> NamedViewsUtils::getSelectedNamedView() {
-    const auto* const selection = onlySelection<Ks::CommonData::NamedViewSelection>();
+    const auto* const selection = SelectionMgr::onlySelection<Ks::CommonData::NamedViewSelection>();
     return selection ? selection->namedView() : nullptr;
 }
 
 Ks::StrongRef<Ks::NameView::NamedViews> NamedViewsUtils::getSelectedNamedViews() {
-    const auto* const selection = onlySelection<Ks::CommonData::NamedViewsSelection>();
+    const auto* const selection = SelectionMgr::onlySelection<Ks::CommonData::NamedViewsSelection>();
     return selection ? selection->namedViews() : nullptr;
 }
 

@@ -25,17 +25,14 @@ struct SessionMessage {
 constexpr SessionMessage messages[] = {
     {"AuthetificationFailedMaintenance",
      "Veltra is experiencing difficulty signing you in the app due to scheduled maintenance at the moment. "
-     "Please "
-     "accept our sincere apology and try again later. Click on \"OK\" to exit and restart Veltra.",
+     "Please accept our sincere apology and try again later. Click on \"OK\" to exit and restart Veltra.",
      "MaintenanceMessageTitle", "Sign In Failure Due to Scheduled Maintenance", MessageBox::noIcon},
     {"UnableToConnectToInternet2",
      "Unable to connect to Internet\n\nPlease check your network connection. You need to sign into your "
-     "Varnholt "
-     "Account to use %1%."},
+     "Varnholt Account to use %1%."},
     {"AuthetificationFailed_new",
      "There was an error while logging in to Veltra.<br/><br/>Follow this <a href=\"%1%\">Support "
-     "Article</a> for "
-     "possible solutions to this login issue.",
+     "Article</a> for possible solutions to this login issue.",
      "AuthetificationFailedTitle_new", "Sign in Failure"},
     {"AuthetificationFailedTryAgain",
      "<b>The application has encountered an unexpected authentication error. Please try again."},
@@ -46,12 +43,10 @@ constexpr SessionMessage messages[] = {
      "<b>The application has encountered an unexpected error. Please try again."},
     {"TermsOfServiceNotAccepted",
      "The Terms of Service have not been agreed to with this account.<br/><br/>You need to sign in and "
-     "accept the "
-     "terms of service."},
+     "accept the terms of service."},
     {"RateLimitErrorMsg",
      "We are currently experiencing temporary connectivity issues with some Varnholt services. Please try "
-     "again "
-     "later."},
+     "again later."},
 };
 constexpr int noConnection = 1;
 constexpr int signInFailed = 2;

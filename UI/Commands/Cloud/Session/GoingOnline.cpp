@@ -239,7 +239,8 @@ void OnlineStatusControllerImpl::scheduleRetry(const ReasonInfo& reason) {
         });
     };
     retry_ = Ks::Utility::Scheduler::get()->addIntervalSchedule(
-        new ScheduledOnlineSwitchTask(tryAgain), "ScheduledOnlineSwitchTask", int(seconds) * 1000);
+        std::make_shared<ScheduledOnlineSwitchTask>(tryAgain), "ScheduledOnlineSwitchTask",
+        int(seconds) * 1000);
 }
 
 void OnlineStatusControllerImpl::cancelRetry() {

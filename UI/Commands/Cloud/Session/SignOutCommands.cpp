@@ -56,11 +56,10 @@ void signOut() {
 bool confirmUploads() {
     if (Ks::AutoSaveController::get()->remoteTermination() || Ks::ApplicationOptions::hasKey(L"bearer"))
         return true;
-    const auto text =
-        localizedString("SignOut-UploadingCloudFile",
-                        "You have data uploads in progress which will be stopped if you sign "
-                        "out.\n\nUploads will automatically "
-                        "resume next time you sign in to %1%.\n\nAre you sure you want to sign out?");
+    const auto text = localizedString(
+        "SignOut-UploadingCloudFile",
+        "You have data uploads in progress which will be stopped if you sign out.\n\nUploads will "
+        "automatically resume next time you sign in to %1%.\n\nAre you sure you want to sign out?");
     const auto product = Ks::Services::ApplicationEditionService::get()->frontFacingProductName();
     MessageBox box;
     box.title(localizedString("QuitSignOut-UploadingCloudFile", "Upload in progress"));

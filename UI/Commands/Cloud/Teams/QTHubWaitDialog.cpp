@@ -111,8 +111,7 @@ struct QTHubWaitDialog::Texts {
                 "<p><b>Server outage detected</b></p>",
                 "hubwait_errorServersDown_text2_label",
                 "<p>Please visit this <a href = \"%1%\">page</a> for more details or contact us through the "
-                "<a href = "
-                "\"%2%\">%3% Help & Support forum</a> to resolve this issue. We apologize for the "
+                "<a href = \"%2%\">%3% Help & Support forum</a> to resolve this issue. We apologize for the "
                 "inconvenience.</p>",
                 {pageOr(L"healthDashboardUrl"),
                  Ks::Services::ApplicationEditionService::get()->contactAddress(), productName()}};

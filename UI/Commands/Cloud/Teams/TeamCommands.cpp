@@ -25,13 +25,6 @@ bool never() {
     return false;
 }
 
-std::vector<Ks::Document*> openDocuments() {
-    std::vector<Ks::Document*> documents;
-    for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i)
-        documents.push_back(Ks::DocumentMgr::get()->document(i));
-    return documents;
-}
-
 // ---- joining a team
 
 using Onboarding = bool (*)(const CommandContext&);
@@ -66,7 +59,7 @@ protected:
 private:
     static std::set<Ks::Document*> cloudDocuments() {
         std::set<Ks::Document*> found;
-        for (Ks::Document* document : openDocuments()) {
+        for (Ks::Document* document : Ks::DocumentMgr::get()->openDocuments()) {
             if (!document->lineageUrl().empty() || document->isCloud())
                 found.insert(document);
         }
@@ -149,7 +142,7 @@ void checkHubSwitch(const CommandContext& context) {
               ? L"Part was inserted."
               : L"Part wasn't inserted.");
     const QStringList moved = Ks::toQString(context.argumentAsString("transferredProjects")).split(';');
-    if (std::ranges::any_of(openDocuments(), [&](const Ks::Document* document) {
+    if (std::ranges::any_of(Ks::DocumentMgr::get()->openDocuments(), [&](const Ks::Document* document) {
             return !document->projectId().empty() && !moved.contains(Ks::toQString(document->projectId()));
         }))
         track(L"Some document wasn't closed even if it should");

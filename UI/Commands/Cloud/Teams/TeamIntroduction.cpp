@@ -34,8 +34,7 @@ constexpr Topic topics[] = {
     {Resources::TeamIntroductionPage1Gif, "THOIntroduction1PageTitle", "Why Veltra Team?",
      "THOIntroduction1PageMessage",
      "Veltra Team puts power in your collaboration. Centralise team –- permissions, files, versions, markups "
-     "and "
-     "comments all in one place. "},
+     "and comments all in one place. "},
     {Resources::TeamIntroductionPage2Gif, "THOIntroduction2PageTitle", "Role-Based Security",
      "THOIntroduction2PageMessage",
      "Control who can view and edit team data and safeguard data from download."},

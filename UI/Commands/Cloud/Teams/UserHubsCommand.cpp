@@ -144,9 +144,7 @@ bool belongsToHub(const Ks::Document* document) {
 
 std::set<Ks::Document*> hubDocuments(bool automated) {
     std::set<Ks::Document*> result;
-    const auto* manager = Ks::DocumentMgr::get();
-    for (int i = 0; i < manager->documents(); ++i) {
-        Ks::Document* document = manager->document(i);
+    for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
         if (belongsToHub(document) && isAutomatedDrawing(document) == automated)
             result.insert(document);
     }
@@ -172,8 +170,7 @@ Ks::IString hubSwitchDirtyDocumentMessage(Ks::Document* document) {
                 localizedString("ClosingDirtyDocumentWithExtRefOnHubSwitch",
                                 "The design contains references from <b>%1%</b> so it must be saved in this "
                                 "team.<br></br><br></br>If this design is not saved before switching to a "
-                                "different Team, then it "
-                                "will be closed without saving.")) %
+                                "different Team, then it will be closed without saving.")) %
             currentTeamName())
         .str();
 }
@@ -209,9 +206,7 @@ bool confirmSwitchDuringUploads() {
 }
 
 bool hasUnsavedConfigurations() {
-    const auto* manager = Ks::DocumentMgr::get();
-    for (int i = 0; i < manager->documents(); ++i) {
-        Ks::Document* document = manager->document(i);
+    for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
         if (Ks::ConfigurationTable::of(document) &&
             (document->isDirty() || Ks::Utility::hasDirtyXRefs(document)))
             return true;
@@ -225,11 +220,9 @@ bool confirmPersonalHub(const Hub& hub) {
         return true;
     MessageBox::error(
         localizedString("PersonalHubWarning",
-                        "Cannot switch to <b>Personal Storage</b> because one or more open designs "
-                        "contains <b>Configuration</b> "
-                        "data.<br></br><br></br>Save and close all <b>Configured Designs</b> in this "
-                        "team, then switch to <b>Personal "
-                        "Storage</b>."),
+                        "Cannot switch to <b>Personal Storage</b> because one or more open designs contains "
+                        "<b>Configuration</b> data.<br></br><br></br>Save and close all <b>Configured "
+                        "Designs</b> in this team, then switch to <b>Personal Storage</b>."),
         localizedString("PersonalHubTitle", "<b>Cannot switch to Personal Storage</b>"));
     return false;
 }

@@ -141,7 +141,7 @@ void CommentsHandler::beginPost(const PendingPost& post) {
     description["name"] = localizedString("CommentOnItsWay", "Comment on %1%", post.document->displayName());
     const auto job = std::make_shared<Job>(Job::comment, post.requestToken, description);
     // Without this function, the user wouldn't be asked about this job.
-    job->onCancel = [] { return true; };
+    job->onCancel = [] { return Ks::Status(); };
     Ks::JobManager::Manager::get()->add(job);
 }
 

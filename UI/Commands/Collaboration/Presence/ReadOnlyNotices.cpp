@@ -132,15 +132,15 @@ private:
     /// while it is being edited in place, nor when it is missing from its project.
     static Ks::IString whereToDelete(const Ks::Document* design) {
         const Ks::IString name = shownName(design);
+        if (const auto state = Ks::DesignStates::get()->of(*design); state.isMissing())
+            return localizedString("DeleteInMissingDesign",
+                                   "This belongs to <b>%1%</b>, which can't be opened. %2%", name,
+                                   Ks::Strings::sanitizeName(state.reason()));
         if (design == editedInPlace())
             return localizedString("DeleteAfterEditInPlace",
                                    "This belongs to <b>%1%</b>. To delete it, finish Edit in Place and open "
                                    "that design.",
                                    name);
-        if (const auto state = Ks::DesignStates::get()->of(*design); state.isMissing())
-            return localizedString("DeleteInMissingDesign",
-                                   "This belongs to <b>%1%</b>, which can't be opened. %2%", name,
-                                   Ks::Strings::sanitizeName(state.reason()));
         return localizedString("DeleteInOwnDesign",
                                "This belongs to <b>%1%</b>. To delete it, open that design first.", name);
     }

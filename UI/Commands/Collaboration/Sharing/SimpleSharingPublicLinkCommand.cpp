@@ -117,13 +117,11 @@ void explainMissingRole(const File& file, const Folder& folder) {
     const auto owner = Ks::LocalService::get()->user(project ? project->ownerId() : HString());
     const auto shown = [](const HString& name) { return sanitizeName(Ks::ToIString(name)); };
     MessageBox::error(
-        localizedString(
-            "CannotShareDesignExplanation",
-            "Cannot share <b>%1%</b> because you do not have the proper role to access <b>%2%</b> . "
-            "<br></br> "
-            "<br>Contact  <b>%3%</b> to request <b>Editor</b> access so that you can share designs in this "
-            "location.</br> <br></br>",
-            shown(file.name()), shown(folder.name()), shown(owner ? owner->name() : HString())),
+        localizedString("CannotShareDesignExplanation",
+                        "Cannot share <b>%1%</b> because you do not have the proper role to access "
+                        "<b>%2%</b> . <br></br> <br>Contact  <b>%3%</b> to request <b>Editor</b> access so "
+                        "that you can share designs in this location.</br> <br></br>",
+                        shown(file.name()), shown(folder.name()), shown(owner ? owner->name() : HString())),
         localizedString("CannotShareDesignTitle", "Cannot Share Design"));
 }
 

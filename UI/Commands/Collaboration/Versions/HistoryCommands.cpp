@@ -28,8 +28,7 @@ Ks::ImageSetResource* versionsIcon() {
 }
 
 ComponentInstance* onlySelectedInstance() {
-    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
-    return selection && selection->size() == 1 ? HistoryControllerUtility::selectedInstance() : nullptr;
+    return Ks::Comp::selectedComponent(SelectionMgr::activeSessionSelectionSet());
 }
 
 /// Whether exactly one component is selected, and the user may see the versions of its design.

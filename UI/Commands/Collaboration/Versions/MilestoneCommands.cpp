@@ -264,12 +264,11 @@ IString configured() {
 }
 
 IString generalTooltip() {
-    return localizedString("CreateVersionTooltip",
-                           "Marks the current state of the design as a significant \niteration.\n\nBy "
-                           "default, the latest version of "
-                           "your design is the \none referenced by other designs. Changes don't \nappear in "
-                           "external references until "
-                           "you create a new \nversion of your design.");
+    return localizedString(
+        "CreateVersionTooltip",
+        "Marks the current state of the design as a significant \niteration.\n\nBy default, the latest "
+        "version of your design is the \none referenced by other designs. Changes don't \nappear in external "
+        "references until you create a new \nversion of your design.");
 }
 
 Ks::Document* designToVersion(bool fromSelection) {

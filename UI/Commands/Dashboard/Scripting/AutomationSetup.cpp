@@ -394,8 +394,7 @@ const Ks::TextCommandFunction commands[] = {
     {"Dashboard", "Sync", "Sync projects", "", sync},
     {"Dashboard", "UseOnlineSample",
      "Online Sample folder selection, Use /on to enable automation sample folder, use /off to enable "
-     "personal "
-     "sample folder",
+     "personal sample folder",
      "", useOnlineSample},
     {"Dashboard", "GetUsersHubs", "Test getUsersHubs", "", getUsersHubs},
     {"Dashboard", "DisConnectNetwork", "<true or false> Disconnect from connection", "", disconnectNetwork},

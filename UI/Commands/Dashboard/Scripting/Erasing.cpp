@@ -58,9 +58,8 @@ Status emptyFolder(const HString& folderId, bool withFolders) {
     if (status.isError())
         return status;
     // Keeps the cached files of open designs, since they are needed when these designs are saved.
-    const Ks::DocumentMgr& documents = *Ks::DocumentMgr::get();
-    for (int i = 0; i < documents.documents(); ++i)
-        files.erase(Ks::ToHString(documents.document(i)->lineageUrl()));
+    for (const Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments())
+        files.erase(Ks::ToHString(document->lineageUrl()));
     for (const HString& id : files)
         Ks::CloudService::CloudFileStore::get()->removeFromCache(id);
     return {};

@@ -48,11 +48,9 @@ bool CloseAllDocumentsCmdDef::closeAll() {
 }
 
 bool CloseAllDocumentsCmdDef::notifyDocumentsHandlers() const {
-    std::set<Ks::Document*> documents;
-    for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i)
-        documents.insert(Ks::DocumentMgr::get()->document(i));
+    const auto documents = Ks::DocumentMgr::get()->openDocuments();
     return Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggedOutElsewhere) ||
-           Ks::IDocMgmtHandler::mayClose(documents);
+           Ks::IDocMgmtHandler::mayClose({documents.begin(), documents.end()});
 }
 
 bool CloseAllDocumentsCmdDef::onIsApplicable(const CommandContext* context) const {

@@ -12,9 +12,9 @@ protected:
         const auto* const open = DocumentMgr::get();
         // Sorts the documents in the order in which they were opened, which is usually that of their tabs.
         std::vector<StrongRef<Document>> ordered;
-        for (int i = 0; i < open->documents(); ++i) {
-            if (documents.contains(open->document(i)))
-                ordered.emplace_back(open->document(i));
+        for (Document* const document : open->openDocuments()) {
+            if (documents.contains(document))
+                ordered.emplace_back(document);
         }
         // While the user is asked about one document, other documents may be closed or changed. So the next
         // one is looked for only after each question.

@@ -4,6 +4,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "UI/Client/Dialogs/QtDialogEvents.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
@@ -158,10 +159,12 @@ QTCopyDocumentDialog::QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks
     connect(m_okButton, &QPushButton::clicked, this, &QTCopyDocumentDialog::_onOkClicked);
 
     // While the home tab is shown, the data panel is hidden, so the design's own folder is proposed first.
-    const auto panelFolder = Browser::get()->getCachedFolderById(Commands::DataPanel::getCurrentFolderUrn());
+    const auto panelFolder = Ks::CloudBrowser::folderForNewFiles(
+        Browser::get()->getCachedFolderById(Commands::DataPanel::getCurrentFolderUrn()));
+    const auto ownFolder = Ks::CloudBrowser::folderForNewFiles(m_file->parent());
     const bool isAtHome = Commands::HomeTabSelectionUtility::isHomeTabShown();
-    if (!setDestination(isAtHome ? m_file->parent() : panelFolder))
-        setDestination(isAtHome ? panelFolder : m_file->parent());
+    if (!setDestination(isAtHome ? ownFolder : panelFolder))
+        setDestination(isAtHome ? panelFolder : ownFolder);
     _toggleCheckBoxesVisibility();
     _updateWidgets();
     updateOkButton();
@@ -266,8 +269,7 @@ void QTCopyDocumentDialog::_onDestinationClicked() {
 }
 
 bool QTCopyDocumentDialog::setDestination(const std::shared_ptr<Ks::CloudBrowser::Folder>& folder) {
-    if (!folder || Ks::Store::isConfigurationFolder(folder->id()) ||
-        !folder->permission(Ks::CloudBrowser::Actions::WRITE_ACTION))
+    if (!folder || !folder->permission(Ks::CloudBrowser::Actions::WRITE_ACTION))
         return false;
     m_destination = folder;
     const QString path = QTFolderSelectionDlg::displayPath(folder);

@@ -22,12 +22,7 @@ using Remedy = Ks::DesignState::Remedy;
 /// Returns the link to the design that the selected component shows or is derived from. Null unless exactly
 /// one component is selected and it has such a design.
 std::shared_ptr<Ks::LinkInfo> selectedLink() {
-    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
-    const auto* const selected =
-        selection && selection->size() == 1
-            ? Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get())
-            : nullptr;
-    const Ks::Comp::ComponentInstance* const instance = selected ? selected->componentInstance() : nullptr;
+    const auto* const instance = Ks::Comp::selectedComponent(SelectionMgr::activeSessionSelectionSet());
     return instance && instance->asset() ? Ks::LinkUsers::linkOf(*instance) : nullptr;
 }
 

@@ -42,7 +42,11 @@ public:
         description["status"] = "processing";
         description["canCancel"] = true;
         job_ = std::make_shared<Job>(Job::drawingAutomation, Ks::Store::newId(), description);
-        job_->onCancel = [document = document_] { return document && document->close(); };
+        job_->onCancel = [document = document_] {
+            if (document)
+                document->close();
+            return Ks::Status();
+        };
         Ks::JobManager::Manager::get()->add(job_);
         Ks::DocumentEventSource::get()->subscribe(this);
         document->setCustomFlag(automatedFlag, "true");

@@ -37,9 +37,7 @@ bool supportsDefaultDocument() {
 /// Whether the user has no design open. Designs that are only open as components of others, or that were
 /// edited in place inside an assembly, don't count.
 bool isZeroDocState() {
-    auto* const documents = Ks::DocumentMgr::get();
-    for (int i = 0; i < documents->documents(); ++i) {
-        const Ks::Document* const document = documents->document(i);
+    for (const Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
         if (!document->openedForReference() && !document->contextDocumentForRWOpen())
             return false;
     }

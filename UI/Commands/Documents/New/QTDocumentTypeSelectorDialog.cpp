@@ -6,12 +6,12 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
+#include "UI/Client/Support/LinkLabel.h"
 #include "UI/Commands/Documents/New/BaseRightPanelWidget.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Widgets/DialogParts.h"
-#include "UI/Commands/Widgets/LinkLabel.h"
 
 #include <QtGui/QIcon>
 #include <QtGui/QMouseEvent>

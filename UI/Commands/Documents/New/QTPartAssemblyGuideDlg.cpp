@@ -3,10 +3,10 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Utility.h"
 #include "UI/Client/Support/Icons.h"
+#include "UI/Client/Support/LinkLabel.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Widgets/DialogParts.h"
-#include "UI/Commands/Widgets/LinkLabel.h"
 
 #include <QtWidgets/QGridLayout>
 #include <QtWidgets/QLabel>

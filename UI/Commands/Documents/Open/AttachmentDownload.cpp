@@ -245,27 +245,25 @@ bool AttachmentOpening::askLatestNotYetAvailable() const {
     static constexpr Question questions[] = {
         {L"ReloadAll", "ReloadAll_CNA",
          "Cannot open the latest version of <b>%1%</b> because it is not yet "
-         "available.<br></br><br></br>Continue with "
-         "updating external references?<br></br><br></br><a href='%2%'>Learn more</a>",
+         "available.<br></br><br></br>Continue with updating external references?<br></br><br></br><a "
+         "href='%2%'>Learn more</a>",
          "ReloadAll_CNA_ccy_1",
          "Cannot open the latest change to <b>%1%</b> because it is not yet "
-         "available.<br></br><br></br>Continue with "
-         "updating external references?<br></br><br></br><a href='%2%'>Learn more</a>"},
+         "available.<br></br><br></br>Continue with updating external references?<br></br><br></br><a "
+         "href='%2%'>Learn more</a>"},
         {L"Reload", "Reload_CNA",
          "Cannot open the latest version of <b>%1%</b> because it is not yet available.<br></br><br></br><a "
-         "href = "
-         "'%2%'>Learn more</a>",
+         "href = '%2%'>Learn more</a>",
          "Reload_CNA_ccy_1",
          "Cannot open the latest change to <b>%1%</b> because it is not yet available.<br></br><br></br><a "
          "href='%2%'>Learn more</a>"},
         {L"", "Open_CNA",
          "Cannot open the latest version of <b>%1%</b> because it is not yet "
-         "available.<br></br><br></br>Open previous "
-         "version instead?<br></br><br></br><a href = '%2%'>Learn more</a>",
+         "available.<br></br><br></br>Open previous version instead?<br></br><br></br><a href = '%2%'>Learn "
+         "more</a>",
          "Open_CNA_ccy_1",
          "Cannot open the latest change to <b>%1%</b> because it is not yet available.<br></br><br></br>Open "
-         "previous "
-         "change instead?<br></br><br></br><a href='%2%'>Learn more</a>"}};
+         "previous change instead?<br></br><br></br><a href='%2%'>Learn more</a>"}};
     static const auto* const operationName = Ks::UniqueString::find("operation");
     const Ks::IString operation = context ? context->argumentAsString(operationName) : L"";
     const auto& question = operation == L"ReloadAll" ? questions[0]

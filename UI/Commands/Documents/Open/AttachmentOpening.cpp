@@ -9,6 +9,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OperationInterrupter.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -84,6 +85,54 @@ void fail(Ks::Status& status, const Ks::IString& message) {
     status.reported(true);
 }
 
+constexpr std::wstring_view missingDesign = L"openAttachment_MissingDesign";
+
+/// Removes the notice about a missing design when the design is available again.
+struct MissingDesignNotices : Ks::DesignStateEventSite {
+    MissingDesignNotices() { Ks::DesignStateEventSource::get()->subscribe(this); }
+    void designStatesChanged(Ks::DesignStateEvent&) override {
+        auto* const store = Ks::NotificationStore::get();
+        for (const Ks::NotificationInfo& notice : store->getNotifications()) {
+            if (notice.id.starts_with(missingDesign) &&
+                !Ks::DesignStates::get()
+                     ->of(Ks::ToHString(notice.id.substr(missingDesign.size())))
+                     .isMissing())
+                store->deleteNotification(notice.id);
+        }
+    }
+};
+
+/// If the project can't provide the design, tells the user which one it is, why, and what helps. Otherwise
+/// returns false.
+bool explainMissingDesign(const AttachmentOpening& opening) {
+    const Ks::HString lineage = Ks::Store::lineageOf(opening.itemId);
+    const auto state = Ks::DesignStates::get()->ask(lineage);
+    if (!state.isMissing() || state.main() <= Ks::DesignState::deleted)
+        return false;
+    // The user may not see the name of a design to which he has no access.
+    const Ks::IString message = (state.name.empty() ? L"" : state.name + L": ") + state.reason();
+    Ks::NotificationInfo notice;
+    notice.id = Ks::IString(missingDesign) + Ks::ToIString(lineage);
+    notice.type = Ks::NotificationInfo::error;
+    notice.presentation = Ks::NotificationInfo::stickyToast;
+    notice.heading = localizedString("openAttachment_CouldNotOpenFileTitle", "Could not open file");
+    notice.message = Ks::Strings::sanitizeName(message);
+    if (state.isHelpedBy(Ks::DesignState::Remedy::restore)) {
+        notice.linkText = localizedString("RestoreDesign", "Restore");
+        notice.linkAction = [lineage, uri = opening.uri] { restoreAndOpen(lineage, uri); };
+    } else if (state.isHelpedBy(Ks::DesignState::Remedy::requestAccess)) {
+        notice.linkText = localizedString("RequestComponentAccessCommand", "Request Access");
+        notice.linkAction = [lineage] {
+            MissingXRefDIUtil::requestAccess(Ks::CloudBrowser::BlockedReferences::accessRequestTo(lineage));
+        };
+    }
+    opening.status.addError(message);
+    opening.status.reported(true);
+    [[maybe_unused]] static const MissingDesignNotices watch;
+    Ks::NotificationStore::get()->createNotification(std::move(notice));
+    return true;
+}
+
 void explainMissingFile(const AttachmentOpening& opening) {
     const auto& request = *opening.requestInfo;
     if (request.isRateLimited) {
@@ -97,6 +146,8 @@ void explainMissingFile(const AttachmentOpening& opening) {
         opening.status.reported(true);
         return;
     }
+    if (explainMissingDesign(opening))
+        return;
     Ks::IString message = localizedString("CyclonDownloadedFileFailed", "Failed to download file.");
     if (!request.responseMsg.empty())
         message += localizedString("CyclonErrorOccurred", "\nAn error occurred: ") +
@@ -130,8 +181,6 @@ void tellCancelled(const AttachmentOpening& opening) {
 bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Series& progress) {
     // Checked first, since the cache may still contain a deleted design.
     if (!offline && opening.file && isOnlyInTrash(opening.file->lineageUrn())) {
-        opening.requestInfo->setResponseInfo(
-            Ks::ToHString(Ks::DesignStates::get()->of(opening.file->lineageUrn()).reason()));
         explainMissingFile(opening);
         return false;
     }
@@ -542,6 +591,14 @@ bool isOnlyInTrash(const Ks::HString& lineageUrn) {
     return Ks::DesignStates::get()->ask(lineageUrn).isInTrash() &&
            !CloudFileStore::get()->isLineageQueued(lineageUrn) &&
            Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineageUrn)).empty();
+}
+
+void restoreAndOpen(const Ks::HString& lineageUrn, const Ks::IString& fileUri) {
+    MissingXRefDIUtil::restoreLater(nullptr, {lineageUrn}, [fileUri] {
+        auto context = CommandContext::activeContext(CommandContext::programCode);
+        context.addArgument(CyclonOpenAttachmentCmdDef::fileUri(), fileUri);
+        CommandDefinitionMgr::get()->executeCommand(CyclonOpenAttachmentCmdDef::info()->key(), context);
+    });
 }
 
 Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineageUri,

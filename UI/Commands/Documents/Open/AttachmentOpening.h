@@ -66,5 +66,8 @@ private:
 
 /// Whether the design is in the trash, is not open here, and has no changes that wait for their upload.
 bool isOnlyInTrash(const Ks::HString& lineageUrn);
+/// Restores a design from the trash or from an archived project. Then opens `fileUri`, which is that design
+/// or its drawing.
+void restoreAndOpen(const Ks::HString& lineageUrn, const Ks::IString& fileUri);
 
 }  // namespace Ku::Commands

@@ -66,14 +66,6 @@ const Ks::UniqueString* argumentName(const char* name) {
     return Ks::UniqueString::find(name);
 }
 
-/// Returns the selected component instance, or null if something else is selected too.
-Ks::Comp::ComponentInstance* selectedComponentInstance(const Ks::SelectionSet* selection) {
-    if (!selection || selection->size() != 1)
-        return nullptr;
-    auto* selected = Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get());
-    return selected ? selected->componentInstance() : nullptr;
-}
-
 /// Records the names of the file and its folders, since a replay may take place where the ids are different.
 void record(CommandContext& context, const Ks::IString& path) {
     if (!Ks::TranscriptMgr::get()->recording())
@@ -99,7 +91,7 @@ Info* CyclonOpenAttachmentCmdDef::info() {
 
 bool CyclonOpenAttachmentCmdDef::canAddToContextMenu() const {
     const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
-    const auto* instance = selectedComponentInstance(selection);
+    const auto* const instance = Ks::Comp::selectedComponent(selection);
     const auto* target = instance && instance->isXDocumentRef() ? instance->targetComponent() : nullptr;
     // Not offered for a file of another CAD system, which is no design, and for a component that was created
     // in place, which has no file until it is saved.
@@ -253,7 +245,7 @@ void CyclonOpenAttachmentCmd::refuse(const Ks::IString& path, const Ks::Status& 
 bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOffline) {
     AssetSession* session = assetSession();
     const auto* instance =
-        session ? selectedComponentInstance(session->selectionManager()->selectionSet()) : nullptr;
+        session ? Ks::Comp::selectedComponent(session->selectionManager()->selectionSet()) : nullptr;
     const auto link = instance ? instance->linkInfo() : nullptr;
     if (!link)
         return false;

@@ -46,8 +46,7 @@ Ks::IString keyOf(const Ks::Document* document) {
 }
 
 Ks::Document* documentWithKey(const Ks::IString& key) {
-    for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
-        Ks::Document* const document = Ks::DocumentMgr::get()->document(i);
+    for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
         if (keyOf(document) == key)
             return document;
     }
@@ -61,13 +60,12 @@ void CurrentlyOpenDocumentsCmdDefUI::updateListControl() {
         return;
     Items items;
     const DocumentSession* const current = SessionMgr::get()->currentDocumentSession();
-    const auto* const documents = Ks::DocumentMgr::get();
-    if (documents->documents() == 0)
+    const auto documents = Ks::DocumentMgr::get()->openDocuments();
+    if (documents.empty())
         items.push_back(
             std::make_unique<Info>(L"emptyCurrentItems", localizedString("emptyCurrentItems", "Empty")));
     std::vector<const Ks::Document*> listed;
-    for (int i = 0; i < documents->documents(); ++i) {
-        const Ks::Document* const document = documents->document(i);
+    for (const Ks::Document* const document : documents) {
         if (!document->openedForReference() && !document->isNoUI() && SessionMgr::documentSession(document))
             listed.push_back(document);
     }

@@ -103,10 +103,9 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
                               "a backup was put back.\n%2%\nIf you answer No, the later version will be "
                               "deleted.\nDo you want to open it instead?")
             : localizedString("OpenFileFromCrashRecoveryMsg",
-                              "A recovery document exists for %1%, because Veltra closed "
-                              "unexpectedly the last time it was open.\n%2%\nIf you "
-                              "do not open the recovery document, it will be deleted.\nDo you want "
-                              "to open the recovery file instead?");
+                              "A recovery document exists for %1%, because Veltra closed unexpectedly the "
+                              "last time it was open.\n%2%\nIf you do not open the recovery document, it "
+                              "will be deleted.\nDo you want to open the recovery file instead?");
     const Ks::IString name = Ks::Strings::sanitizeName(copy.fileNameWithExt);
     const Ks::IString saved = inScript()
                                   ? L"/<Dummy auto-save timestamp/>"

@@ -33,6 +33,7 @@
 #include "UI/Commands/Documents/Open/OtherTeams.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
@@ -66,12 +67,10 @@ bool isSet(const CommandContext& context, const Ks::UniqueString* name) {
 bool goesOnWithoutContextChanges() {
     MessageBox box;
     box.title(localizedString("UnsavedEIPContextTitle", "Unsaved Edit in Place Changes"));
-    box.text(localizedString(
-        "UnsavedEIPContext",
-        "Some changes made to an Edit in Place Context have not been saved.\nIf you Save-as now, the Context "
-        "changes will not be saved in this assembly, potentially resulting in a disconnected Context in the "
-        "edited "
-        "component."));
+    box.text(localizedString("UnsavedEIPContext",
+                             "Some changes made to an Edit in Place Context have not been saved.\nIf you "
+                             "Save-as now, the Context changes will not be saved in this assembly, "
+                             "potentially resulting in a disconnected Context in the edited component."));
     box.icon(MessageBox::warningIcon);
     box.addButton(localizedString("Continue", "Continue"));
     box.addButton(MessageBox::cancel, true);
@@ -150,15 +149,8 @@ void CyclonSaveCmdDefBase::doOnCreateCommandCommon(bool& refuse, Ks::IString& me
         if (!std::exchange(syncNoticeShown_, true))
             message = Ks::DocumentUtils::infoSynchronizingWithCloud();
     } else if (!std::exchange(offlineRefusalShown_, true)) {
-        message = noSaveOffline();
+        message = Utils::noSaveOffline();
     }
-}
-
-Ks::IString CyclonSaveCmdDefBase::noSaveOffline() {
-    return localizedString(
-        "NotAllowSaveInOffline",
-        "In order to work offline we need an up to date list of your projects. Please return online "
-        "to automatically refresh the list.");
 }
 
 std::unique_ptr<CommandBase> CyclonSaveCmdDefBase::onCreateCommand(const CommandContext& context) {
@@ -168,7 +160,7 @@ std::unique_ptr<CommandBase> CyclonSaveCmdDefBase::onCreateCommand(const Command
         doOnCreateCommandCommon(refuse, message);
     if (refuse) {
         if (message.empty())
-            message = noSaveOffline();
+            message = Utils::noSaveOffline();
         MessageManager::get()->addMessage(
             Message::make(message, saveAs_ ? L"cyclonsave_erroroncreate" : L"cyclonsave_nosaveoffline", 2));
         // The status tells scripts that nothing was saved. The user has just seen the message.

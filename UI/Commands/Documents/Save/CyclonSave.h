@@ -22,7 +22,6 @@ private:
     bool needsProjects(const CommandContext* context) const;
     /// Decides whether to refuse the save. `message` is empty when the user has seen the reason before.
     void doOnCreateCommandCommon(bool& refuse, Ks::IString& message);
-    static Ks::IString noSaveOffline();
     void onFileAllowedActionsUpdated(Ks::CloudBrowser::BrowserFileEvent&) override;
 
     const bool saveAs_;

@@ -43,10 +43,6 @@ Ks::IString defaultDescriptionText() {
     return localizedString("UserSavedDescription", "User Saved");
 }
 
-bool takesMilestone(const Ks::Document* document) {
-    return !document->isConfiguredDesign() || !Ks::Utility::isConfigVersionsOnDemandEnabled();
-}
-
 namespace {
 
 using OpCode = DocumentUtils::OpCode;
@@ -127,11 +123,16 @@ void noteSavableDocuments(CommandContext* context, bool someSavable, bool someUn
 }
 
 /// Asks for the description and the milestone. Returns false when the user cancels.
-bool askForLabel(const Save& save, const Ks::IString& usual, VersionLabel& label) {
+bool askForLabel(const Save& save, ConfigurationState state, const Ks::IString& usual, VersionLabel& label) {
     const Ks::IString message = save.customMessage ? *save.customMessage : Ks::IString();
-    const bool confirmed = LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
-        save.document, label.description, label.milestoneName, label.isMilestone, label.isDefaultName,
-        label.milestoneDocuments, usual, message, save.asLatest);
+    // A configured design can't have a milestone, and the save converts the design to one.
+    const bool asksForMilestone =
+        state != ConfigurationState::convert || !Ks::Utility::isConfigVersionsOnDemandEnabled();
+    const bool confirmed =
+        asksForMilestone ? LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
+                               save.document, label.description, label.milestoneName, label.isMilestone,
+                               label.isDefaultName, label.milestoneDocuments, usual, message, save.asLatest)
+                         : LabelDescriptionDialog::getDescriptionForLabel(label.description, usual, message);
     return confirmed || Ks::TranscriptMgr::get()->replaying();
 }
 
@@ -157,7 +158,7 @@ void labelDocuments(const std::vector<Ks::Document*>& documents, const VersionLa
                     CommandContext* context) {
     for (Ks::Document* document : documents) {
         document->description(label.description);
-        if (!takesMilestone(document)) {
+        if (!Ks::takesMilestone(*document)) {
             document->milestone({});
             continue;
         }
@@ -229,7 +230,7 @@ bool chooseLabel(const Save& save, ConfigurationState state, VersionLabel& label
     const auto savable = Ks::Utility::getSavableDocuments(save.document, unsavable, save.asLatest);
     noteSavableDocuments(save.context, !savable.empty(), !unsavable.empty());
     const Ks::IString usual = usualDescription(save, state);
-    if (!askForLabel(save, usual, label))
+    if (!askForLabel(save, state, usual, label))
         return false;
     // While the user was writing the description, somebody may have taken away his permission to save, or
     // deleted the folder.

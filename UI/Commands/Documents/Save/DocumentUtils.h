@@ -108,8 +108,8 @@ public:
     static void getProjectID(const Ks::IString& path, Ks::IString& projectId);
 
     /// For add-ins that are developed elsewhere. Returns false, and tells the user why, if
-    /// `SaveRefusals::check` finds a reason not to save the design.
-    /// It doesn't check the user's permission to change the design; `checkSavable` does.
+    /// `SaveRefusals::check` finds a reason not to save the design. The user's permission to change the
+    /// design isn't checked here, but by `checkSavable`.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
 
     // ---- versions

@@ -436,14 +436,14 @@ void QTSaveFileOptions::updateExportAsConfiguredDesigns(const QString& fileType)
     box->setEnabled(!forced);
     box->setChecked(possible && (forced || remembered == Ks::DConfigOptionGroup::configuredDesignChoice));
     box->setToolTip(
-        forced ? localizedQString("dlgSaveFileOptions_ExportAsConfiguredDesignsDisabled_tooltip",
-                                  "<b>Export As Standard Designs (unavailable)</b><br><br>Cannot export "
-                                  "configured components as "
-                                  "Standard Designs because this design is a configurable assembly.")
-               : localizedQString("dlgSaveFileOptions_ExportAsConfiguredDesigns_tooltip",
-                                  "Exports Configured Designs for all configured components in the "
-                                  "assembly.<br><br>Uncheck to "
-                                  "export each configured component as a Standard Design."));
+        forced ? localizedQString(
+                     "dlgSaveFileOptions_ExportAsConfiguredDesignsDisabled_tooltip",
+                     "<b>Export As Standard Designs (unavailable)</b><br><br>Cannot export configured "
+                     "components as Standard Designs because this design is a configurable assembly.")
+               : localizedQString(
+                     "dlgSaveFileOptions_ExportAsConfiguredDesigns_tooltip",
+                     "Exports Configured Designs for all configured components in the "
+                     "assembly.<br><br>Uncheck to export each configured component as a Standard Design."));
 }
 
 void QTSaveFileOptions::askCallback() {

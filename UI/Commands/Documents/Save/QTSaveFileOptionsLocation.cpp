@@ -41,12 +41,10 @@ QTFolderBrowser::FolderPath pathTo(std::shared_ptr<Folder> folder) {
     return path;
 }
 
-/// Returns the path of the folder that is open in the home tab. Empty when the user can't save there.
-QTFolderBrowser::FolderPath pathAtHome() {
+/// Returns the folder that is open in the home tab, or null.
+std::shared_ptr<Folder> folderAtHome() {
     const Ks::HString id = Commands::HomeTabSelectionUtility::openFolderId();
-    const auto folder = id.empty() ? nullptr : Browser::get()->getCachedFolderById(id);
-    return folder && folder->permission(Actions::WRITE_ACTION) ? pathTo(folder)
-                                                               : QTFolderBrowser::FolderPath();
+    return id.empty() ? nullptr : Browser::get()->getCachedFolderById(id);
 }
 
 }  // namespace
@@ -65,12 +63,14 @@ void QTSaveFileOptions::getLastFolderPath(std::vector<Ks::HString>& ids) {
 }
 
 void QTSaveFileOptions::selectLastUsedProject() {
-    FolderPath path = pathTo(m_bUserNavigated ? getFolder() : lastSave.folder);
+    FolderPath path = pathTo(m_bUserNavigated ? getFolder() : folderForNewFiles(lastSave.folder));
+    if (path.empty()) {
+        const FolderPath panel = getCurrentDatapanelPath();
+        path = pathTo(folderForNewFiles(panel.empty() ? nullptr : panel.back()));
+    }
+    // If the user can't save at the place of the data panel, proposes the one of the home tab.
     if (path.empty())
-        path = getCurrentDatapanelPath();
-    // If the data panel shows no folder, proposes the one that is open in the home tab.
-    if (path.empty())
-        path = pathAtHome();
+        path = pathTo(folderForNewFiles(folderAtHome()));
     if (!path.empty() && openPath(path))
         return;
     std::shared_ptr<Group> project;
@@ -128,13 +128,11 @@ void QTSaveFileOptions::onProjectSelected(std::shared_ptr<Group> project, const 
     const Ks::IString name = project ? Ks::ToIString(project->name()) : Ks::IString();
     const bool isDemo = project && project->isDemo();
     showHint(m_labelReminder,
-             isDemo ? localizedQString(
-                          "QTSaveFileOptions_DemoProjectWarning",
-                          "%1% is usually used for trying out project features such as data uploads, project "
-                          "settings, and so on.\nAlthough you can save your design in %1%, consider using or "
-                          "creating "
-                          "a different project.",
-                          name)
+             isDemo ? localizedQString("QTSaveFileOptions_DemoProjectWarning",
+                                       "%1% is usually used for trying out project features such as data "
+                                       "uploads, project settings, and so on.\nAlthough you can save your "
+                                       "design in %1%, consider using or creating a different project.",
+                                       name)
                     : QString());
     if (isDemo || projectCount == 0)
         setLocationExpanded(true);

@@ -25,12 +25,7 @@ namespace {
 
 /// Returns the design that the selected component shows. Null if it was never saved or has unsaved changes.
 const Ks::Document* selectedDesign(const CommandContext& context) {
-    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
-    const auto* const selected =
-        selection && selection->size() == 1
-            ? Ks::query<Ks::Comp::ComponentInstanceSelection>(selection->selections().front().get())
-            : nullptr;
-    const auto* const instance = selected ? selected->componentInstance() : nullptr;
+    const auto* const instance = Ks::Comp::selectedComponent(SelectionMgr::activeSessionSelectionSet());
     const auto link = instance && instance->asset() == context.asset() ? instance->linkInfo() : nullptr;
     const Ks::Document* const design = link ? link->toDocument() : nullptr;
     return design && design->isOnDisk() && !design->isDirty() ? design : nullptr;

@@ -26,6 +26,13 @@ void notify(const wchar_t* key, const Ks::IString& text, const Ks::IString& titl
     MessageManager::get()->addMessage(Message::make(text, key, 2, title));
 }
 
+/// Tells the user why the active design doesn't allow what he has just tried.
+void reject(const wchar_t* key, const Ks::IString& text, const Ks::IString& title = {}) {
+    Message message = Message::make(text, key, 2, title);
+    message.isAboutThisDesign = true;
+    MessageManager::get()->addMessage(message);
+}
+
 /// Returns the opening tag of a link to a help topic. The texts end the link with "Learn More</a>".
 Ks::IString helpLink(const wchar_t* topic) {
     const Ks::IString address = Ks::Utility::getLocalizedHelpWebSite(topic);
@@ -103,8 +110,8 @@ bool passesNewerVersion(const Ks::Document* document) {
     box.title(localizedString("SaveAsLatestDialog", "Save As Latest"));
     box.text(
         localizedString("SaveOverNewerVersion",
-                        "A project member has saved newer changes to <b>%1%</b>. If you save yours as the "
-                        "latest, the design will not contain those. They stay in its history.",
+                        "There are newer changes to <b>%1%</b>. If you save yours as the latest, the design "
+                        "will not contain those. They stay in its history.",
                         shownName(document)));
     const int save = box.addButton(localizedString("SaveAsLatestDialog", "Save As Latest"));
     box.addButton(MessageBox::cancel, true);
@@ -282,7 +289,7 @@ bool SaveRefusals::check(const Ks::Document* document) const {
 }
 
 void SaveRefusals::tellReserved(const Ks::Document* document) const {
-    notify(reserved,
+    reject(reserved,
            localizedString(
                "CanSaveErrorNoReservation",
                "%1% is editing this design.  The feature you are trying to use is disabled because it "
@@ -292,7 +299,7 @@ void SaveRefusals::tellReserved(const Ks::Document* document) const {
 }
 
 void SaveRefusals::tellReadOnlyForMe(const Ks::Document* saved, const Ks::Document* readOnly) const {
-    notify(readOnlyForMe,
+    reject(readOnlyForMe,
            localizedString(
                "CanNotSaveDesignDRSReadOnly",
                "The <b>%1%</b> is currently read-only for you.<br></br>This feature requires saving of "
@@ -304,7 +311,7 @@ void SaveRefusals::tellReadOnlyForMe(const Ks::Document* saved, const Ks::Docume
 
 void SaveRefusals::tellReadOnlyChild(const Ks::Document* child) const {
     if (child)
-        notify(readOnlyChild,
+        reject(readOnlyChild,
                localizedString(
                    "CanSaveErrorReadOnlyChild",
                    "The feature you are trying to use is disabled because it requires saving the design, "

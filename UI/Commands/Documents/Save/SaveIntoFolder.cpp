@@ -17,11 +17,9 @@
 namespace Ku::Commands::Utils {
 
 void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageId) {
-    auto* const documents = Ks::DocumentMgr::get();
+    const auto documents = Ks::DocumentMgr::get()->openDocuments();
     // Keeps the designs alive, since the user can close them while a component is downloaded.
-    std::vector<Ks::StrongRef<Ks::Document>> holders;
-    for (int i = 0; i < documents->documents(); ++i)
-        holders.emplace_back(documents->document(i));
+    const std::vector<Ks::StrongRef<Ks::Document>> holders(documents.begin(), documents.end());
     for (const auto& holder : holders) {
         bool holdsIt = false;
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {

@@ -30,9 +30,6 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
                                          bool promptsAllowed, CommandContext* context);
 /// Whether saving the design converts it to a configured one, or asks the user about that.
 bool isConfigurationPending(Ks::Document* document);
-/// Whether a save can also create a milestone of the design. With `isConfigVersionsOnDemandEnabled`,
-/// configured designs get milestones only when the user creates one.
-bool takesMilestone(const Ks::Document* document);
 
 /// The parameters of `querySaveNewDocument`, which asks where to save a design that gets a new place, and
 /// creates the item there.
@@ -51,6 +48,8 @@ struct NewDocumentSave {
 };
 DocumentUtils::OpCode querySaveNewDocument(const NewDocumentSave& save);
 
+/// Says that offline work needs a list of projects, which is missing.
+Ks::IString noSaveOffline();
 /// Tells the user why there is no place to save to at the moment. The keys are the ids of the message, one
 /// for online and one for offline work.
 void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey);

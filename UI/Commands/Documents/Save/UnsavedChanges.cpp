@@ -47,8 +47,7 @@ bool queryLabelBeforeClosingSave(Ks::Document* document) {
         description = defaultDescriptionText();
     for (Ks::Document* saved : Ks::Utility::getSavableDocuments(document)) {
         saved->description(description);
-        const bool isMarked = milestoneDocuments[saved->lineageId()] && takesMilestone(saved);
-        saved->milestone(isMarked ? milestoneName : L"");
+        saved->milestone(milestoneDocuments[saved->lineageId()] ? milestoneName : L"");
     }
     return true;
 }

@@ -50,8 +50,7 @@ Result activate(const Parameters& parameters) {
     if (parameters.parameters() == 0)
         return {1,
                 L"No parameters specifed; you need to specify the asset name and optionally a path or "
-                L"filename (if "
-                L"you don't use another asset in the current document)"};
+                L"filename (if you don't use another asset in the current document)"};
     Ks::IString error;
     Ks::Document* const document = documentOf(parameters, error);
     if (!document)
@@ -60,8 +59,7 @@ Result activate(const Parameters& parameters) {
     if (!asset)
         return {1,
                 L"No asset inside the document matches the specified asset name; use DocumentMgt.List "
-                L"/Assets for "
-                L"more info"};
+                L"/Assets for more info"};
     if (AssetSession* const session = SessionMgr::assetSession(asset))
         SharedWorkflows::setCurrentAssetSessionForWorkspace(session);
     else

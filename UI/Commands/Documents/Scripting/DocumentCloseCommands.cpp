@@ -52,8 +52,7 @@ Result closeDocument(const Parameters& parameters) {
 
 Result closeAll(const Parameters&) {
     std::vector<Ks::StrongRef<Ks::Document>> open;
-    for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
-        Ks::Document* const document = Ks::DocumentMgr::get()->document(i);
+    for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
         if (!document->openedForReference())
             open.emplace_back(document);
     }

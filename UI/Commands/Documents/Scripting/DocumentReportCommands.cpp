@@ -219,8 +219,7 @@ const Text texts[] = {
     {"Document", "SoftwareVersion", "Get the last saved software version.", "", softwareVersion},
     {"Document", "DumpData",
      "[/v /r] Dump active Document/Asset information out, especially when program gets crashed and dump "
-     "those data to "
-     "log file",
+     "those data to log file",
      "", dumpData},
     {"Document", "DumpOODReferences", "Dump all the out-of-date references from the active document", "",
      dumpOutOfDateReferences},

@@ -99,8 +99,7 @@ Result findDamage(const Ks::TextCommandParameters& parameters) {
     if (repair && !clearReferences(cache / Ks::toPath(Ks::LinkUtility::xRefFolderName)))
         return {1, L"Exception: Failed to delete xRefs folder"};
     const Ks::IString outcome = repair ? L": Repaired on disk. \n# ACTION >> Please open below documents and "
-                                         L"save new version. \n Note: Please "
-                                         L"recreate required flat pattern."
+                                         L"save new version. \n Note: Please recreate required flat pattern."
                                        : L": below documents were corrupt";
     Ks::IString report = L"Flat Pattern data corruption" + outcome + L"\r\n";
     for (const Ks::IString& file : files)

@@ -126,12 +126,12 @@ Result dumpActive(const Parameters& parameters) {
 Result dumpOpen(const Parameters& parameters) {
     if (const Ks::IString reason = refusal(parameters); !reason.empty())
         return {1, reason};
-    const auto* const documents = Ks::DocumentMgr::get();
-    if (!documents->documents())
+    const auto documents = Ks::DocumentMgr::get()->openDocuments();
+    if (documents.empty())
         return {1, L"There is no opened document to dump out"};
     MetaTypeSchemaDumper dumper;
-    for (int i = 0; i < documents->documents(); ++i)
-        dumper.collect(*documents->document(i));
+    for (const Ks::Document* const document : documents)
+        dumper.collect(*document);
     if (!dumper.write(parameters[0]))
         return {1, L"Failed to dump out the all opened documents' meta type schemas"};
     return {0,
@@ -210,14 +210,11 @@ const Text texts[] = {
      dumpOpen},
     {"Document", "DumpDocSchemaByFile",
      "<File> <xmlFileName> [/F] [/D] [/v3d] [/vsim] [/vcam] Dump all meta type schema to a specific xml file "
-     "from a "
-     "specific file or directory. <File> : a specific file name or foder name. <xmlFileName> : xml file name "
-     "for saving "
-     "schema. F : first parameter is a file name for direct open. D : first parameter is a directory and "
-     "need to open "
-     "related file in it. Default is for directory. v3d : open v3d file only. vsim : open vsim file only. "
-     "vcam : open "
-     "vcam file only. program will open all files in set folder by default",
+     "from a specific file or directory. <File> : a specific file name or foder name. <xmlFileName> : xml "
+     "file name for saving schema. F : first parameter is a file name for direct open. D : first parameter "
+     "is a directory and need to open related file in it. Default is for directory. v3d : open v3d file "
+     "only. vsim : open vsim file only. vcam : open vcam file only. program will open all files in set "
+     "folder by default",
      "", dumpFiles},
 };
 

@@ -54,8 +54,7 @@ JSONNode offlinePageStrings() {
         {"GuideErrorStateTitle", "Something went wrong on our end."},
         {"GuideErrorStateText1",
          "We're having trouble showing you insights right now. We're working hard to fix it. Please check "
-         "back "
-         "in a little while."}};
+         "back in a little while."}};
     JSONNode strings;
     for (const auto& [key, text] : texts)
         strings["table"][key] = localizedString(key, text);

@@ -150,8 +150,12 @@ void QTJobManagerDlg::handleCancelJob(const Ks::IString& persistentId) {
     if (!job)
         return;
     job->cancelling(true);
-    if (!Manager::get()->cancelJob(persistentId))
-        job->cancelling(false);
+    Ks::Status refusal;
+    if (Manager::get()->cancelJob(persistentId, &refusal))
+        return;
+    job->cancelling(false);
+    if (refusal.isError() && !job->complete())
+        MessageBox::warning(sanitizeName(refusal.toString()));
 }
 
 void QTJobManagerDlg::showUploadsTabByCommand() {
@@ -171,10 +175,7 @@ AfterJobAction runJobAction(const JobRow& row) {
             return stay;
         case JobRow::Action::cancel:
             QTJobManagerDlg::handleCancelJob(row.id);
-            return job->complete()
-                       ? stay
-                       : refuse("JobNotCancelled",
-                                "It is too late to cancel: the service is already storing the file.");
+            return stay;
         case JobRow::Action::open:
             return openNewDesign(*job);
         case JobRow::Action::openDesign:

@@ -6,13 +6,13 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Support/LinkLabel.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/VersionTexts.h"
 #include "UI/Commands/Widgets/DialogParts.h"
-#include "UI/Commands/Widgets/LinkLabel.h"
 
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QLabel>
@@ -77,13 +77,17 @@ private:
     QPushButton* ok_ = nullptr;
 };
 
-/// Lists designs that colleagues have saved while the user changed them offline.
+/// Lists designs that were saved elsewhere while the user changed them offline.
 struct QTUploadInfoDialog : UploadNotice {
     explicit QTUploadInfoDialog(const std::vector<Ks::JSONNode>& designs)
         : UploadNotice("QTUploadInfoDialog", localizedString("SaveAsLatestDialog", "Save As Latest")) {
         QStringList lines;
         for (const Ks::JSONNode& design : designs) {
-            lines << Ks::toQString(sanitizeName(design["name"].asIString()));
+            const Ks::IString name = sanitizeName(design["name"].asIString());
+            lines << Ks::toQString(
+                design["isOwn"].asBool()
+                    ? localizedString("SaveAsLatestOwn", "%1% (by you, on another computer)", name)
+                    : name);
             if (!Ks::Utility::isVersionRebrandingEnabled())
                 lines.last() += QString("&emsp;v%1").arg(design["version"].asInt());
         }
@@ -165,23 +169,14 @@ private:
             gather(arguments);
         } else if (name == L"jobManager.logout") {
             told_.clear();
-            waiting_ = {};
+            changed_.clear();
         }
     }
 
     void gather(const Ks::JSONNode& job) {
-        const Ks::HString lineage = job["attachment"]["lineageUri"].asHString();
-        const auto isNews = [&](const Ks::HString& key, const Ks::HString& occasion) {
-            return job.exists(key) && told_.insert(key + occasion).second;
-        };
-        if (isNews("converted", lineage))
-            waiting_.converted.emplace_back(job["converted"]);
-        else if (isNews("saveAsLatest", lineage + job["saveAsLatest"].stringify()))
-            waiting_.latest.emplace_back(job["saveAsLatest"]);
-        else if (isNews("previousStalled", job["id"].asHString()))
-            waiting_.stalled.insert(job["name"].asIString());
-        else
+        if (!job.exists("converted") && !job.exists("saveAsLatest") && !job.exists("previousStalled"))
             return;
+        changed_.insert(job["id"].asIString());
         // After going online, the notices arrive one after the other. The delay collects them in one list.
         due_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
         if (!task_.expired())
@@ -198,20 +193,35 @@ private:
             !Utility::UI::topLevelWidget())
             return false;
         task_.reset();
-        const Notices notices = std::exchange(waiting_, {});
-        showNotice<QTUploadInfoDialog>(L"OverwriteLatestVersionAfterUpload", notices.latest);
+        std::vector<Ks::JSONNode> latest, converted;
+        std::set<Ks::IString> stalled;
+        for (const Ks::IString& id : std::exchange(changed_, {})) {
+            const auto job = Manager::get()->getJob(id);
+            // The upload may have failed or been cancelled meanwhile. If it is tried again, its job changes,
+            // and the user is told then.
+            if (!job || (job->complete() && job->status() != "complete"))
+                continue;
+            const Ks::JSONNode about = job->description();
+            const Ks::HString lineage = about["attachment"]["lineageUri"].asHString();
+            const auto isNews = [&](const Ks::HString& key, const Ks::HString& occasion) {
+                return about.exists(key) && told_.insert(key + occasion).second;
+            };
+            if (isNews("converted", lineage))
+                converted.emplace_back(about["converted"]);
+            else if (isNews("saveAsLatest", lineage + about["saveAsLatest"].stringify()))
+                latest.emplace_back(about["saveAsLatest"]);
+            else if (isNews("previousStalled", Ks::ToHString(id)))
+                stalled.insert(about["name"].asIString());
+        }
+        showNotice<QTUploadInfoDialog>(L"OverwriteLatestVersionAfterUpload", latest);
         showNotice<QTFilesConvertedToConfigurationDlg>(L"UploadAsNewFileDuetoConvertedToConfigOnCloud",
-                                                       notices.converted);
-        QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(
-            {notices.stalled.begin(), notices.stalled.end()});
+                                                       converted);
+        QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound({stalled.begin(), stalled.end()});
         return true;
     }
 
-    struct Notices {
-        std::vector<Ks::JSONNode> latest, converted;
-        std::set<Ks::IString> stalled;
-    };
-    Notices waiting_;
+    /// The ids of changed jobs whose notices are not yet shown, in the order of queueing.
+    std::set<Ks::IString> changed_;
     std::set<Ks::HString> told_;
     std::chrono::steady_clock::time_point due_;
     /// Expired unless a task is waiting to show the notices. The task owns the object, so this is also

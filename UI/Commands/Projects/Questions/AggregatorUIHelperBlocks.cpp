@@ -1,4 +1,3 @@
-#include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Product.h"
@@ -15,6 +14,7 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Documents/Open/AttachmentOpening.h"
 #include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/QTBlockingDialog.h"
@@ -89,22 +89,6 @@ Ks::IString resolveComponentsText() {
 /// Opens an e-mail in which the user asks for access to the projects that he can't enter.
 void requestAccess(const Ks::HString& fileId) {
     MissingXRefDIUtil::requestAccess(Ks::CloudBrowser::BlockedReferences::accessRequest(fileId));
-}
-
-/// Restores the design of a drawing, and then opens the drawing.
-void restoreSource(const Ks::HString& design, const Ks::IString& drawing) {
-    if (const Ks::Status status = MissingXRefDIUtil::restore(nullptr, {design}); status.isError()) {
-        if (!status.reported())
-            MessageBox::warning(sanitizeName(status.toString()));
-        return;
-    }
-    Ks::Application::get()->tasks()->add(
-        [drawing] {
-            CommandContext context(CommandContext::programCode);
-            context.addArgument("fileUri", drawing);
-            CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonOpenAttachmentCommand", context);
-        },
-        "Open drawing");
 }
 
 /// Joins the projects that contain the missing components. If the user wanted to open the design, opens it
@@ -259,7 +243,7 @@ void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
                                      : QTBlockingDialog::openDesign) != 1)
         return;
     if (restores)
-        return restoreSource(Ks::Store::lineageOf(sourceDesignId), item);
+        return restoreAndOpen(Ks::Store::lineageOf(sourceDesignId), item);
     // The source design can't be opened before the user gets access.
     if (asksForAccess)
         return requestAccess(Ks::ToHString(item));

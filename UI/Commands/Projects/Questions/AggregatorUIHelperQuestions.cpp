@@ -39,26 +39,22 @@ struct TrashQuestion {
     const char* key;
     const char* text;
 };
-constexpr TrashQuestion maybeReferenced{"singleFileMayHaveReferencesDeletionMessage",
-                                        "A version of this design may be referenced by drawings, other "
-                                        "designs, or manufacturing-related files. For "
-                                        "details, go to the <a href='%1%'>USED IN</a> tab for this design in "
-                                        "the web client.<br/><br/>Are you sure you "
-                                        "want to move <b>%2%</b> to Trash?<br/><br/>(If necessary, this can "
-                                        "be restored later by someone with Editor "
-                                        "privileges or greater.)"};
-constexpr TrashQuestion referenced{"singleFileWithReferencesDeletionMessage",
-                                   "A version of this design is being referenced by drawings, other designs, "
-                                   "or manufacturing-related files. For "
-                                   "details, go to the <a href='%1%'>USED IN</a> tab for this design in the "
-                                   "web client.<br/><br/>Are you sure you "
-                                   "want to move <b>%2%</b> to Trash?<br/><br/>(If necessary, this can be "
-                                   "restored later by someone with Editor "
-                                   "privileges or greater.)"};
-constexpr TrashQuestion notReferenced{"singleFileWithoutReferencesDeletionMessage",
-                                      "Are you sure you want to move <b>%1%</b> to Trash?<br/><br/>(If "
-                                      "necessary, this can be restored later by "
-                                      "someone with Editor privileges or greater.)"};
+constexpr TrashQuestion maybeReferenced{
+    "singleFileMayHaveReferencesDeletionMessage",
+    "A version of this design may be referenced by drawings, other designs, or manufacturing-related files. "
+    "For details, go to the <a href='%1%'>USED IN</a> tab for this design in the web client.<br/><br/>Are "
+    "you sure you want to move <b>%2%</b> to Trash?<br/><br/>(If necessary, this can be restored later by "
+    "someone with Editor privileges or greater.)"};
+constexpr TrashQuestion referenced{
+    "singleFileWithReferencesDeletionMessage",
+    "A version of this design is being referenced by drawings, other designs, or manufacturing-related "
+    "files. For details, go to the <a href='%1%'>USED IN</a> tab for this design in the web "
+    "client.<br/><br/>Are you sure you want to move <b>%2%</b> to Trash?<br/><br/>(If necessary, this can be "
+    "restored later by someone with Editor privileges or greater.)"};
+constexpr TrashQuestion notReferenced{
+    "singleFileWithoutReferencesDeletionMessage",
+    "Are you sure you want to move <b>%1%</b> to Trash?<br/><br/>(If necessary, this can be restored later "
+    "by someone with Editor privileges or greater.)"};
 constexpr TrashQuestion severalFiles{"multipleFilesDeletionMessage",
                                      "Some of these designs may be referenced by drawings, other designs, or "
                                      "manufacturing-related files.<br/><br/>"
@@ -68,23 +64,20 @@ constexpr TrashQuestion severalFiles{"multipleFilesDeletionMessage",
 constexpr TrashQuestion oneFolder{
     "singleFolderDeletionMessage",
     "This folder may contain designs that are referenced by drawings, other designs, or "
-    "manufacturing-related "
-    "files.<br/><br/>Are you sure you want to move <b>%1%</b> to Trash?<br/><br/>(If necessary, this can be "
-    "restored later by someone with Editor privileges or greater.)"};
+    "manufacturing-related files.<br/><br/>Are you sure you want to move <b>%1%</b> to Trash?<br/><br/>(If "
+    "necessary, this can be restored later by someone with Editor privileges or greater.)"};
 constexpr TrashQuestion severalFolders{
     "multipleFolderDeletionMessage",
     "These folders may contain designs that are referenced by drawings, other designs, or "
-    "manufacturing-related "
-    "files.<br/><br/>Are you sure you want to move these <b>%1% folders</b> to Trash?<br/><br/>(If "
-    "necessary, these "
-    "can be restored later by someone with Editor privileges or greater.)"};
+    "manufacturing-related files.<br/><br/>Are you sure you want to move these <b>%1% folders</b> to "
+    "Trash?<br/><br/>(If necessary, these can be restored later by someone with Editor privileges or "
+    "greater.)"};
 constexpr TrashQuestion filesAndFolders{
     "multipleFilesAndFolderDeletionMessage",
     "This selection may include designs that are referenced by drawings, other designs, or "
-    "manufacturing-related "
-    "files.<br/><br/>Are you sure you want to move these <b>%1% designs and folders</b> to "
-    "Trash?<br/><br/>(If "
-    "necessary, these can be restored later by someone with Editor privileges or greater.)"};
+    "manufacturing-related files.<br/><br/>Are you sure you want to move these <b>%1% designs and "
+    "folders</b> to Trash?<br/><br/>(If necessary, these can be restored later by someone with Editor "
+    "privileges or greater.)"};
 
 template <class... Arguments>
 Ks::IString fill(const TrashQuestion& question, const Arguments&... arguments) {

@@ -42,14 +42,13 @@ bool DisplayManyformPreviewMsg::onExecute() {
     QTBranchingPreviewDialog dialog(
         Utility::UI::topLevelWidget(),
         localizedString("DashBoardController_Manyform_Preview_Title2", "Manyform Preview is here"),
-        localizedString("DashBoardController_Manyform_Preview_Text3",
-                        "Manyform allows you to take models from other CAD software in their original format "
-                        "and use them directly in "
-                        "your Veltra designs.  Manyform preserves your CAD data associations, so changes "
-                        "made to a design in its native "
-                        "application are automatically shown in Veltra. This gives your team more "
-                        "flexibility to collaborate using their "
-                        "preferred tools. <br/> <br/> <LINK>Learn more</LINK> about Manyform for Veltra."),
+        localizedString(
+            "DashBoardController_Manyform_Preview_Text3",
+            "Manyform allows you to take models from other CAD software in their original format and use "
+            "them directly in your Veltra designs.  Manyform preserves your CAD data associations, so "
+            "changes made to a design in its native application are automatically shown in Veltra. This "
+            "gives your team more flexibility to collaborate using their preferred tools. <br/> <br/> "
+            "<LINK>Learn more</LINK> about Manyform for Veltra."),
         localizedString("DashBoardController_Manyform_Preview_OK", "OK"),
         Resources::ManyformPreviewDlg()->asString());
     DialogScript::get()->run(dialog);

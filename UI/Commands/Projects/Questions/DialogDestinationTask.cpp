@@ -52,13 +52,11 @@ constexpr Tooltip tooltips[] = {
      "change.</p>"},
     {"_CopyWorkerDown",
      "<b>Include Drawings (unavailable)</b><p>Drawing copy failed multiple times due to an issue with "
-     "dependent "
-     "services. Include Drawings is temporarily unavailable. Restart Veltra, then try again.</p>"},
+     "dependent services. Include Drawings is temporarily unavailable. Restart Veltra, then try again.</p>"},
     {"_ConfiguredDesign", "<b>Unavailable</b><p>Cannot copy related drawings for Configured Designs.</p>"},
     {"_VDMDown",
      "<b>Include Drawings (unavailable)</b><p>The service to copy related drawings is temporarily "
-     "unavailable. "
-     "Check the Varnholt Health Dashboard or try again later.</p>"},
+     "unavailable. Check the Varnholt Health Dashboard or try again later.</p>"},
     {"_NoDrawings",
      "<b>Include Drawings (unavailable)</b><p>There are no drawings related <br/>to the selected "
      "design.</p>"},
@@ -69,10 +67,8 @@ constexpr Tooltip tooltips[] = {
      "change.</p>"},
     {"_LimitExceeded",
      "<b>Include Drawings (unavailable)</b><p>You can only include drawings when you <br/>copy a design with "
-     "20 or "
-     "fewer related <br/>drawings. <br/>There are %1% drawings related to this <br/>design. Reduce the "
-     "number of "
-     "drawings <br/>or manually copy them.</p>"},
+     "20 or fewer related <br/>drawings. <br/>There are %1% drawings related to this <br/>design. Reduce the "
+     "number of drawings <br/>or manually copy them.</p>"},
     {"_OOD",
      "<b>Include Drawings (unavailable)</b><p>All related drawings are out-of-date. Open and update related "
      "drawings so they can be copied with the design."},

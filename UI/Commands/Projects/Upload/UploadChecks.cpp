@@ -114,16 +114,14 @@ QString whyRefused(const UploadFile& file, const UploadFileTypes& types) {
             "cdPersonalHubWarningTooltip",
             "<b>Cannot Upload Configured Design</b><br>Cannot upload Configured Designs to Single-User "
             "Storage.</br><br></br><br>Move your projects from Single-User Storage to a Veltra Team to "
-            "upload "
-            "Configured Designs and access configurations capabilities.</br>");
+            "upload Configured Designs and access configurations capabilities.</br>");
     if (!needsApplicationUpdate(file))
         return {};
     return localizedQString(
         "cdOldPIMSchemaTooltip",
         "<b>Veltra update required</b><br/><br/>Cannot upload this Configured Design until you update "
         "Veltra.<br/><br/>In the upper-right corner of Veltra, expand the Help menu, Check For Updates, and "
-        "retry "
-        "the upload once Veltra is up-to-date");
+        "retry the upload once Veltra is up-to-date");
 }
 
 }  // namespace Ku

@@ -95,10 +95,12 @@ void UploadDestination::startWhereTheUserIs() {
     if (Browser::get()->getcurrentPath(ids)) {
         const auto folder = Browser::get()->getCachedFolderById(ids.back());
         isResolved_ = folder != nullptr;
-        return setFolder(folder);
+        setFolder(Ks::CloudBrowser::folderForNewFiles(folder));
+        if (!isResolved_ || !folders_.empty())
+            return;
     }
     // While the data panel shows the list of projects, there is no current folder. Then the root folder of
-    // the project for new files is taken.
+    // the project for new files is taken, as for a place where the user can't save.
     const auto project = Browser::get()->getGroupByIdAsync(projectId_);
     setFolder(project ? project->rootFolder() : nullptr);
 }

@@ -1,8 +1,8 @@
 #include "Platform/Base/Analytics.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Sessions/AssetSession.h"
-#include "UI/Commands/Canvas/Views/DialogCommand.h"
 #include "UI/Commands/Render/InCanvas/QtInCanvasRenderController.h"
+#include "UI/Commands/Support/DialogCommand.h"
 #include "UI/Commands/Support/Resources.h"
 
 namespace Ku::Commands {
@@ -62,13 +62,13 @@ protected:
     CommandInputSet* onCreateCommandInputs() override {
         auto* const set = CommandInputSet::make(this);
         auto* const group = CommandInputGroup::makeGroup(
-            set, 1, info("infoPerformanceGroup", "PerformanceGroupInput", "Performance Options"), 1);
+            set, 1, named("PerformanceGroupInput", "Performance Options", "infoPerformanceGroup"), 1);
         addNote(group, 2,
-                info("infoPerformanceGroupText", "PerformanceGroupTextInput", "Performance Options Text"),
+                named("PerformanceGroupTextInput", "Performance Options Text", "infoPerformanceGroupText"),
                 localizedString("PerformanceGroupText", "These settings only affect in-canvas rendering."));
 
         mode_ = SwitchButtonCommandInput::make(
-            set, 3, info("infoPerformanceSwitch", "PerformanceSwitchInput", "Performance Mode Switch"));
+            set, 3, named("PerformanceSwitchInput", "Performance Mode Switch", "infoPerformanceSwitch"));
         mode_->ui().presentationStyle = CommandInputUI::fullWidth;
         mode_->addRadioButton(localizedString("PerformanceSwitch1Text", "Fast"));
         mode_->addRadioButton(localizedString("PerformanceSwitch2Text", "Advanced"));
@@ -76,16 +76,16 @@ protected:
         group->addGroupItem(mode_);
         fastNote_ = addNote(
             group, 4,
-            info("infoPerformanceSwitchText", "PerformanceSwitchInputText", "Performance Mode Switch Text"),
+            named("PerformanceSwitchInputText", "Performance Mode Switch Text", "infoPerformanceSwitchText"),
             localizedString("PerformanceSwitchText", "    Materials and lighting are simplified."));
         fastNote_->show(before_.performanceMode == Settings::fast);
 
         resolution_ = RangeCommandIntInput::make(
-            set, 6, info("infoLimitResolution", "LimitResolutionInput", "Limit Resolution to (20% - 100%)"));
+            set, 6, named("LimitResolutionInput", "Limit Resolution to (20% - 100%)", "infoLimitResolution"));
         resolution_->range(20, 100);
         resolution_->value(std::min(100, int(std::lround(before_.resolutionLimit * 100))), false);
         group->addGroupItem(resolution_);
-        lockView_ = BoolValueCommandInput::make(set, 7, info("infoLockView", "LockViewInput", "Lock View"));
+        lockView_ = BoolValueCommandInput::make(set, 7, named("LockViewInput", "Lock View", "infoLockView"));
         lockView_->value(before_.lockView, false);
         return set;
     }
@@ -113,10 +113,6 @@ protected:
     }
 
 private:
-    Info* info(const char* id, const char* key, const char* name) {
-        return &infos_.emplace_back(Ks::ToIString(id), localizedString(key, name));
-    }
-
     static TextAreaCommandInput* addNote(CommandInputGroup* group, std::uint8_t id, Info* info,
                                          const Ks::IString& text) {
         auto* const note = TextAreaCommandInput::make(group->commandInputSet(), id, info);
@@ -143,7 +139,6 @@ private:
     }
 
     const Settings before_ = *Settings::get();
-    std::list<Info> infos_;
     SwitchButtonCommandInput* mode_ = nullptr;
     TextAreaCommandInput* fastNote_ = nullptr;
     RangeCommandIntInput* resolution_ = nullptr;

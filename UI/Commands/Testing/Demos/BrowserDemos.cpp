@@ -102,8 +102,8 @@ public:
 
         const QString style =
             "QPushButton { background: %1; color: white; padding: 10px 20px; border: none; border-radius: "
-            "5px; "
-            "font-weight: bold; }QPushButton:hover { background: %2; }QPushButton:focus { background: %2; }";
+            "5px; font-weight: bold; }QPushButton:hover { background: %2; }QPushButton:focus { background: "
+            "%2; }";
         auto* const row = new QHBoxLayout;
         column->addLayout(row);
         addButton(row, "➕ Create New Dialog", [this] {
@@ -304,8 +304,7 @@ private:
 const Ks::TextCommandFunction browserText{
     "QTWebBrowser", "Display",
     "[/multitab] [optional <URL>] With no paramters, you will the stock browser demo, or optionally load "
-    "your "
-    "own URL in the new Qt web browser",
+    "your own URL in the new Qt web browser",
     "", [](const Ks::TextCommandParameters& parameters) {
         showOverWindow(new QTWebBrowserDemo(Utility::UI::topLevelWidget(), parameters[0],
                                             parameters.hasFlag("multitab")),

@@ -111,14 +111,11 @@ private:
     void makeTextArea() {
         const QString text =
             "<a href=\"%1\">%1</a>  Veltra keeps a product's designs in one place, from the first idea to "
-            "the "
-            "last drawing. Teams share projects, and every save makes a version that can be opened again "
-            "years "
-            "later. A design that is inserted into another one stays linked to it, so a change of one part "
-            "reaches each assembly that uses it. Work goes on without a connection, and what was saved "
-            "meanwhile "
-            "is uploaded when the connection is back. Colleagues see who has a design open, and nobody "
-            "overwrites another's work.";
+            "the last drawing. Teams share projects, and every save makes a version that can be opened again "
+            "years later. A design that is inserted into another one stays linked to it, so a change of one "
+            "part reaches each assembly that uses it. Work goes on without a connection, and what was saved "
+            "meanwhile is uploaded when the connection is back. Colleagues see who has a design open, and "
+            "nobody overwrites another's work.";
         const QString address = Ks::toQString(Ks::ApplicationOptions::tryGet(L"demoLinkUrl")).toHtmlEscaped();
         auto* const area = make<TextAreaCommandInput>(8, describe("TextArea"));
         area->value(text.arg(address).toStdWString(), false);

@@ -211,8 +211,7 @@ void openDataPanel() {
 const Ks::TextCommandFunction anyPage(
     "Test", "Page",
     "<folder of the page> <steps> Waits for a page to open and runs Gherkin steps in it. Opens the data "
-    "panel "
-    "itself.",
+    "panel itself.",
     "%s %s", [](const Parameters& parameters) -> Ks::TextCommandResult {
         if (parameters.parameters() != 2)
             return {1, L"Name a page, such as history, and the steps in quotes."};

@@ -98,7 +98,7 @@ std::shared_ptr<Job> start(const Kind& kind, const Ks::IString& name, const Ks::
     description["name"] = name;
     description["canCancel"] = kind.type != Job::simulation && kind.type != Job::generativeDesign;
     const auto job = std::make_shared<Job>(kind.type, Ks::Store::newId(), description);
-    job->onCancel = [] { return true; };
+    job->onCancel = [] { return Ks::Status(); };
     Manager::get()->add(job);
     auto* const timer = new QTimer(Dialog::get());
     timer->callOnTimeout([=] {

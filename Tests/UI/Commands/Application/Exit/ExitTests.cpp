@@ -15,7 +15,7 @@ using Ks::JobManager::Job;
 
 std::shared_ptr<Job> addJob(const char* id, const char* json, int type = Job::fileImport) {
     auto job = std::make_shared<Job>(Job::Type(type), id, Ks::JSONNode(json));
-    job->onCancel = [] { return true; };
+    job->onCancel = [] { return Ks::Status(); };
     Ks::JobManager::Manager::get()->add(job);
     return job;
 }

@@ -503,7 +503,7 @@ TEST_F(Session, GoingKeepsOrEndsExactlyWhatTheUserSays) {
 
         const auto job = std::make_shared<Ks::JobManager::Job>(Ks::JobManager::Job::fileExport, "export",
                                                                Ks::JSONNode(R"({"status":"running"})"));
-        job->onCancel = [] { return true; };
+        job->onCancel = [] { return Ks::Status(); };
         Ks::JobManager::Manager::get()->add(job);
         answer(L"Don't Save");
         Ku::DialogScript::get()->add(L"goOnButton", L"click");

@@ -185,6 +185,7 @@ TEST_P(DesignStateOf, IsTheSameInAllPlaces) {
     for (const char* const action :
          {"CyclonOpenAttachmentCommand", "ChooseVersionCmd", "ShowComponentHistoryCmd"})
         EXPECT_EQ(menu.findChild<QAction*>(action) != nullptr, IString(each.mark) != L"Missing") << action;
+    EXPECT_EQ(isOffered(L"EditInPlaceCmd"), IString(each.mark) == L"Newer") << "only what can be saved";
     online(false);
     expectAgreement("offline");
     selectComponent();
@@ -272,6 +273,21 @@ TEST_F(AssemblyWithComponent, IsSavedOfflineWithNewComponentsWhateverOthersHaveC
     online(true);
     Tests::waitUntil([&] { return rack->isDirty(); });
     EXPECT_TRUE(rack->isDirty());
+}
+
+TEST_F(AssemblyWithComponent, SharesTheStateOfItsProjectEvenBeforeItsFirstUpload) {
+    online(false);
+    pin = newDesign(L"Nut");
+    run("Dashboard.SaveCmd Saved Nut");
+    run("Store.DeleteProject \"" + ownProject().name + '"');
+    EXPECT_FALSE(pin->isReadOnly());
+    Ku::ScriptedAnswers::get()->add(L"Open");
+    online(true);
+    Tests::waitUntil([&] { return pin->isDirty(); });
+    EXPECT_THAT(tabSays(), HasSubstr("Its project was deleted"));
+    EXPECT_TRUE(isTabMarked(L"Missing"));
+    EXPECT_THAT(windowSays(), HasSubstr("The project was deleted"));
+    EXPECT_NE(attempt("Dashboard.SaveCmd Again").code, 0);
 }
 
 TEST_F(AssemblyWithComponent, IsNamedWithTheReasonWhyItsSaveDelaysADrawing) {
@@ -726,8 +742,13 @@ TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
     run("Commands.Start EndEditInPlaceCmd");
     EXPECT_FALSE(notice(EIPMgr::waitingNotice));
     EXPECT_THAT(pressDelete(), HasSubstr(pinName + "</b>. To delete it, open"));
+    selectComponent();
+    run("Commands.Start EditInPlaceCmd");
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(body)});
     colleague("trash");
     settle();
+    EXPECT_THAT(pressDelete(), HasSubstr("Restore it")) << "a design in the trash can't be opened";
+    run("Commands.Start EndEditInPlaceCmd");
     EXPECT_THAT(pressDelete(), HasSubstr("Restore it"));
 }
 

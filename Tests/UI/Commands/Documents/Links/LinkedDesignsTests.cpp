@@ -515,6 +515,43 @@ TEST_F(LinkedDesignsTest, ADesignWhoseComponentsAreReadWhenTheUserCancelsLacksNo
     EXPECT_FALSE(status.matchingError("INCOMPLETE"));
 }
 
+TEST_F(LinkedDesignsTest, AnUpdateOfADrawingOffersWhatBringsItsMissingSourcesBack) {
+    Document* const rack = design("Rack", {design("Pin")});
+    const HString lineage = ToHString(rack->lineageId());
+    Document* const drawing = drawingOf(rack, "Rack sheet");
+    addBody(rack, L"Rod", 2);
+    save(rack);
+    rack->close();
+    run("Store.Colleague trash Pin");
+    const auto update = [&](const wchar_t* remedy) {
+        activate(drawing);
+        click({remedy});
+        attempt("Commands.Start XRefsBUComputeCmd");
+    };
+    update(L"openDesignBtn");
+    ASSERT_NE(shown(), drawing);
+    EXPECT_EQ(ToHString(shown()->lineageId()), lineage);
+
+    shown()->close();
+    run("Store.Colleague trash Rack");
+    update(L"restoreBtn");
+    EXPECT_FALSE(service.item(lineage)->trashed);
+}
+
+TEST_F(LinkedDesignsTest, ACopyOfAConfigurationIsProposedBesideItsDesign) {
+    Document* const rack = newDesign(L"Rack");
+    addBody(rack, L"Block", 1);
+    insert(design("Pin"), rack);
+    configure(rack);
+    save(rack, "Rack");
+    run("Configurations.Open Full");
+    click({L"SaveButton"});
+    Ku::CommandDefinitionMgr::get()->executeCommand(
+        L"CyclonSaveAsCommand", Ku::CommandContext::activeContext(Ku::CommandContext::menu));
+    waitForUploads();
+    EXPECT_EQ(item("Rack (Full)", home).folderId, home);
+}
+
 TEST_F(LinkedDesignsTest, ADrawingTakesNoComponents) {
     Document* const rack = design("Rack");
     const Document* const drawing = drawingOf(rack, "Rack sheet");

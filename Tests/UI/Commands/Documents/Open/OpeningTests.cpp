@@ -514,10 +514,10 @@ TEST_F(Opening, RestoresTheSourceOfADrawingFromTheTrash) {
     Tests::clearCache();
     click({L"restoreBtn"});
     EXPECT_FALSE(open(drawing));
-    EXPECT_FALSE(service.item(pin)->trashed);
     const auto isOpen = [&] { return !DocumentMgr::get()->documentsByLineage(ToIString(drawing)).empty(); };
     Tests::waitUntil(isOpen);
     EXPECT_TRUE(isOpen());
+    EXPECT_FALSE(service.item(pin)->trashed);
 }
 
 TEST_F(Opening, AsksForTheSourceOfADrawingThatIsOutOfReach) {
@@ -826,8 +826,9 @@ TEST_F(Designs, LoseNoOtherSaveWithACancelledOne) {
         run("Test.Answer \"Don't Save\"");
         run("KuClientCommands.CloseDocumentCmd");
         const HString question = ToHString(questions.all.back().text);
-        EXPECT_THAT(question, isLast ? testing::Matcher<HString>(HasSubstr("that was saved"))
-                                     : Not(HasSubstr("that was saved")));
+        EXPECT_THAT(question,
+                    isLast ? testing::Matcher<HString>(HasSubstr("neither in its project nor on its way"))
+                           : Not(HasSubstr("that was saved")));
         store->startUploadThreads();
         waitForUploads();
         EXPECT_EQ(visibleBodies(open(saves[0].lineageUrn)->activeAsset()).size(), isLast ? 1u : 2u);
@@ -907,6 +908,64 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
     EXPECT_EQ(service.versions(keptId).size(), 2u);
     EXPECT_THAT(names(home), testing::UnorderedElementsAre("Lost", "Kept"));
     EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty());
+}
+
+TEST_F(Designs, AreNotCalledUnsavedWhileTheirUploadWaitsForAFullDisk) {
+    auto* const store = CloudFileStore::get();
+    addBody(newDesign(L"Pin"), L"Block", 1);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd First Pin");
+    run("Store.Disk full");
+    std::vector<Notification*> shown;
+    Tests::waitUntil([&] {
+        store->startUploadThreads();
+        OldNotificationCenter::get()->notificationsByClientID(CloudFileStore::notificationWarningClientID(),
+                                                              shown);
+        return !shown.empty();
+    });
+    run("Store.Disk good");
+    ASSERT_FALSE(shown.empty());
+    EXPECT_THAT(ToHString(shown[0]->subTitle()),
+                testing::AllOf(HasSubstr("The disk is full"), Not(HasSubstr("not saved")),
+                               Not(HasSubstr("then try again"))));
+    store->startUploadThreads();
+    waitForUploads();
+}
+
+TEST_F(Designs, ThatNeverArrivedAreLostWithTheirAssemblyUnlessItIsInItsProject) {
+    auto* const store = CloudFileStore::get();
+    Questions questions;
+    for (const bool hasArrived : {false, true}) {
+        store->stopUploadThreads();
+        Document* component = nullptr;
+        for (const char* const name : {"Bolt", "Shelf", "Rack"}) {
+            Document* const made = newDesign(ToIString(name));
+            addBody(made, L"Block", 1);
+            if (component)
+                query<Comp::ComponentAssetAdapter>(made->activeAsset()->adapter())
+                    ->insert(component, root(made), {});
+            run(HString("Dashboard.SaveCmd First ") + name);
+            component = made;
+        }
+        const HString rack = ToHString(component->lineageId());
+        for (const auto& save : store->getAllQueuedFiles()) {
+            if (!hasArrived || save.name == L"Bolt")
+                EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(save.id)));
+        }
+        store->startUploadThreads();
+        waitForUploads();
+        closeAll();
+
+        open(rack);
+        run("Test.Answer \"Don't Save\"");
+        run("KuClientCommands.CloseDocumentCmd");
+        EXPECT_THAT(ToHString(questions.all.back().text),
+                    HasSubstr(hasArrived ? "in <b>Bolt</b> stays on this computer"
+                                         : "the whole design <b>Bolt</b> is lost"));
+        EXPECT_EQ(store->files().size(), hasArrived ? 3u : 0u);
+        if (hasArrived)
+            EXPECT_EQ(visibleBodies(open(rack)->activeAsset()).size(), 3u);
+    }
 }
 
 TEST_F(Designs, StayInClosedAssembliesWhenTheyAreSavedElsewhereBeforeTheirFirstUpload) {

@@ -95,6 +95,19 @@ TEST_F(SaveFileDialogTest, ADesignGoesWhereTheUserIs) {
     EXPECT_EQ(question.cloud.project->id(), harbour.id);
 }
 
+TEST_F(SaveFileDialogTest, StartsWhereTheUserMaySave) {
+    CloudBrowser::Browser::get()->setCurrentFolderPath({project.rootFolderId, zeta.id, inner.id});
+    Tests::run(L"Store.Colleague folderRole deep reader");
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_EQ(question.cloud.folder->id(), zeta.id);
+
+    CloudBrowser::Browser::get()->setLastUsedProjectId(project.id);
+    Tests::run(L"Store.Colleague role alpha reader");
+    question.cloud.folder.reset();
+    EXPECT_EQ(ask({{L"SaveButton", L"click"}}), SaveFileDialog::confirmed);
+    EXPECT_NE(question.cloud.project->id(), project.id);
+}
+
 TEST_F(SaveFileDialogTest, TheNextUserStartsWithoutTheChoicesOfTheLastOne) {
     QTFolderBrowser::changeIncludeDrawingsState(false);
     BaseAuth::globalInstance()->logOut();

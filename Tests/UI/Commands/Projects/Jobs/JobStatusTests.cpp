@@ -191,10 +191,10 @@ TEST_F(JobStatus, OpensForNewJobsAndFollowsThem) {
     EXPECT_FALSE(dialog.isVisible()) << "the job has only changed its id, so the dialog must not open again";
 
     showJobs();
-    job->onCancel = [] { return false; };
+    job->onCancel = [] { return Ks::StatusCode::makeError(L"It is too late."); };
     press(L"Cancel");
     EXPECT_THAT(message, HasSubstr("too late"));
-    job->onCancel = [] { return true; };
+    job->onCancel = [] { return Ks::Status(); };
     table()->setCurrentItem(table()->topLevelItem(1));
     QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, {});
     QApplication::sendEvent(table(), &enter);
@@ -513,15 +513,23 @@ TEST_F(JobStatus, PreferencesOnTheirWayHoldTheUserBackOnlyWhenTheyCanArrive) {
     Ku::OptionFileUtility::setUserId({});
 }
 
-TEST_F(JobStatus, TellsWhatColleaguesDidDuringOfflineWork) {
-    const std::vector designs{design("<Arm>"), design("Leg"), design("Hip"), design("Toe")};
+TEST_F(JobStatus, TellsWhatHappenedElsewhereDuringOfflineWork) {
+    const std::vector designs{design("<Arm>"), design("Leg"), design("Hip"), design("Toe"), design("Fin")};
     const Ks::HString hip = Ks::ToHString(designs[2]->lineageId());
     online(false);
     for (Ks::Document* each : designs)
         saveChange(each, L"Mine");
-    saveChange(designs[2], L"More of mine");
+    // The later saves follow the first ones, so they need no notice. Toe has no other changes.
+    for (Ks::Document* each : {designs[2], designs[3], designs[4]})
+        saveChange(each, L"More of mine");
     for (const char* deed : {"save <Arm>", "save Leg", "convert Hip"})
         run(Ks::HString("Store.Colleague ") + deed);
+    Ks::Store::Version fromOtherComputer;
+    ASSERT_TRUE(service
+                    .addVersion({.itemId = Ks::ToHString(designs[4]->lineageId()),
+                                 .file = file("Fin.v3d", "saved on another computer")},
+                                fromOtherComputer)
+                    .isOk());
     // The user moves the configured design on another computer. The notice must still name the colleague who
     // has converted it.
     Ks::Store::Folder hips;
@@ -531,7 +539,7 @@ TEST_F(JobStatus, TellsWhatColleaguesDidDuringOfflineWork) {
     online(true);
 
     const std::string told = notices({"OKButton", "jobStatusButton"});
-    EXPECT_THAT(told, HasSubstr("\n&lt;Arm&gt;<br>Leg\n"));
+    EXPECT_THAT(told, HasSubstr("\n&lt;Arm&gt;<br>Leg<br>Fin (by you, on another computer)\n"));
     EXPECT_THAT(told, HasSubstr("\n<b>Hip</b> converted by <b>Robin Berg</b>\n"));
     waitUntil([&] { return dialog.isVisible(); });
     waitForUploads();
@@ -543,6 +551,29 @@ TEST_F(JobStatus, TellsWhatColleaguesDidDuringOfflineWork) {
     for (const auto& notice : Ks::NotificationStore::get()->getNotifications())
         EXPECT_THAT(Ks::ToHString(notice.message), testing::Not(HasSubstr("are the latest now")))
             << "the user has already got a notice about this";
+}
+
+TEST_F(JobStatus, DoesNotPromiseTheUploadOfSavesWhoseProjectIsGone) {
+    Ks::Document* const leg = design("Leg");
+    online(false);
+    saveChange(leg, L"Mine");
+    saveChange(leg, L"More of mine");
+    run("Store.Colleague save Leg");
+    run("Store.DeleteProject \"" + ownProject().name + '"');
+    Ku::ScriptedAnswers::get()->add(L"Open");
+    std::string told;
+    QTimer watch;
+    watch.callOnTimeout([&] {
+        if (QWidget* const shown = QApplication::activeModalWidget()) {
+            told = shown->objectName().toStdString();
+            shown->close();
+        }
+    });
+    watch.start(10);
+    online(true);
+    waitUntil([&] { return leg->isDirty(); });
+    Ks::waitFor([&] { return !told.empty(); }, 500);
+    EXPECT_EQ(told, "");
 }
 
 TEST_F(JobStatus, NamesAWaitingSaveAsAColleagueHasRenamedItsDesign) {

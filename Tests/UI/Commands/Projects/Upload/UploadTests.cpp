@@ -455,7 +455,7 @@ TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatAColleagueHoldsASaveBack) {
     EXPECT_EQ(store->numQueuedFiles(), 1);
 
     const auto other = std::make_shared<JobManager::Job>(JobManager::Job::fileImport, "other", JSONNode());
-    other->onCancel = [] { return true; };
+    other->onCancel = [] { return Status(); };
     JobManager::Manager::get()->add(other);
     Tests::run(L"Test.Dialog goOnButton click");
     EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication())

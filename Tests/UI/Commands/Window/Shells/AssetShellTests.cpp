@@ -12,10 +12,12 @@
 #include "UI/Commands/Window/Shells/AssetShell.h"
 
 #include <QtGui/QMouseEvent>
+#include <QtGui/QTextDocument>
 #include <QtTest/QTest>
 #include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QCheckBox>
+#include <QtWidgets/QLabel>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QPlainTextEdit>
@@ -615,29 +617,52 @@ TEST_F(AssetShells, keep_notices_clear_of_the_panels) {
     });
 }
 
-TEST_F(AssetShells, keep_a_notice_that_cannot_be_closed_beside_newer_ones) {
+TEST_F(AssetShells, show_older_notices_again_when_newer_ones_have_gone) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->resize(1400, 900);
+    frame->show();
+    const auto notify = [](const wchar_t* id, bool closable = true) {
+        Ks::NotificationStore::get()->createNotification({.presentation = Ks::NotificationInfo::stickyToast,
+                                                          .id = id,
+                                                          .message = id,
+                                                          .closable = closable});
+    };
+    const auto shown = [frame] {
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        std::set<std::string> texts;
+        for (const auto* const notice : frame->findChildren<QWidget*>("notice")) {
+            if (notice->isVisible())
+                texts.insert(notice->findChildren<QLabel*>().back()->text().toStdString());
+        }
+        return texts;
+    };
+    notify(L"Editing", false);
+    for (const wchar_t* const id : {L"Oldest", L"2", L"3", L"4"})
+        notify(id);
+    Tests::waitUntil([&] { return shown() == std::set<std::string>{"Editing", "Oldest", "2", "3", "4"}; });
+    notify(L"Hint");
+    EXPECT_EQ(shown(), (std::set<std::string>{"Editing", "2", "3", "4", "Hint"}));
+    Ks::NotificationStore::get()->deleteNotification(L"Hint");
+    EXPECT_EQ(shown(), (std::set<std::string>{"Editing", "Oldest", "2", "3", "4"}));
+}
+
+TEST_F(AssetShells, show_long_names_and_the_button_that_closes_their_notice) {
     newDesign(L"Part");
     auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
     frame->show();
-    const auto notify = [](const wchar_t* heading, bool closable) {
-        Ks::NotificationStore::get()->createNotification({.type = Ks::NotificationInfo::error,
-                                                          .heading = heading,
-                                                          .message = L"Text",
-                                                          .closable = closable});
-    };
-    notify(L"Editing", false);
-    const QPointer<QWidget> editing = frame->findChild<QWidget*>("notice");
-    ASSERT_TRUE(editing);
-    notify(L"Oldest", true);
-    auto others = frame->findChildren<QWidget*>("notice");
-    others.removeOne(editing.data());
-    ASSERT_EQ(others.size(), 1);
-    const QPointer<QWidget> oldest = others.front();
-    for (int i = 0; i < 4; ++i)
-        notify(L"Newer", true);
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-    EXPECT_FALSE(oldest);
-    EXPECT_TRUE(editing);
+    const Ks::IString name = L"Halterung_fuer_lange_Rohre_Variante_B2";
+    Ks::NotificationStore::get()->createNotification(
+        {.type = Ks::NotificationInfo::error, .message = L"<b>" + name + name + L"&amp;" + name + L"</b>"});
+    const auto* const notice = frame->findChild<QWidget*>("notice");
+    const auto* const close = notice->findChild<QToolButton*>();
+    const auto* const text = notice->findChildren<QLabel*>().back();
+    Tests::waitUntil([&] { return notice->rect().contains(close->geometry()); });
+    EXPECT_GE(close->width(), close->sizeHint().width());
+    QTextDocument shown;
+    shown.setHtml(text->text());
+    EXPECT_EQ(shown.toPlainText().remove(QChar(0x200b)).toStdWString(), name + name + L"&" + name);
+    EXPECT_GE(text->height(), 3 * text->fontMetrics().height());
 }
 
 TEST_F(AssetShells, go_through_the_workspaces_of_a_design_and_back) {

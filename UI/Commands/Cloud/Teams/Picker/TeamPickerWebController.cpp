@@ -49,7 +49,6 @@ QString valueOf(const QUrlQuery& query, const char* name) {
         query.queryItemValue(name, QUrl::FullyEncoded).replace('+', "%20").toUtf8());
 }
 
-/// Returns the id of the hub that has this address.
 HString hubIdOf(const QUrl& url) {
     return url.host().chopped(qsizetype(std::strlen(Ks::TeamSite::domain))).toStdString();
 }

@@ -41,8 +41,7 @@ int stateAfter(const Ks::Status& status) {
 
 std::vector<Ks::StrongRef<Ks::Document>> documentsOfProjects(const std::vector<HString>& projectIds) {
     std::vector<Ks::StrongRef<Ks::Document>> found;
-    for (int i = 0; i < Ks::DocumentMgr::get()->documents(); ++i) {
-        Ks::Document* const document = Ks::DocumentMgr::get()->document(i);
+    for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
         if (std::ranges::count(projectIds, Ks::ToHString(document->projectId())) > 0)
             found.emplace_back(document);
     }

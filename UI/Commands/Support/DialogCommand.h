@@ -7,7 +7,7 @@
 
 namespace Ku::Commands {
 
-/// A small dialog about the view, with settings or information.
+/// A command that shows a dialog with settings or information.
 class DialogCommand : public InteractiveCommand {
 protected:
     DialogCommand(CommandDefinition* definition, const CommandContext& context)

@@ -1,0 +1,255 @@
+#include "Platform/Base/LongWork.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Commands/CommandRows.h"
+#include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
+
+#include <QtCore/QScopeGuard>
+
+#include <set>
+
+/// Commands for the designs that a design refers to: finding missing ones, and showing the newest versions.
+namespace Ku::Commands {
+
+namespace {
+
+using ClientCommands::text;
+using Ks::CloudService::CloudFileStore;
+
+/// Whether the design still has a tab, which the user may have closed during a download. If other designs
+/// refer to it, it stays open without one.
+bool hasTab(const Ks::Document* document) {
+    return SessionMgr::documentSession(document);
+}
+
+/// Downloads missing designs, which may exist again: restored from the trash, or in a project that the user
+/// has joined. Their own components are downloaded with them.
+void fetch(const std::vector<std::shared_ptr<Ks::LinkInfo>>& missing) {
+    std::set<Ks::HString> versions;
+    for (const auto& link : missing) {
+        const auto item = Ks::LocalService::get()->item(Ks::ToHString(link->lineageId()));
+        if (!item || Ks::MissingXRefUtil::isInTrash(*item))
+            continue;
+        auto moment = Ks::EarlierVersions::momentOf(Ks::ToHString(link->linkMgr()->document()->url()));
+        const Ks::HString shown = Ks::EarlierVersions::shownVersion(*link, moment);
+        versions.insert(Ks::Store::isVersionId(shown) ? shown : item->tipVersionId());
+    }
+    CloudFileStore::get()->downloadVersions({versions.begin(), versions.end()});
+}
+
+/// Looks again for missing designs: those that the active design refers to, and those of its components.
+void findReferences(const CommandContext& context, Ks::Status& status) {
+    if (!context.asset())
+        return;
+    const Ks::StrongRef<Ks::Document> document = context.asset()->document();
+    const auto missing = Ks::MissingXRefUtil::missingLinks(*document, true);
+    // Keeps the designs with these links, since the user can close them during the downloads.
+    std::vector holders{document};
+    for (const auto& link : missing) {
+        if (std::ranges::count(holders, link->linkMgr()->document(), &Ks::StrongRef<Ks::Document>::get) == 0)
+            holders.emplace_back(link->linkMgr()->document());
+    }
+    fetch(missing);
+    if (!hasTab(document.get()))
+        return;
+    for (const auto& holder : holders) {
+        if (!holder->isOpen())
+            continue;
+        holder->linkMgr()->resolve(status);
+        Ks::AssetEvent event(holder->activeAsset(), Ks::Event::after);
+        Ks::AssetEventSource::get()->fireAssetRefAdded(event);
+    }
+    if (hasTab(document.get()))
+        MissingXRefDIUtil::showWarningForMissingXRefs(document.get());
+}
+
+/// Opens the newest versions of components that the user has open in tabs without unsaved changes. Meanwhile
+/// he stays in the tab where he is. Returns their lineages, also of those that couldn't be updated.
+std::set<Ks::IString> openLatestInTabs(Ks::Document& design, Ks::Status& status) {
+    std::vector<Ks::StrongRef<Ks::Document>> outdated;
+    for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(&design)) {
+        if (hasTab(component) && Ks::EarlierVersions::isOutdated(*component) &&
+            !Ks::Utility::wouldLoseChanges(component) && !Ks::DesignStates::get()->of(*component).isMissing())
+            outdated.emplace_back(component);
+    }
+    std::set<Ks::IString> lineages;
+    for (const auto& component : outdated) {
+        DocumentSession* const session = SessionMgr::documentSession(component.get());
+        if (!session || !hasTab(&design))
+            continue;
+        lineages.insert(component->lineageId());
+        CommandContext opening(CommandContext::programCode);
+        opening.addArgument(CommandContext::documentSessionArgumentName(), session);
+        opening.runAPIMode(true);  // returns errors instead of showing them
+        const Ks::Status opened =
+            CommandDefinitionMgr::get()->executeCommand(L"CyclonRefreshDocumentCommand", opening);
+        if (Ks::LongWork::wasCancelled(opened)) {
+            status += opened;
+            break;
+        }
+        if (opened.isError() && !opened.reported())
+            status.addError(Ks::DesignStates::get()->shownName(*component) + L": " + opened.toString());
+        // If the user has closed the tab meanwhile, the component is updated like those without tabs.
+        if (component->isOpen() && !hasTab(component.get()))
+            lineages.erase(component->lineageId());
+    }
+    return lineages;
+}
+
+/// Downloads the newest versions of the components, except those for which the user has chosen a version.
+/// Returns whether any component had a newer version. If the user cancels, it returns true, and the remaining
+/// components stay as they are.
+bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
+    std::vector<std::shared_ptr<Ks::LinkInfo>> outdated, newest;
+    std::set<Ks::IString> done;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        done.insert(link->lineageId());
+        if (!link->keepsGeometry() && !Ks::EarlierVersions::isPinned(*link) &&
+            Ks::LinkUtility::isSourceDocDirectlyOOD(link))
+            outdated.push_back(link);
+    }
+    if (!Ks::EarlierVersions::fetchNewerComponents(document)) {
+        status += Ks::LongWork::cancelled();
+        return true;
+    }
+    const std::set<Ks::IString> inTabs = openLatestInTabs(document, status);
+    if (Ks::LongWork::wasCancelled(status))
+        return true;
+    done.insert(inTabs.begin(), inTabs.end());
+    std::erase_if(outdated, [&](const auto& link) { return inTabs.contains(link->lineageId()); });
+    const bool anyNews = !inTabs.empty() || !outdated.empty();
+    const Ks::LongWork::InSteps steps(text("UpdateReferences", "Update References"));
+    for (const auto& link : outdated) {
+        if (!hasTab(&document))
+            break;
+        // The component may have been closed during the downloads.
+        if (!link->toDocument())
+            continue;
+        steps.goOn();
+        if (steps.isCancelled()) {
+            status += Ks::LongWork::cancelled();
+            break;
+        }
+        const auto item = Ks::LocalService::get()->item(Ks::ToHString(link->lineageId()));
+        const Ks::IString component = Ks::DesignStates::get()->shownName(*link->toDocument());
+        Ks::Status found;
+        if (const auto next =
+                item ? Ks::EarlierVersions::linkTo(document, *link, item->tipVersionId(), found) : nullptr)
+            newest.push_back(next);
+        if (Ks::LongWork::wasCancelled(found)) {
+            status += found;
+            break;
+        }
+        if (found.isError())
+            status.addError(component + L": " + found.toString());
+    }
+    if (!hasTab(&document))
+        return anyNews;
+    // Not a step for Undo, since the content of the components doesn't belong to this design's history.
+    for (const auto& link : newest)
+        document.linkMgr()->updateLink(link->name(), link->toPath(), link->linkType());
+    // The newer versions may have other components, or lack some.
+    if (anyNews) {
+        Ks::AssetEvent event(document.activeAsset(), Ks::Event::after);
+        Ks::AssetEventSource::get()->fireAssetRefAdded(event);
+    }
+    if (Ks::LongWork::wasCancelled(status))
+        return anyNews;
+    return Ks::EarlierVersions::renewComponents(document, status, done) || anyNews;
+}
+
+constexpr wchar_t upToDateNotice[] = L"references_uptodate";
+
+Ks::IString whyNothingIsNewer(Ks::Document& document) {
+    // Without a connection, the program doesn't know what others have saved.
+    if (CloudFileStore::get()->isOffline())
+        return text("ReferencesOffline", "You are working offline. Go online to look for newer changes.");
+    Ks::CloudBrowser::BlockedReferences blocked;
+    Ks::CloudBrowser::BlockedReferences::find(Ks::ToHString(document.lineageId()), blocked);
+    if (!blocked.missing.empty())
+        return text("ReferencesMissing",
+                    "All references that can be had are up to date. These are missing:") +
+               L"<br>" + MissingXRefDIUtil::listOf(blocked.missing, L"<br>");
+    if (document.isReadOnly() && !Ks::LinkedDesigns::outOfDateLinks(document).empty())
+        return text("ReferencesReadOnly",
+                    "There are newer changes, but this design can't be updated while it is read-only.") +
+               L" " + Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(document).reason());
+    std::vector<Ks::IString> outdated;
+    for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(&document)) {
+        if (!Ks::LinkedDesigns::outOfDateLinks(*component, false).empty())
+            outdated.push_back(
+                L"<b>" + Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*component)) + L"</b>");
+    }
+    if (!outdated.empty())
+        return text("ReferencesOfComponents",
+                    "These components contain parts of designs that have newer changes. To update one, open "
+                    "it in its own tab, choose Update References there, and save it:") +
+               L"<br>" + MissingXRefDIUtil::listOf(outdated, L"<br>");
+    return Ks::MissingXRefUtil::missingLinks(document, true).empty()
+               ? text("ReferencesUpToDate", "All references are up to date already.")
+               : text("ReferencesNotLoaded",
+                      "All loaded references are up to date, but some are missing. To look for them, choose "
+                      "Find References.");
+}
+
+/// Updates components, drawing views and derived components.
+void computeReferences(const CommandContext& context, Ks::Status& status) {
+    Ks::Asset* const asset = context.asset();
+    if (!asset)
+        return;
+    const Ks::StrongRef<Ks::Document> kept = asset->document();
+    // A second click during the downloads has no effect.
+    static std::set<const Ks::Document*> updating;
+    if (!updating.insert(kept.get()).second)
+        return;
+    const auto end = qScopeGuard([&] { updating.erase(kept.get()); });
+    Ks::NotificationStore::get()->deleteNotification(upToDateNotice);
+    const bool isOpening = context.hasArgument("OpenAsLatestBUCompute");
+    const bool evenUncertain = !isOpening && !kept->isReadOnly();
+    bool anyNews = !kept->isReadOnly() && !Ks::LinkedDesigns::outOfDateLinks(*kept, evenUncertain).empty();
+    // A design that is just being opened has the newest available components already.
+    Ks::Status outcome;
+    if (!isOpening)
+        anyNews |= showNewestComponents(*kept, outcome);
+    // If the user has closed the design meanwhile, he needs no messages about it.
+    if (!hasTab(kept.get()))
+        return;
+    status += outcome;
+    if (!anyNews && context.commandAccessPoint() == CommandContext::click) {
+        // The user may have closed the notice that offers to restore missing designs.
+        MissingXRefDIUtil::showWarningForMissingXRefs(kept.get());
+        auto message = Message::make(whyNothingIsNewer(*kept), upToDateNotice, MessageBox::informationIcon);
+        message.isAboutThisDesign = true;
+        MessageManager::get()->addMessage(message);
+    }
+    if (!asset->document()->isReadOnly() && !Ks::LongWork::wasCancelled(status))
+        status += Ks::LinkedDesigns::update(*asset->document(), evenUncertain);
+}
+
+bool hasLinks(const CommandContext& context) {
+    return context.asset() && context.asset()->document()->linkMgr()->hasLinks();
+}
+
+const Ks::Initializer makeCommands([] {
+    ClientCommands::make({
+        {"VeltraComputeUnresolvedCommand", "Find References", L"Link", hasLinks, findReferences},
+        {"XRefsBUComputeCmd", "Update References", L"Refresh", hasLinks, computeReferences},
+    });
+});
+
+}  // namespace
+}  // namespace Ku::Commands
