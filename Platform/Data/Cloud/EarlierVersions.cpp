@@ -17,8 +17,6 @@
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Service/LocalService.h"
 
-#include <QtCore/QScopeGuard>
-
 #include <boost/format.hpp>
 
 namespace fs = std::filesystem;
@@ -262,14 +260,6 @@ Status prepareWorkingCopy(Document& document, const CloudFile& earlier, const Cl
         if (status.isOk())
             status += CloudFileStore::get()->update(working);
     }
-    // If the working copy contains a save that exists nowhere else, that save is kept for recovery.
-    if (status.isOk() && toPath(document.path()) != working.localPath) {
-        const bool isWanted = LongWork::run(
-            text("ReplacingLatest", "Preparing the latest version"),
-            [&](Progress&) { status += CloudService::keepUnsent(working, CloudService::replacedByNewer()); });
-        if (!isWanted && status.isOk())
-            status += LongWork::cancelled();
-    }
     return status;
 }
 
@@ -356,7 +346,6 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     if (!earlier)
         return save();
     const CloudFile working = workingCopyOf(*earlier);
-    auto failed = qScopeGuard([&] { CloudService::notReplaced(working); });
     status += prepareWorkingCopy(document, *earlier, working);
     if (status.isError())
         return false;
@@ -386,7 +375,6 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
             relink(*link, component.get());
         return false;
     }
-    failed.dismiss();
     DocumentMgr::get()->documentTimestamp(&document, {});
     const auto shownThen = linksTo(&document);
     if (replaced && replaced.get() != &document) {

@@ -13,7 +13,6 @@
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Session/JobManager.h"
 
-#include <QtCore/QScopeGuard>
 #include <QtCore/QUrl>
 
 namespace fs = std::filesystem;
@@ -141,7 +140,6 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     if (waiting && !existing)
         file.lineageUrn = waiting->lineageUrn;
     file.localPath = data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
-    auto failed = qScopeGuard([&] { notReplaced(file); });
     // Replaces the cached file, unless it is a separate copy of an earlier version.
     if (const auto cached = data_->cache.byId(file.lineageUrn);
         cached && cached->localPath.parent_path() == file.localPath.parent_path()) {
@@ -172,7 +170,6 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
             data_->cache.remove(file.localPath);
         return false;
     }
-    failed.dismiss();
     if (temporaryFile)
         fs::remove(source, error);
     return answer(file.lineageUrn, file.name, file.localPath);

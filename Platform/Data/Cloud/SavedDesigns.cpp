@@ -1,3 +1,4 @@
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -140,7 +141,8 @@ private:
     void documentAlreadyOpen(DocumentEvent& event) override { documentFullyOpened(event); }
 
     /// Gives each design of a project a part number with its first version. Marks the cached file as unsent
-    /// until its upload is queued, so that the changes aren't forgotten if the program ends before.
+    /// until its upload is queued, so that the changes aren't forgotten if the program ends before. If the
+    /// document lacks the last save in the cached file, that save is kept for recovery.
     void documentPreSave(DocumentEvent& event) override {
         Document& document = *event.document();
         if (!document.newRootPartNumber().empty())
@@ -148,8 +150,17 @@ private:
         else if (document.isCloud() && PartNumbers::of(document).empty())
             PartNumbers::set(document, PartNumbers::next());
         document.newRootPartNumber({});
-        if (document.isCloud() && CloudFileStore::get()->fileByPath(toPath(document.path())))
-            std::ofstream(unsentMark(toPath(document.path())));
+        const auto cached =
+            document.isCloud() ? CloudFileStore::get()->fileByPath(toPath(document.path())) : nullptr;
+        if (!cached)
+            return;
+        if (document.replacesOtherWork())
+            LongWork::run(
+                StringTable::getLocalizedString("KsData", "ReplacingLatest", "Preparing the latest version"),
+                [&](Progress&) { event.addStatus(keepUnsent(*cached, replacedByNewer())); });
+        else
+            noteContained(*cached);
+        std::ofstream(unsentMark(cached->localPath));
     }
 
     void documentSaved(DocumentEvent& event) override {

@@ -111,7 +111,6 @@ void giveUpUnsentSave(const fs::path& file) {
         return;
     // The file is linked, since that works even on a full disk, which may be why the save has failed.
     const bool isRestored = shareFile(before, file).isOk();
-    notReplaced(*record);
     std::error_code ignored;
     // The thumbnail belongs to the discarded save. The service has the one of the stored version.
     fs::remove(fs::path(file).replace_extension("png"), ignored);
@@ -182,19 +181,26 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
     return kept;
 }
 
-void notReplaced(const CloudFile& cached) {
-    const auto waiting = CloudFileStore::get()->queuedFiles(cached.localPath);
-    HString content;
+/// Whether the save in the upload queue was replaced in the cached file, so that later saves don't contain
+/// it. The replacement may also have failed, or was discarded.
+static bool isReplaced(const QueueItem& save) {
     std::error_code ignored;
-    if (!waiting.empty() && Store::hashFile(cached.localPath, content).isOk() &&
-        content == waiting.back().content)
+    HString content;
+    return fs::exists(replacedMark(save), ignored) &&
+           (Store::hashFile(save.localPath, content).isError() || content != save.content);
+}
+
+void noteContained(const CloudFile& cached) {
+    std::error_code ignored;
+    if (const auto waiting = CloudFileStore::get()->queuedFiles(cached.localPath);
+        !waiting.empty() && !isReplaced(waiting.back()))
         fs::remove(replacedMark(waiting.back()), ignored);
 }
 
 Status keepReplaced(const QueueItem& save, bool& isKept) {
     std::error_code ignored;
     const auto cached = CloudFileStore::get()->fileByPath(save.localPath);
-    if (!cached || !fs::exists(replacedMark(save), ignored) || !fs::exists(save.uploadPath, ignored))
+    if (!cached || !isReplaced(save) || !fs::exists(save.uploadPath, ignored))
         return {};
     const Status kept = keepForRecovery(save.uploadPath, recoveryOf(*cached));
     isKept = kept.isOk();
@@ -247,7 +253,7 @@ IString replacedByNewer() {
     return StringTable::getLocalizedString(
         "KsData", "UnsentReplaced",
         "has newer changes that do not contain your last ones. Yours never reached the project, and are kept "
-        "on this computer: close the design and open it again to recover them.");
+        "on this computer: Recover Documents in the File menu has them.");
 }
 
 }  // namespace Ks::CloudService

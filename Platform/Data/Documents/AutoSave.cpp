@@ -52,7 +52,17 @@ struct Record {
     AutoSavedFileInfo info;
     /// Whether it belongs to a component, which is recovered together with the design that refers to it.
     bool isReference = false;
+    /// When the file was last written that contains the design without the unsaved work. Empty if the copy
+    /// lacks what that file contained, as after recovering an older copy.
+    HString basis{};
 };
+
+/// Returns a text for `Record::basis`.
+HString lastWriteOf(const Document& document) {
+    std::error_code error;
+    const auto time = fs::last_write_time(toPath(document.path()), error);
+    return error ? HString() : std::to_string(time.time_since_epoch().count());
+}
 
 Status write(const Record& record) {
     const AutoSavedFileInfo& info = record.info;
@@ -70,6 +80,7 @@ Status write(const Record& record) {
     node["offered"] = info.wasOffered;
     node["lostVersion"] = info.isLostVersion;
     node["reference"] = record.isReference;
+    node["basis"] = record.basis;
     return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
 }
 
@@ -99,7 +110,8 @@ Record read(const fs::path& copy) {
              .docHubName = node["hubName"].asIString(),
              .wasOffered = node["offered"].asBool(),
              .isLostVersion = node["lostVersion"].asBool()},
-            node["reference"].asBool()};
+            node["reference"].asBool(),
+            node["basis"].asHString()};
 }
 
 /// The folder with the copies of the current user. While he signs in, the options still name the folder for
@@ -331,7 +343,8 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .docFolderUrn = ToHString(document->parentFolderUrn()),
                        .docHubId = hub ? hub->id() : HString(),
                        .docHubName = hub ? ToIString(hub->name()) : IString()},
-                      document->openedForReference()};
+                      document->openedForReference(),
+                      document->replacesOtherWork() ? HString() : lastWriteOf(*document)};
     return backup;
 }
 
@@ -500,8 +513,11 @@ void AutoSaveController::claimAutoSave(const IString& file) {
 
 void AutoSaveController::autoSavedFileOpened(Document* document, const IString& file) {
     own_[document] = {file};
-    if (const Record record = read(toPath(file)); !record.isReference)
+    const Record record = read(toPath(file));
+    if (!record.isReference)
         contexts_[document] = record.info.contextFolderName;
+    if (!record.basis.empty() && record.basis == lastWriteOf(*document))
+        document->containsItsFile();
     document->isRecoveredFile(true);
     // The copy now belongs to an open design and is no longer listed.
     AutoSaveEvent event(file, document, Event::after);
@@ -536,7 +552,8 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
     if (claimed_.contains(file) || !std::ranges::any_of(recoveryFolders(), holdsIt))
         return false;
     const Record record = read(path);
-    for (const auto& [other, isReference] : record.isReference ? std::vector<Record>() : allRecords()) {
+    for (const auto& [other, isReference, basis] :
+         record.isReference ? std::vector<Record>() : allRecords()) {
         // The copies of its components are deleted too, since the list would now show each of them by itself.
         if (isReference && other.contextFolderName == record.info.contextFolderName &&
             !isOwn(other.autoSavedFile))

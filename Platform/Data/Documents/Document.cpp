@@ -384,6 +384,9 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
             return saveMadeInPlace(document, savable, status);
         DocumentEvent before(document, Event::before, request);
         DocumentEventSource::get()->fireDocumentPreSave(before);
+        status += before.status();
+        if (before.status().isError())
+            return false;
         noteLineages(*document);
         if (!document->write(document->path_, status))
             return false;

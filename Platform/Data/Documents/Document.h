@@ -57,6 +57,12 @@ public:
     /// The path of the save before the last one. If there was none, the path from which the document was
     /// opened.
     Attribute<IString> previousSavePath;
+    /// Whether the document was read from another file than the one that its next save replaces, so that it
+    /// lacks what that file contains. This is so for an earlier version that becomes the latest, and for a
+    /// recovery copy.
+    bool replacesOtherWork() const { return savedPath_ != path_; }
+    /// Has to be called if the document contains what its file does, although it was read from another one.
+    void containsItsFile() { savedPath_ = path_; }
     bool isOnDisk() const { return onDisk_; }
     void onDisk(bool value) { onDisk_ = value; }
     Attribute<bool> isCloud;

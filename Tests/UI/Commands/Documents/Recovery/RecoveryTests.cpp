@@ -65,6 +65,12 @@ protected:
         return other;
     }
 
+    /// Saves the shown design while uploads are slow. Returns the job of its upload.
+    static IString saveOnlyHere() {
+        run("Dashboard.SaveCmd Saved");
+        return ToIString(CloudService::CloudFileStore::get()->getAllQueuedFiles().back().id);
+    }
+
     AutoSaveController* const autoSave = AutoSaveController::get();
     const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
 };
@@ -352,6 +358,70 @@ TEST_F(Recovery, SavingACopyElsewhereKeepsALaterSaveThatWasRefused) {
     const Document* const later = open(id);
     ASSERT_TRUE(later);
     EXPECT_EQ(PartNumbers::of(*later), L"P-3");
+}
+
+TEST_F(Recovery, SavingACopyKeepsALaterSaveThatNeverArrives) {
+    auto* const jobs = JobManager::Manager::get();
+    for (const HString kind : {"cancelled before", "cancelled later", "of a component"}) {
+        SCOPED_TRACE(kind);
+        HString id;
+        if (kind == "of a component") {
+            crashInsideAssembly();
+            id = item("Pin", home).id;
+        } else {
+            id = ToHString(design(kind)->lineageId());
+            edit(shown(), "P-2");
+            crash(shown());
+        }
+        run("Store.Answers slow 60000 upload");
+        edit(open(id), "P-3");
+        const IString later = saveOnlyHere();
+        if (kind != "cancelled later")
+            EXPECT_TRUE(jobs->cancelJob(later));
+        closeAll();
+
+        // The next backup is newer than the save, but doesn't contain it either.
+        edit(openFromDialog(), "P-4");
+        crash(shown());
+        openFromDialog();
+        saveOnlyHere();
+        EXPECT_FALSE(jobs->getJob(later) && jobs->getJob(later)->isCancelled())
+            << "it would offer a save that is no longer there";
+        if (kind == "cancelled later")
+            EXPECT_TRUE(jobs->cancelJob(later));
+        closeAll();
+        const auto copies = autoSave->getAllRecoverFiles();
+        ASSERT_EQ(copies.size(), 1u);
+        EXPECT_EQ(copies[0].lineageID, id);
+        EXPECT_EQ(PartNumbers::of(*openFromDialog()), L"P-3");
+        closeAll();
+        run("Store.Answers good");
+        waitForUploads();
+    }
+}
+
+TEST_F(Recovery, SavingACopyThatContainsTheLastSaveNeedsNoOther) {
+    auto* const jobs = JobManager::Manager::get();
+    const HString id = ToHString(design("Pin")->lineageId());
+    run("Store.Answers slow 60000 upload");
+    for (const bool waits : {false, true}) {
+        SCOPED_TRACE(waits);
+        edit(open(id), "P-2");
+        const IString earlier = saveOnlyHere();
+        if (!waits)
+            EXPECT_TRUE(jobs->cancelJob(earlier));
+        for (const char* number : {"P-3", "P-4"}) {
+            edit(shown(), number);
+            crash(shown());
+            openFromDialog();
+        }
+        saveOnlyHere();
+        if (waits)
+            EXPECT_TRUE(jobs->cancelJob(earlier));
+        closeAll();
+        EXPECT_TRUE(autoSave->getAllRecoverFiles().empty());
+    }
+    run("Store.Answers good");
 }
 
 TEST_F(Recovery, AComponentThatIsOpenAlreadyGetsItsChangesBack) {
