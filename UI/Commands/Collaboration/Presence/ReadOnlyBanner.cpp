@@ -167,7 +167,7 @@ private:
     }
     void designStatesChanged(Ks::DesignStateEvent& event) override {
         const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
-        if (document && event.concerns(Ks::ToHString(document->lineageUrl())))
+        if (document && event.concerns(Ks::ToHString(document->lineageId())))
             refreshReadOnlyBanner();
     }
     void onActiveDocumentsRefreshed(Notification& event) override {

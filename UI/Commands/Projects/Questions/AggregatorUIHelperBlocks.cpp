@@ -246,7 +246,8 @@ void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
         return restoreAndOpen(Ks::Store::lineageOf(sourceDesignId), item);
     // The source design can't be opened before the user gets access.
     if (asksForAccess)
-        return requestAccess(Ks::ToHString(item));
+        return MissingXRefDIUtil::requestAccess(
+            Ks::CloudBrowser::BlockedReferences::accessRequestTo(Ks::Store::lineageOf(sourceDesignId)));
     if (sourceDesignId.empty())
         return;
     CommandContext context(CommandContext::programCode);

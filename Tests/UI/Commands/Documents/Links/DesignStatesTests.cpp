@@ -1,6 +1,8 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OS.h"
+#include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -294,6 +296,33 @@ TEST_F(AssemblyWithComponent, SharesTheStateOfItsProjectEvenBeforeItsFirstUpload
     EXPECT_TRUE(isTabMarked(L"Missing"));
     EXPECT_THAT(windowSays(), HasSubstr("The project was deleted"));
     EXPECT_NE(attempt("Dashboard.SaveCmd Again").code, 0);
+}
+
+TEST_F(AssemblyWithComponent, ShowsInItsBannerWhatASlowServiceSaysBeforeItsFirstUpload) {
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    pin = newDesign(L"Nut");
+    run("Dashboard.SaveCmd Saved Nut");
+    run("Store.DeleteProject /archive \"" + ownProject().name + '"');
+    EXPECT_THAT(windowSays(), HasSubstr("The project is archived"));
+    run("Store.Answers slow 300 collaboration");
+    run("Store.DeleteProject \"" + ownProject().name + '"');
+    Tests::waitUntil([&] { return windowSays().find("The project was deleted") != HString::npos; });
+    EXPECT_THAT(windowSays(), HasSubstr("The project was deleted"));
+    run("Store.Answers good");
+    store->startUploadThreads();
+}
+
+TEST_F(AssemblyWithComponent, CanBeAskedForWhenItIsOutOfReachOfADrawing) {
+    activate(pin);
+    colleague("role none");
+    settle();
+    HString asked;
+    OS::opener([&](const HString& address) { return asked = address, true; });
+    click({L"requestBtn"});
+    attempt("KuCommands.NewDrawingFromDesignCmd");
+    OS::opener({});
+    EXPECT_THAT(asked, HasSubstr(Uri::urlencode(project.name)));
 }
 
 TEST_F(AssemblyWithComponent, IsNamedWithTheReasonWhyItsSaveDelaysADrawing) {
