@@ -9,6 +9,7 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Support/LinkLabel.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
+#include "UI/Client/Web/JavaScriptObject.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/Workspace.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
@@ -126,8 +127,11 @@ public:
     NoticeStack() {
         Ks::NotificationsEventSource::get()->subscribe(this);
         Ks::NotificationStore::get()->linkOpener(openLink);
-        FrameworkJavaScriptHandler::get()->on(
-            "menuShown", [this](const Ks::JSONNode& menu) { followPageMenu(menu["isOpen"].asBool()); });
+        FrameworkJavaScriptHandler::get()->on("menuShown",
+                                              [this](const Ks::JSONNode& menu, JavaScriptObject* page) {
+                                                  pageWithMenu_ = menu["isOpen"].asBool() ? page : nullptr;
+                                                  arrange();
+                                              });
     }
 
     void onCreateNotification(Ks::NotificationEvent& event) override { show(event.info); }
@@ -212,7 +216,9 @@ private:
             (*notice)->setFixedHeight((*notice)->heightForWidth((*notice)->width()));
             const int top = bottom + (*notice)->height() + gap;
             const bool hasRoom = top + gap < room.height() && (shown < most || !(*notice)->closable);
-            (*notice)->setVisible(shown == 0 || hasRoom);
+            // A menu of the page can't be above the notices.
+            const bool hidesMenu = pageWithMenu_ && room.size() == frame->pages()->size();
+            (*notice)->setVisible(!hidesMenu && (shown == 0 || hasRoom));
             if ((*notice)->isHidden())
                 continue;
             ++shown;
@@ -223,17 +229,9 @@ private:
         }
     }
 
-    /// Hides the notices above a page while it shows a menu, which can't be above them.
-    void followPageMenu(bool isOpen) {
-        arrange();
-        for (const auto& notice : notices_) {
-            const auto* const frame = qobject_cast<QTMainWindow*>(notice->parentWidget());
-            if (isOpen && frame && canvasIn(*frame).size() == frame->pages()->size())
-                notice->hide();
-        }
-    }
-
     std::vector<QPointer<Notice>> notices_;
+    /// The page that shows a menu, or null.
+    QPointer<JavaScriptObject> pageWithMenu_;
 };
 
 const Ks::Initializer showNotices([] { new NoticeStack; }, "Notices");

@@ -8,6 +8,8 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Client/Web/FrameworkJavaScriptHandler.h"
+#include "UI/Client/Web/JavaScriptObject.h"
 #include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Commands/Window/Shells/AssetShell.h"
 
@@ -645,6 +647,33 @@ TEST_F(AssetShells, show_older_notices_again_when_newer_ones_have_gone) {
     EXPECT_EQ(shown(), (std::set<std::string>{"Editing", "2", "3", "4", "Hint"}));
     Ks::NotificationStore::get()->deleteNotification(L"Hint");
     EXPECT_EQ(shown(), (std::set<std::string>{"Editing", "Oldest", "2", "3", "4"}));
+}
+
+TEST_F(AssetShells, show_no_notice_above_the_menu_of_the_home_tab) {
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->show();
+    newDesign(L"Part");
+    Tests::run(L"KuCommands.ShowVeltraHomeCmd");
+    Ku::JavaScriptObject page(Ks::UniqueString::find("PageWithMenu", true));
+    const auto menu = [&page](const Ks::HString& isOpen) {
+        Ks::HString answer;
+        Ku::FrameworkJavaScriptHandler::get()->handle("menuShown", R"({"isOpen":)" + isOpen + "}", answer,
+                                                      &page);
+    };
+    const auto notify = [](const wchar_t* id) {
+        Ks::NotificationStore::get()->createNotification(
+            {.presentation = Ks::NotificationInfo::stickyToast, .id = id, .message = id});
+    };
+    const auto isAnyShown = [frame] {
+        return std::ranges::any_of(frame->findChildren<QWidget*>("notice"), &QWidget::isVisible);
+    };
+    notify(L"First");
+    EXPECT_TRUE(isAnyShown());
+    menu("true");
+    notify(L"Second");
+    EXPECT_FALSE(isAnyShown());
+    menu("false");
+    EXPECT_TRUE(isAnyShown());
 }
 
 TEST_F(AssetShells, show_long_names_and_the_button_that_closes_their_notice) {
