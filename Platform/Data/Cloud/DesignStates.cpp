@@ -115,7 +115,8 @@ struct Place {
     HString projectId, folderId;
 };
 
-/// Returns where a design belongs that the service may not know yet. Its upload is waiting, or was cancelled.
+/// Returns the place of a design with a save whose upload is waiting or was cancelled. The service may not
+/// know this design yet.
 std::optional<Place> placeOfNew(const HString& lineage) {
     const auto* const store = CloudFileStore::get();
     if (CloudService::QueueItem save; store->getQueueItemById(lineage, save))

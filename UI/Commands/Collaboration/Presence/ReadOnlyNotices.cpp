@@ -267,7 +267,8 @@ private:
             notice.message = whatOthersDo(document, state, isOvertaken);
         // The banner above the canvas is about the outer design.
         if (isInPlace && notice.message.empty() && document->isReadOnly())
-            notice.message = L"<b>" + shownName(document) + L"</b>: " + state.reason() +
+            notice.message = L"<b>" + shownName(document) + L"</b>: " +
+                             Ks::Strings::sanitizeName(state.reason()) +
                              (state.isMissing()
                                   ? Ks::IString()
                                   : L" " + localizedString("KeepChangesInPlace",

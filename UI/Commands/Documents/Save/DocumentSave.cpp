@@ -125,7 +125,7 @@ void noteSavableDocuments(CommandContext* context, bool someSavable, bool someUn
 /// Asks for the description and the milestone. Returns false when the user cancels.
 bool askForLabel(const Save& save, ConfigurationState state, const Ks::IString& usual, VersionLabel& label) {
     const Ks::IString message = save.customMessage ? *save.customMessage : Ks::IString();
-    // A configured design can't have a milestone, and the save converts the design to one.
+    // The save may convert the design to a configured one, which can't have a milestone.
     const bool asksForMilestone =
         state != ConfigurationState::convert || !Ks::Utility::isConfigVersionsOnDemandEnabled();
     const bool confirmed =
