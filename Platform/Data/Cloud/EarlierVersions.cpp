@@ -9,7 +9,6 @@
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
-#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"

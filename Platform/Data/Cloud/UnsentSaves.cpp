@@ -182,7 +182,8 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
 }
 
 /// Whether the save in the upload queue was replaced in the cached file, so that later saves don't contain
-/// it. The replacement may also have failed, or was discarded.
+/// it. The mark alone doesn't say so: if the replacement has failed or was discarded, the cached file
+/// contains the save again.
 static bool isReplaced(const QueueItem& save) {
     std::error_code ignored;
     HString content;

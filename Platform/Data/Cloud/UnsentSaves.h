@@ -53,8 +53,9 @@ AutoSavedFileInfo recoveryOf(const CloudFile& cached);
 /// its project, makes a recovery copy. The user is told `why`, and the job list no longer offers to open the
 /// design with this save. For a save in the upload queue, `keepReplaced` does this if it is cancelled.
 Status keepUnsent(const CloudFile& cached, const IString& why);
-/// Has to be called before a design is saved that contains what its cached file does. Then later saves also
-/// contain the one in the upload queue, even if that was marked as replaced and the replacement has failed.
+/// Has to be called before a design is saved that contains what its cached file does. The last save in the
+/// upload queue may have been marked as replaced, although its replacement has failed or was discarded. Then
+/// the new save contains it, and the mark is removed.
 void noteContained(const CloudFile& cached);
 /// Has to be called before the upload queue discards a save. If the save was replaced in the cached file, so
 /// that later saves don't contain it, makes a recovery copy and sets `isKept`.

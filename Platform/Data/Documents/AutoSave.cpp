@@ -52,12 +52,13 @@ struct Record {
     AutoSavedFileInfo info;
     /// Whether it belongs to a component, which is recovered together with the design that refers to it.
     bool isReference = false;
-    /// When the file was last written that contains the design without the unsaved work. Empty if the copy
-    /// lacks what that file contained, as after recovering an older copy.
+    /// When the design's own file was last written before this copy was made. If that time is still the same
+    /// when the design is recovered, the copy contains all that the file does. Empty if the copy lacks what
+    /// the file contained, because the open design was itself recovered from an older copy.
     HString basis{};
 };
 
-/// Returns a text for `Record::basis`.
+/// Returns the time for `Record::basis`; empty if the document has no file.
 HString lastWriteOf(const Document& document) {
     std::error_code error;
     const auto time = fs::last_write_time(toPath(document.path()), error);

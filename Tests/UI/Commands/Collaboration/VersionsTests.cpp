@@ -481,6 +481,16 @@ TEST_F(Versions, ACancelledSaveIsNoLongerListedWhenALaterOneWaits) {
     waitForUploads();
 }
 
+TEST_F(Versions, ACancelledSaveNeedsNoRecoveryCopyWhenItIsSavedAgainAfterAFailedSaveAs) {
+    saveOnlyHere();
+    open(lineage);
+    withoutQueue([] { EXPECT_NE(attempt("Document.SaveAs Elsewhere").code, 0); });
+    ASSERT_EQ(shown()->lineageId(), ToIString(lineage));
+    save(shown());
+    EXPECT_EQ(tip(), 6);
+    EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty());
+}
+
 TEST_F(Versions, ADeletedOneIsNotTakenForASaveThatNeverArrived) {
     closeAll();
     Store::Version newer;
@@ -560,14 +570,10 @@ TEST_F(Versions, ASaveStillHasToBeSavedAfterAKillBeforeItWasQueued) {
     activate(bracket);
     const auto before = bodies(bracket);
     addBody(bracket, L"Only here", 2);
-    const std::filesystem::path uploads = PathInfo::userDataDirectoryLocal() / "uploads",
-                                aside = uploads.string() + ".aside";
-    std::filesystem::rename(uploads, aside);
-    FileUtil::writeFile(uploads, "in the way");
-    Status status;
-    bracket->save(status);
-    std::filesystem::remove(uploads);
-    std::filesystem::rename(aside, uploads);
+    withoutQueue([this] {
+        Status status;
+        bracket->save(status);
+    });
     AutoSaveController::get()->remoteTermination(true);
     closeAll();
     AutoSaveController::get()->remoteTermination(false);

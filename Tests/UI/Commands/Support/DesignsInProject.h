@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -55,6 +56,16 @@ protected:
         // The open design gets the number of its new version shortly after the upload queue is empty.
         Ks::waitFor([&] { return document->url() != before; }, 1000);
         return Ks::ToHString(document->lineageId());
+    }
+    /// Calls a function that saves designs while the upload queue can't store them.
+    static void withoutQueue(const std::function<void()>& save) {
+        const std::filesystem::path uploads = Ks::PathInfo::userDataDirectoryLocal() / "uploads",
+                                    aside = uploads.string() + ".aside";
+        std::filesystem::rename(uploads, aside);
+        Ks::FileUtil::writeFile(uploads, "in the way");
+        save();
+        std::filesystem::remove(uploads);
+        std::filesystem::rename(aside, uploads);
     }
     /// Creates and saves a design with one body and these components.
     Ks::Document* design(const Ks::HString& name, std::initializer_list<Ks::Document*> components = {}) {

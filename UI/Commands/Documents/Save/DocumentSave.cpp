@@ -373,6 +373,7 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       isLatest_(document->isCloudTipVersion()),
       isConfigMember_(document->isConfigMember()),
       isRecovered_(document->isRecoveredFile()),
+      replacesOtherWork_(document->replacesOtherWork()),
       // Includes unsaved changes of components. If these are saved and then the save of the design fails, the
       // design still has to be saved.
       dirty_(document->isDirty() || Ks::Utility::hasDirtyXRefs(document)) {
@@ -390,6 +391,10 @@ void DocumentIdentity::giveUpRefusedSaves() const {
 void DocumentIdentity::restore() const {
     document_->identifier(identifier_);
     document_->path(path_);
+    // The failed save may already have written the new file.
+    if (!replacesOtherWork_)
+        document_->containsItsFile();
+    document_->isRecoveredFile(isRecovered_);
     document_->onDisk(onDisk_);
     document_->setDocumentNameSilently(name_);
     document_->url(url_);

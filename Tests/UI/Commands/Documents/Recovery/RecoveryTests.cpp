@@ -350,9 +350,14 @@ TEST_F(Recovery, SavingACopyElsewhereKeepsALaterSaveThatWasRefused) {
 
     ASSERT_TRUE(openFromDialog({L"OK"})->isRecoveredFile());
     run("Dashboard.ActivateProject Gears");
-    run("Test.Dialog editName Older");
-    click({L"SaveButton"});
-    run("Commands.Start CyclonSaveAsCommand");
+    const auto saveAs = [] {
+        run("Test.Dialog editName Older");
+        click({L"SaveButton"});
+        return attempt("Commands.Start CyclonSaveAsCommand").code;
+    };
+    withoutQueue([&] { EXPECT_NE(saveAs(), 0); });
+    EXPECT_TRUE(shown()->isRecoveredFile()) << "after a failure, everything is as before";
+    EXPECT_EQ(saveAs(), 0);
     EXPECT_EQ(shown()->documentName(), L"Older");
     closeAll();
     const Document* const later = open(id);
