@@ -4,6 +4,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -18,6 +19,8 @@
 #include "Platform/Data/Documents/DocumentType.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
+
+#include <ranges>
 
 namespace fs = std::filesystem;
 
@@ -182,6 +185,28 @@ Status CloudFileStore::Data::ensureOpen() {
     return cache.folder().empty() ? open() : Status();
 }
 
+/// Puts the last waiting save of each design back into the cache if the user has deleted that one.
+static void restoreWaitingSaves(FileCache& cache, const UploadQueue& queue) {
+    const LastKnownData whileOffline;
+    for (const QueueItem& save : queue.saves() | std::views::reverse) {
+        if (cache.byPath(save.localPath) || shareFile(save.uploadPath, save.localPath).isError())
+            continue;
+        SharedFiles::get()->separate(save.uploadPath);
+        CloudFile file;
+        if (const auto item = LocalService::get()->item(save.lineageUrn)) {
+            file = describe(*item);
+        } else {
+            file.lineageUrn = save.lineageUrn;
+            file.name = save.name;
+            file.extension = save.extension;
+            file.parentFolderUrn = save.parentFolderUrn;
+            setProject(file, save.projectId);
+        }
+        file.localPath = save.localPath;
+        cache.save(file);
+    }
+}
+
 Status CloudFileStore::Data::open() {
     if (!isUIThread())
         return StatusCode::makeError(
@@ -204,6 +229,7 @@ Status CloudFileStore::Data::open() {
     // a save of it.
     queue.open(uploads, user);
     cache.open(files);
+    restoreWaitingSaves(cache, queue);
     keepLostVersions(cache, queue);
     queue.resume();
     return {};

@@ -254,7 +254,7 @@ IString replacedByNewer() {
     return StringTable::getLocalizedString(
         "KsData", "UnsentReplaced",
         "has newer changes that do not contain your last ones. Yours never reached the project, and are kept "
-        "on this computer: Recover Documents in the File menu has them.");
+        "on this computer: close the design, then choose Recover Documents in the File menu.");
 }
 
 }  // namespace Ks::CloudService

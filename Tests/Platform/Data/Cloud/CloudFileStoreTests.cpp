@@ -542,6 +542,21 @@ TEST_F(CloudFiles, ACachedFileThatHasGoneIsFetchedAgain) {
     std::filesystem::remove(path);
     EXPECT_EQ(store->downloadLatest(lineage, status), path);
     EXPECT_EQ(Ks::FileUtil::readTextFile(path), "two") << "the upload queue still has the last save";
+
+    const auto fresh = create(L"Crank");
+    save(fresh, "new");
+    save(path, "three");
+    const auto folder = store->cacheDirectory();
+    store->logOut();
+    std::filesystem::remove_all(folder);
+    cache->offlineStatus(Ks::OfflineFileCache::offline);
+    ASSERT_TRUE(store->authenticate());
+    EXPECT_EQ(store->downloadLatest(lineage, status), path);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(path), "three");
+    EXPECT_EQ(Ks::FileUtil::readTextFile(fresh), "new");
+    cache->offlineStatus(Ks::OfflineFileCache::online);
+    waitForUploads();
+    EXPECT_EQ(stored(lineage).back(), "three");
 }
 
 TEST(FileCache, KnowsAfterAKillWhichVersionOfAFileIsThere) {
