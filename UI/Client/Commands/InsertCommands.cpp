@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
@@ -80,10 +81,17 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
     return path.empty() ? refuse(why.toString()) : Ks::ToIString(path);
 }
 
+/// Returns the lineage of a design. For a configuration, returns that of its configured design, since both
+/// contain the same components.
+Ks::HString designOf(const Ks::Document& document) {
+    const Ks::HString configured = Ks::Store::configuredDesignOf(Ks::ToHString(document.parentFolderUrn()));
+    return configured.empty() ? Ks::ToHString(document.lineageUrl()) : configured;
+}
+
 /// Whether a design contains any version of another one, at any depth.
 bool shows(const Ks::Document* design, const Ks::Document* wanted, std::set<const Ks::Document*>& seen) {
     if (design == wanted ||
-        (design && !design->lineageUrl().empty() && design->lineageUrl() == wanted->lineageUrl()))
+        (design && !design->lineageUrl().empty() && designOf(*design) == designOf(*wanted)))
         return true;
     if (!design || !seen.insert(design).second)
         return false;

@@ -5,6 +5,7 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -99,7 +100,8 @@ void RecentDocumentsCmdDef::refresh() {
         const auto* const type = Ks::DocumentMgr::get()->documentType(Ks::ToIString(path.extension()));
         // Shows the present name of a file in a project, since it may have been renamed.
         const auto file = cachedFile(document->path());
-        const Ks::IString name = file ? file->name : document->displayName();
+        const Ks::IString name = file ? Ks::DesignStates::get()->of(file->lineageUrn).shownName(file->name)
+                                      : document->displayName();
         items.push_back(std::make_unique<Info>(document->path(),
                                                name.empty() ? Ks::ToIString(path.filename()) : name,
                                                type ? type->icon() : nullptr));

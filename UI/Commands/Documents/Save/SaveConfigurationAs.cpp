@@ -3,10 +3,12 @@
 #include "Platform/Data/Cloud/CopyMove.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -79,7 +81,12 @@ struct SaveConfigurationAsCmdDef : SimpleCommand {
                          .name = localizedString("SaveConfigurationAsCommand", "Save Configuration As"),
                          .requiresConnection = true,
                          .inContextMenu = true,
-                         .visible = configuredDesign,
+                         .visible =
+                             [](const CommandContext& context) {
+                                 return configuredDesign(context) &&
+                                        !Ks::Comp::selectedComponent(
+                                            SelectionMgr::activeSessionSelectionSet());
+                             },
                          .applies = configuredDesign,
                          .run = saveConfigurationAs}) {}
 };

@@ -1023,6 +1023,14 @@ TEST_F(AssemblyWithComponent, IsAmongTheUsersOfTheConfiguredDesign) {
     EXPECT_THAT(detailsPageOf(configured), HasSubstr(Base64::encodeURLSafeBase64(user) + "\">Rack"));
 }
 
+TEST_F(AssemblyWithComponent, CannotBeInsertedIntoTheConfiguredDesignOfItsComponent) {
+    colleague("convert");
+    activate(open(service.items(folder.id).at(0).id));
+    const auto result = attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" +
+                                ToHString(rack->lineageId()));
+    EXPECT_THAT(ToHString(result.message), HasSubstr("can't be inserted into it"));
+}
+
 TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfiguration) {
     Document* const shelf = design("Shelf " + pinName, {rack});
     colleague("convert");
