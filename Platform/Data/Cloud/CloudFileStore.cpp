@@ -189,21 +189,31 @@ Status CloudFileStore::Data::ensureOpen() {
 static void restoreWaitingSaves(FileCache& cache, const UploadQueue& queue) {
     const LastKnownData whileOffline;
     for (const QueueItem& save : queue.saves() | std::views::reverse) {
-        if (cache.byPath(save.localPath) || shareFile(save.uploadPath, save.localPath).isError())
+        const auto isBeside = [&](const CloudFile& cached) {
+            return cached.localPath.parent_path() == save.localPath.parent_path();
+        };
+        if (std::ranges::any_of(cache.files(save.lineageUrn), isBeside) ||
+            shareFile(save.uploadPath, save.localPath).isError())
             continue;
-        SharedFiles::get()->separate(save.uploadPath);
         CloudFile file;
         if (const auto item = LocalService::get()->item(save.lineageUrn)) {
-            file = describe(*item);
+            // Others may have saved newer versions, which the upload has to notice.
+            file =
+                describe(*item, Store::numberOfVersion(knownVersion(item->tipVersionId(), save.uploadPath)));
         } else {
             file.lineageUrn = save.lineageUrn;
             file.name = save.name;
             file.extension = save.extension;
             file.parentFolderUrn = save.parentFolderUrn;
             setProject(file, save.projectId);
+            file.openArguments["converts"] = save.arguments["converts"].asHString();
+            // A design without a type would count as converted or imported.
+            if (save.arguments.exists("savedOffline"))
+                file.documentType = save.extension;
         }
         file.localPath = save.localPath;
         cache.save(file);
+        SharedFiles::get()->separate(save.uploadPath);
     }
 }
 

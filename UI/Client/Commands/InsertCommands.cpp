@@ -156,9 +156,10 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
     }
     const Ks::IString circle =
         text("InsertCircle", "This design contains %1%, and can't be inserted into it.");
-    status.addError(component == into
-                        ? text("InsertItself", "A design can't be inserted into itself.")
-                        : (boost::wformat(circle) % Ks::EarlierVersions::designName(*into)).str());
+    const bool isSame =
+        component == into || (!into->lineageUrl().empty() && designOf(*component) == designOf(*into));
+    status.addError(isSame ? text("InsertItself", "A design can't be inserted into itself.")
+                           : (boost::wformat(circle) % Ks::EarlierVersions::designName(*into)).str());
     return nullptr;
 }
 

@@ -83,9 +83,10 @@ struct SaveConfigurationAsCmdDef : SimpleCommand {
                          .inContextMenu = true,
                          .visible =
                              [](const CommandContext& context) {
+                                 const auto* const selected =
+                                     Ks::Comp::selectedComponent(SelectionMgr::activeSessionSelectionSet());
                                  return configuredDesign(context) &&
-                                        !Ks::Comp::selectedComponent(
-                                            SelectionMgr::activeSessionSelectionSet());
+                                        (!selected || selected->isRootComponentInstance());
                              },
                          .applies = configuredDesign,
                          .run = saveConfigurationAs}) {}
