@@ -189,10 +189,13 @@ Status CloudFileStore::Data::ensureOpen() {
 static void restoreWaitingSaves(FileCache& cache, const UploadQueue& queue) {
     const LastKnownData whileOffline;
     for (const QueueItem& save : queue.saves() | std::views::reverse) {
+        const fs::path folder = cache.place(save.lineageUrn, 0, save.name, save.extension).parent_path();
         const auto isBeside = [&](const CloudFile& cached) {
-            return cached.localPath.parent_path() == save.localPath.parent_path();
+            return cached.localPath.parent_path() == folder;
         };
-        if (std::ranges::any_of(cache.files(save.lineageUrn), isBeside) ||
+        // Another folder means that the record of the upload is damaged.
+        if (save.localPath.parent_path() != folder ||
+            std::ranges::any_of(cache.files(save.lineageUrn), isBeside) ||
             shareFile(save.uploadPath, save.localPath).isError())
             continue;
         CloudFile file;
