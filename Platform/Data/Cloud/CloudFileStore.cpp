@@ -493,6 +493,10 @@ int CloudFileStore::numQueuedFiles() const {
     return data_->queue.size();
 }
 
+bool CloudFileStore::hasUploads() const {
+    return data_->queue.hasUploads();
+}
+
 std::vector<std::shared_ptr<UploadJob>> CloudFileStore::getRunningUploadJobs() const {
     return data_->queue.jobs();
 }

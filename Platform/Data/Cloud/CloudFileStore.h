@@ -129,6 +129,8 @@ public:
     /// Sets `item` to the first entry that `queuedFiles` finds. Returns false when there is none.
     bool getQueueItemById(const Path& fileOrLineage, QueueItem& item) const;
     int numQueuedFiles() const;
+    /// Whether uploads are running or will start by themselves, perhaps only when the user is online again.
+    bool hasUploads() const;
     /// The uploads that are running or will start by themselves, without those that other people hold back
     /// and those that were refused.
     std::vector<std::shared_ptr<UploadJob>> getRunningUploadJobs() const;

@@ -363,14 +363,13 @@ struct DesignStates::Data : LocalServiceEventSite,
     void outdate(const HString& lineage) {
         const std::lock_guard lock(mutex);
         ++changes;
-        if (lineage.empty())
-            places.clear();
-        for (auto& [id, each] : known) {
-            if (lineage.empty() || id == lineage)
-                each.isFresh = false;
-            if (id == lineage)
-                each.isVersionFresh = false;
-        }
+        if (const auto one = known.find(lineage); one != known.end())
+            one->second.isFresh = one->second.isVersionFresh = false;
+        if (!lineage.empty())
+            return;
+        places.clear();
+        for (auto& [id, each] : known)
+            each.isFresh = false;
     }
     /// Called before other listeners hear of the change and ask for the states.
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override {

@@ -377,6 +377,11 @@ int UploadQueue::size() const {
     return int(entries_.size());
 }
 
+bool UploadQueue::hasUploads() const {
+    std::lock_guard lock(mutex_);
+    return int(entries_.size()) > stopped();
+}
+
 std::vector<std::shared_ptr<UploadJob>> UploadQueue::jobs() const {
     std::lock_guard lock(mutex_);
     std::vector<std::shared_ptr<UploadJob>> result;

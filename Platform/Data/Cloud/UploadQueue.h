@@ -46,6 +46,8 @@ public:
     std::vector<QueueItem> saves() const;
     bool has(const HString& lineageUrn) const;
     int size() const;
+    /// Whether not all entries are held back or refused.
+    bool hasUploads() const;
     /// Whether a save of the design is waiting. Imports don't count.
     bool hasSave(const HString& lineageUrn) const;
     /// Whether a configured design is waiting that was converted from this standard design. A refused one

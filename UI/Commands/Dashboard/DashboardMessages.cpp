@@ -182,7 +182,7 @@ IString lineageOf(const Ks::Document& document) {
 JSONNode localState() {
     JSONNode json;
     json["online"] = Browser::get()->isOnline();
-    json["hasUploads"] = !CloudFileStore::get()->getRunningUploadJobs().empty();
+    json["hasUploads"] = CloudFileStore::get()->hasUploads();
     for (const char* list : {"open", "cached", "kept"})
         json[list].makeEmptyArray();
     for (const Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
