@@ -271,7 +271,7 @@ Status CloudFileStore::Data::keep(const CloudFile& file, const Path& content,
     };
     const auto hasSession = [&] { return cache.folder() == file.localPath.parent_path().parent_path(); };
     if (status.isOk() && isReplaced && !isOvertaken() && hasSession())
-        status = keepUnsent(*now, replacedByNewer());
+        status = keepUnsent(*now, replacedByOthers());
     if (status.isOk() && !hasSession())
         status = interrupted();
     if (status.isOk() && isReplaced)

@@ -145,7 +145,7 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         cached && cached->localPath.parent_path() == file.localPath.parent_path()) {
         file.localPath = cached->localPath;
         file.keepOffline = cached->keepOffline;
-        if (refuses(keepUnsent(*cached, replacedByNewer())))
+        if (refuses(keepUnsent(*cached, replacedByOthers())))
             return false;
     }
     const JSONNode version =

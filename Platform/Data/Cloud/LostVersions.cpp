@@ -1,7 +1,5 @@
 #include "Platform/Data/Cloud/LostVersions.h"
 
-#include "Platform/Base/Application.h"
-#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
@@ -103,26 +101,16 @@ void tell(const std::set<IString>& names) {
         list += (list.empty() ? L"" : L", ") + Strings::sanitizeName(name);
     if (std::ssize(names) > most)
         list += L", …";
-    const NotificationInfo notice{
-        .type = NotificationInfo::warning,
-        .presentation = NotificationInfo::stickyToast,
-        .id = noticeId,
-        .heading = text("VersionsLostTitle", "Older projects"),
-        .message = text("VersionsLost",
-                        "Your projects lack what this computer had saved, as after a backup was put back:") +
-                   L" " + list + L". " + text("VersionsKept", "Recover Documents in the File menu has it."),
-        .linkText = text("VersionsShow", "Recover Documents"),
-        .linkUrl = L"executeCommand/NotifyAutoSaveFilesCommand"};
-    Application::get()->tasks()->add(
-        [notice] {
-            appLog(LogType::warning, notice.message);
-            // Scripts show no notices, but they print errors.
-            if (CommandLineMgr::get()->actionInCommandLine("execute"))
-                CloudFileStore::fireErrorMessage(notice.message);
-            else
-                NotificationStore::get()->createNotification(notice);
-        },
-        "Lost versions");
+    tellOfCopies(
+        {.type = NotificationInfo::warning,
+         .presentation = NotificationInfo::stickyToast,
+         .id = noticeId,
+         .heading = text("VersionsLostTitle", "Older projects"),
+         .message = text("VersionsLost",
+                         "Your projects lack what this computer had saved, as after a backup was put back:") +
+                    L" " + list + L". " + text("VersionsKept", "Recover Documents in the File menu has it."),
+         .linkText = text("VersionsShow", "Recover Documents"),
+         .linkUrl = L"executeCommand/NotifyAutoSaveFilesCommand"});
 }
 
 /// Removes the notice about lost versions when none of their recovery copies is left.

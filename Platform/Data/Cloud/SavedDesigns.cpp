@@ -157,7 +157,7 @@ private:
         if (document.replacesOtherWork())
             LongWork::run(
                 StringTable::getLocalizedString("KsData", "ReplacingLatest", "Preparing the latest version"),
-                [&](Progress&) { event.addStatus(keepUnsent(*cached, replacedByNewer())); });
+                [&](Progress&) { event.addStatus(keepUnsent(*cached, replacedByOthers())); });
         else
             noteContained(*cached);
         std::ofstream(unsentMark(cached->localPath));

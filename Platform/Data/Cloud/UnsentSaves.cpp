@@ -1,5 +1,8 @@
 #include "Platform/Data/Cloud/UnsentSaves.h"
 
+#include "Platform/Base/Application.h"
+#include "Platform/Base/CommandLine.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
@@ -166,6 +169,44 @@ AutoSavedFileInfo recoveryOf(const CloudFile& cached) {
             .docHubId = cached.hubId};
 }
 
+void tellOfCopies(NotificationInfo notice) {
+    Application::get()->tasks()->add(
+        [notice = std::move(notice)] {
+            appLog(LogType::warning, notice.message);
+            if (CommandLineMgr::get()->actionInCommandLine("execute"))
+                CloudFileStore::fireErrorMessage(notice.message);
+            else
+                NotificationStore::get()->createNotification(notice);
+        },
+        "Recovery copies");
+}
+
+/// Makes a recovery copy of a save in `file`, and tells the user `why`.
+static Status keepAndTell(const fs::path& file, const CloudFile& cached, const IString& why) {
+    IString copy;
+    const Status kept = keepForRecovery(file, recoveryOf(cached), &copy);
+    if (kept.isOk())
+        tellOfCopies({.type = NotificationInfo::warning,
+                      .presentation = NotificationInfo::stickyToast,
+                      .id = copy,
+                      .heading = StringTable::getLocalizedString("KsData", "UnsentKeptTitle",
+                                                                 "Changes kept for recovery"),
+                      .message = L"\"" + Strings::sanitizeName(cached.name) + L"\" " + why});
+    return kept;
+}
+
+/// Removes the notice about a recovery copy when the user has opened or deleted that copy.
+class CopyNotices : AutoSaveEventSite {
+public:
+    CopyNotices() { AutoSaveEventSource::get()->subscribe(this); }
+
+private:
+    void autoSavedRecoveryFileDeleted(AutoSaveEvent& event) override {
+        NotificationStore::get()->deleteNotification(event.file);
+    }
+};
+[[maybe_unused]] static const auto* const copyNotices = new CopyNotices;
+
 Status keepUnsent(const CloudFile& cached, const IString& why) {
     if (!CloudFileUtility::isNativeFile(Store::mimeTypeOf(cached.extension)))
         return {};
@@ -173,11 +214,9 @@ Status keepUnsent(const CloudFile& cached, const IString& why) {
         std::ofstream(replacedMark(waiting.back()));
     if (!neverArrived(cached))
         return {};
-    const Status kept = keepForRecovery(cached.localPath, recoveryOf(cached));
-    if (kept.isError())
-        return kept;
-    forgetCancelledSaves(cached.lineageUrn);
-    CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(cached.name) + L"\" " + why);
+    const Status kept = keepAndTell(cached.localPath, cached, why);
+    if (kept.isOk())
+        forgetCancelledSaves(cached.lineageUrn);
     return kept;
 }
 
@@ -203,9 +242,20 @@ Status keepReplaced(const QueueItem& save, bool& isKept) {
     const auto cached = CloudFileStore::get()->fileByPath(save.localPath);
     if (!cached || !isReplaced(save) || !fs::exists(save.uploadPath, ignored))
         return {};
-    const Status kept = keepForRecovery(save.uploadPath, recoveryOf(*cached));
+    const Status kept = keepAndTell(save.uploadPath, *cached, replacedByOthers());
     isKept = kept.isOk();
     return kept;
+}
+
+void stayOnlyHere(const QueueItem& save) {
+    auto* const store = CloudFileStore::get();
+    std::error_code ignored;
+    if (const auto cached = store->fileByPath(save.localPath);
+        cached && !fs::exists(save.localPath, ignored)) {
+        shareFile(save.uploadPath, save.localPath);
+        store->update(*cached);
+    }
+    std::ofstream(unsentMark(save.localPath));
 }
 
 void forgetCancelledSaves(const HString& lineageUrn, const HString& before) {
@@ -250,11 +300,11 @@ void recoverNewDesign(const HString& lineageUrn) {
     store.removeFromCache(lineageUrn);
 }
 
-IString replacedByNewer() {
+IString replacedByOthers() {
     return StringTable::getLocalizedString(
         "KsData", "UnsentReplaced",
-        "has newer changes that do not contain your last ones. Yours never reached the project, and are kept "
-        "on this computer: close the design, then choose Recover Documents in the File menu.");
+        "now has other changes, which do not contain your last ones. Yours never reached the project, and "
+        "are kept on this computer: close the design, then choose Recover Documents in the File menu.");
 }
 
 }  // namespace Ks::CloudService

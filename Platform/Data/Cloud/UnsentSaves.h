@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
 
 /// Handles saves that are only on this computer, because their upload was cancelled, refused or never queued.
 namespace Ks::CloudService {
@@ -49,6 +50,8 @@ bool neverArrived(const CloudFile& cached);
 /// Returns the data with which `keepForRecovery` stores a recovery copy of a cached design. The recovered
 /// work is saved as a new version of that design.
 AutoSavedFileInfo recoveryOf(const CloudFile& cached);
+/// Shows a notice about recovery copies. In a script, which shows no notices, its message is printed.
+void tellOfCopies(NotificationInfo notice);
 /// Has to be called before a cached file is replaced or removed. If it contains a save that never arrived in
 /// its project, makes a recovery copy. The user is told `why`, and the job list no longer offers to open the
 /// design with this save. For a save in the upload queue, `keepReplaced` does this if it is cancelled.
@@ -58,10 +61,13 @@ Status keepUnsent(const CloudFile& cached, const IString& why);
 /// the new save contains it, and the mark is removed.
 void noteContained(const CloudFile& cached);
 /// Has to be called before the upload queue discards a save. If the save was replaced in the cached file, so
-/// that later saves don't contain it, makes a recovery copy and sets `isKept`.
+/// that later saves don't contain it, makes a recovery copy, tells the user and sets `isKept`.
 Status keepReplaced(const QueueItem& save, bool& isKept);
-/// The text for `why` when a newer version replaces the save.
-IString replacedByNewer();
+/// Has to be called before the upload queue discards the last save of a design, which stays in the cached
+/// file. Marks it, and restores that file if somebody has deleted it.
+void stayOnlyHere(const QueueItem& save);
+/// The text for `why` when changes without the save replace it.
+IString replacedByOthers();
 /// Removes the rows of a design's cancelled saves from the job list. If `before` is the id of a save in the
 /// upload queue, only removes those of earlier ones.
 void forgetCancelledSaves(const HString& lineageUrn, const HString& before = {});

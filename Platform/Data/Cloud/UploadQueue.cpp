@@ -462,7 +462,7 @@ Status UploadQueue::cancel(const HString& id) {
             entry->progress->cancel();
         // Written first, so that the changes don't seem to be stored if the program is killed afterwards.
         if (!entry->isImport && all<ByFile>(entry->file()).back() == entry)
-            std::ofstream(unsentMark(entry->item.localPath));
+            stayOnlyHere(entry->item);
         QueuedFiles::remove(entry->item);
         entries_.erase(id);
     }
@@ -476,11 +476,8 @@ Status UploadQueue::cancel(const HString& id) {
             job["onlineSave"] = false;
         });
     }
-    if (isKept) {
+    if (isKept)
         JobManager::Manager::get()->remove(job->persistentId());
-        CloudFileStore::fireErrorMessage(L"\"" + Strings::sanitizeName(item.name) + L"\" " +
-                                         replacedByNewer());
-    }
     CloudFileStoreEvent event = UploadNews::eventOf(item);
     CloudFileStoreEventSource::get()->fireUploadCanceled(event);
     announceProgress();

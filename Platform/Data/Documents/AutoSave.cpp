@@ -563,10 +563,12 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
     return removeCopy(file);
 }
 
-Status keepForRecovery(const fs::path& file, AutoSavedFileInfo info) {
+Status keepForRecovery(const fs::path& file, AutoSavedFileInfo info, IString* copyPath) {
     const fs::path copy =
         recoveryFolderOfUser() / (UuidGenerator::generateRandomUuid() + file.extension().string());
     info.autoSavedFile = ToIString(copy);
+    if (copyPath)
+        *copyPath = info.autoSavedFile;
     info.fileSavedTime = stampOf(QFileInfo(file).lastModified());
     if (info.contextFolderName.empty())
         info.contextFolderName = ToIString(copy.stem());

@@ -175,8 +175,9 @@ private:
     Watch* const watch_;
 };
 
-/// Stores a file of unsaved work as a recovery copy of the design in `info`. Can be called on any thread.
-Status keepForRecovery(const std::filesystem::path& file, AutoSavedFileInfo info);
+/// Stores a file of unsaved work as a recovery copy of the design in `info`, and sets `copy` to its path. Can
+/// be called on any thread.
+Status keepForRecovery(const std::filesystem::path& file, AutoSavedFileInfo info, IString* copy = nullptr);
 
 /// While this object exists, no recovery copies are written at intervals, but only when other code requests
 /// it.

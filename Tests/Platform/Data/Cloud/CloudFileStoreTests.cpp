@@ -338,7 +338,26 @@ TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledAreKeptWhenANewerVersionTakesTh
     EXPECT_EQ(Ks::FileUtil::readTextFile(Ks::toPath(kept[0].autoSavedFile)), "two");
     EXPECT_EQ(kept[0].oriSourceFile, Ks::ToIString(path));
     EXPECT_EQ(kept[0].versionUrn, Ks::Store::versionId(lineage, 2));
-    Tests::waitUntil([&] { return error.starts_with("\"Lever\""); });
+    Tests::waitUntil([&] {
+        return std::ranges::count(Ks::NotificationStore::get()->getNotifications(), kept[0].autoSavedFile,
+                                  &Ks::NotificationInfo::id) == 1;
+    });
+}
+
+TEST_F(CloudFiles, ACancelledSaveSurvivesIfSomebodyHasDeletedTheCacheMeanwhile) {
+    const auto path = create(L"Lever");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    store->stopUploadThreads();
+    save(path, "two");
+    std::filesystem::remove_all(store->cacheDirectory());
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    store->logOut();
+    EXPECT_TRUE(store->authenticate());
+    auto status = CloudFileStore::contentReady;
+    EXPECT_EQ(Ks::FileUtil::readTextFile(store->downloadLatest(lineage, status)), "two");
+    store->startUploadThreads();
 }
 
 TEST_F(CloudFiles, ADesignWhoseConversionWasCancelledIsNoLongerInUse) {

@@ -463,7 +463,15 @@ TEST_F(Versions, ASaveIsKeptIfItIsCancelledAfterALaterOneWasReplacedAndDiscarded
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
     auto* const recovery = AutoSaveController::get();
     ASSERT_EQ(recovery->getAllRecoverFiles().size(), 1u);
-    EXPECT_TRUE(recovery->deleteARecoveryFile(recovery->getAllRecoverFiles()[0].autoSavedFile));
+    const IString copy = recovery->getAllRecoverFiles()[0].autoSavedFile;
+    const auto isTold = [&copy] {
+        Application::get()->runPending();
+        return std::ranges::count(NotificationStore::get()->getNotifications(), copy, &NotificationInfo::id) >
+               0;
+    };
+    EXPECT_TRUE(isTold());
+    EXPECT_TRUE(recovery->deleteARecoveryFile(copy));
+    EXPECT_FALSE(isTold()) << "the notice would lead to a copy that no longer exists";
     EXPECT_TRUE(JobManager::Manager::get()->cancelJob(first));
     EXPECT_EQ(bodies(recovered()), before + 1);
     CloudService::CloudFileStore::get()->startUploadThreads();

@@ -80,14 +80,14 @@ struct SaveConfigurationAsCmdDef : SimpleCommand {
         : SimpleCommand({.id = "SaveConfigurationAsCommand",
                          .name = localizedString("SaveConfigurationAsCommand", "Save Configuration As"),
                          .requiresConnection = true,
-                         .inContextMenu = true,
-                         .visible =
-                             [](const CommandContext& context) {
-                                 const auto* const selected =
-                                     Ks::Comp::selectedComponent(SelectionMgr::activeSessionSelectionSet());
-                                 return configuredDesign(context) &&
-                                        (!selected || selected->isRootComponentInstance());
+                         .inContextMenuIf =
+                             [] {
+                                 const auto* const selection = SelectionMgr::activeSessionSelectionSet();
+                                 const auto* const component = Ks::Comp::selectedComponent(selection);
+                                 return !selection || selection->isEmpty() ||
+                                        (component && component->isRootComponentInstance());
                              },
+                         .visible = configuredDesign,
                          .applies = configuredDesign,
                          .run = saveConfigurationAs}) {}
 };

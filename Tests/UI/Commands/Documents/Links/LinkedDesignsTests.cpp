@@ -706,6 +706,18 @@ TEST_F(LinkedDesignsTest, OneConfigurationIsSavedAsAStandardDesignWithItsDrawing
     const Document* const opened = open(single.id);
     EXPECT_FALSE(opened->isConfigMember() || opened->isConfiguredDesign() || opened->isReadOnly());
     EXPECT_TRUE(root(opened)->bodies().at(0)->isVisible());
+
+    activate(rack);
+    const auto isInMenu = [] {
+        std::vector<Ku::CommandDefinition*> menu;
+        const auto context = Ku::CommandContext::activeContext(Ku::CommandContext::contextMenu);
+        command(L"SaveConfigurationAsCommand")->addToContextMenu(context, menu);
+        return !menu.empty();
+    };
+    EXPECT_TRUE(isInMenu());
+    Ku::SelectionMgr::activeSessionSelectionSet()->set(
+        {LogicalSelection::make(ObjectPath(root(rack)->bodies().at(0)))});
+    EXPECT_FALSE(isInMenu()) << "it saves more than the selected body";
 }
 
 TEST_F(LinkedDesignsTest, ARecordedSaveAsIsRepeatedWithItsDrawings) {
