@@ -215,15 +215,15 @@ private:
         document->isCloudTipVersion(true);
     }
 
-    /// A new design that never arrived can only be opened from its row in the job list, which is removed
-    /// after a day. Then the design becomes a recovery copy.
+    /// A new design that never arrived can only be opened from its row in the job list, and so can changes to
+    /// a design that was deleted since. The row is removed after a day. Then they become a recovery copy.
     void userAuthenticated(CloudFileStoreEvent&) override {
         std::set<HString> listed;
         for (const auto& job : JobManager::Manager::get()->jobs())
             listed.insert(job->description()["attachment"]["lineageUri"].asHString());
         for (const CloudFile& file : CloudFileStore::get()->files()) {
-            if (!file.isReady() && !listed.contains(file.lineageUrn))
-                recoverNewDesign(file.lineageUrn);
+            if (!listed.contains(file.lineageUrn))
+                recoverUnlisted(file);
         }
     }
 

@@ -8,12 +8,14 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -153,16 +155,27 @@ bool neverArrived(const CloudFile& cached) {
     HString content;
     if (Store::hashFile(cached.localPath, content).isError())
         return true;
-    const auto isIt = [&content](const auto& save) { return save.content == content; };
-    // The queue is searched first, since a save leaves it only after it has arrived.
-    return std::ranges::none_of(CloudFileStore::get()->queuedFiles(cached.localPath), isIt) &&
-           std::ranges::none_of(LocalService::get()->versions(cached.lineageUrn), isIt);
+    // The queue is searched first, since a save leaves it only after it has arrived. Earlier saves and
+    // versions don't count: when the user goes back to an earlier state, its content can be the same.
+    const auto waiting = CloudFileStore::get()->queuedFiles(cached.localPath);
+    return (waiting.empty() || waiting.back().content != content) &&
+           std::ranges::none_of(LocalService::get()->versions(cached.lineageUrn), [&](const auto& version) {
+               return version.number >= cached.versionNumber && version.content == content;
+           });
+}
+
+/// The name that users see for a cached design.
+static IString shownName(const CloudFile& cached) {
+    return Store::isConfigurationFolder(cached.parentFolderUrn)
+               ? DesignStates::get()->ask(cached.lineageUrn).shownName(cached.name)
+               : cached.name;
 }
 
 AutoSavedFileInfo recoveryOf(const CloudFile& cached) {
+    const IString name = shownName(cached);
     return {.oriSourceFile = ToIString(cached.localPath),
-            .fileName = cached.name,
-            .fileNameWithExt = cached.fileName(),
+            .fileName = name,
+            .fileNameWithExt = fileNameOf(name, cached.extension),
             .lineageID = cached.lineageUrn,
             .versionUrn = cached.versionUrn,
             .docFolderUrn = cached.parentFolderUrn,
@@ -191,7 +204,7 @@ static Status keepAndTell(const fs::path& file, const CloudFile& cached, const I
                       .id = copy,
                       .heading = StringTable::getLocalizedString("KsData", "UnsentKeptTitle",
                                                                  "Changes kept for recovery"),
-                      .message = L"\"" + Strings::sanitizeName(cached.name) + L"\" " + why});
+                      .message = L"\"" + Strings::sanitizeName(shownName(cached)) + L"\" " + why});
     return kept;
 }
 
@@ -282,21 +295,23 @@ void forgetUnsentSaves(const CloudFile& cached) {
     }
 }
 
-void recoverNewDesign(const HString& lineageUrn) {
+void recoverUnlisted(const CloudFile& file) {
     CloudFileStore& store = *CloudFileStore::get();
-    const auto file = store.fileById(lineageUrn);
-    // Only `createItem` sets the document type. A design without one comes from a conversion or an import,
-    // and is skipped, since its source still exists. If the service has the item, the design was uploaded
-    // immediately before the user signed out. A component can still be opened from its assembly.
-    if (!file || file->isReady() || file->documentType.empty() || store.isLineageQueued(lineageUrn) ||
-        LocalService::get()->item(lineageUrn) || isUsed(lineageUrn) ||
-        keepForRecovery(
-            file->localPath,
-            {.fileName = file->name, .fileNameWithExt = file->fileName(), .lineageID = file->lineageUrn})
+    const HString lineageUrn = file.lineageUrn;
+    // Only `createItem` sets the document type. A new design without one comes from a conversion or an
+    // import, and is skipped, since its source still exists. If the service has the item, the design was
+    // uploaded immediately before the user signed out. A component can still be opened from its assembly.
+    const bool isLost = file.isReady()
+                            ? neverArrived(file) && DesignStates::get()->ask(lineageUrn).isDeleted()
+                            : !file.documentType.empty() && !LocalService::get()->item(lineageUrn);
+    if (!isLost || store.isLineageQueued(lineageUrn) || isUsed(lineageUrn) ||
+        keepForRecovery(file.localPath, {.fileName = file.name,
+                                         .fileNameWithExt = file.fileName(),
+                                         .lineageID = file.isReady() ? HString() : lineageUrn})
             .isError())
         return;
     std::error_code ignored;
-    fs::remove(file->localPath, ignored);
+    fs::remove(file.localPath, ignored);
     store.removeFromCache(lineageUrn);
 }
 

@@ -75,7 +75,9 @@ void forgetCancelledSaves(const HString& lineageUrn, const HString& before = {})
 /// the job list, and a new design from the cache, unless another design contains it. Must be called on the
 /// user-interface thread.
 void forgetUnsentSaves(const CloudFile& cached);
-/// Makes a recovery copy of a new design that never arrived and can no longer be opened from the job list.
-void recoverNewDesign(const HString& lineageUrn);
+/// Called for a cached design that the job list doesn't offer to open. If its last save never arrived, and
+/// the design is new or was deleted for good, makes a recovery copy, since no list of files has the design.
+/// Must be called on the user-interface thread.
+void recoverUnlisted(const CloudFile& file);
 
 }  // namespace Ks::CloudService

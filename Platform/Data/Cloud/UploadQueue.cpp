@@ -430,6 +430,19 @@ int UploadQueue::stopped() const {
     return int(count);
 }
 
+void UploadQueue::noteLater(const Entry& entry, const std::function<void(const JSONRef&)>& news) const {
+    std::vector<std::shared_ptr<UploadJob>> jobs;
+    {
+        std::lock_guard lock(mutex_);
+        for (const Found& each : all<ByLineage>(entry.lineage())) {
+            if (each->id() > entry.id())
+                jobs.push_back(each->job);
+        }
+    }
+    for (const auto& job : jobs)
+        note(*job, news);
+}
+
 UploadQueue::Found UploadQueue::find(const HString& id) const {
     const auto found = entries_.find(id);
     return found == entries_.end() ? nullptr : *found;
@@ -588,13 +601,19 @@ void UploadQueue::run(bool imports) {
         });
         // The job list shows a save as running from now on. Most imports end before the user could see this,
         // so `import` updates the list only after a moment. But if the list says that an import waits for
-        // another user, it is updated now.
-        if (!imports || entry->job->description().exists("waitReason"))
-            note(*entry->job, [](const JSONRef& job) {
-                job["status"] = "uploading";
+        // another user, it is updated now. After an upload that was stopped, the later saves can move too.
+        const auto moves = [](const char* status) {
+            return [status](const JSONRef& job) {
+                job["status"] = status;
                 if (job.exists("reservedState"))
                     job["reservedState"] = int(notReserved);
-            });
+            };
+        };
+        const bool wasStopped = entry->job->complete() || entry->job->description().exists("reservedState");
+        if (wasStopped)
+            noteLater(*entry, moves("waiting"));
+        if (!imports || wasStopped)
+            note(*entry->job, moves("uploading"));
         HString versionUrn;
         const LocalServiceActor actor(userId);
         Status status = LocalService::get()->answer("upload");
@@ -879,6 +898,10 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status, int rele
         job["reservedState"] = int(reservedByOther);
         job["waitReason"] = status.toString();
     });
+    noteLater(*entry, [](const JSONRef& job) {
+        job["onlineSave"] = false;
+        job["reservedState"] = int(reservedByOther);
+    });
     announceProgress();
     if (isNews)
         UploadNews::waitsForOthers(item, status);
@@ -907,12 +930,14 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         reason = L"ADDVERSIONFAILED " + reason + L" " +
                  StringTable::getLocalizedString("KsData", "UploadRefusedSaveAgain",
                                                  "Once this is solved, save the design again.");
-    note(*entry->job, [&](const JSONRef& job) {
+    const auto tell = [&](const JSONRef& job) {
         job["status"] = again ? "waiting" : "failed";
         job["onlineSave"] = false;
         job["stuck"] = again && attempts >= attemptsUntilStuck;
         job["workerLog"] = reason;
-    });
+    };
+    note(*entry->job, tell);
+    noteLater(*entry, tell);
     if (again && attempts == attemptsUntilStuck)
         UploadNews::isStuck(item, status);
     if (again)

@@ -117,6 +117,8 @@ private:
     bool isFirst(const Entry& entry) const;
     /// The number of entries that are held back or refused, including later versions of their designs.
     int stopped() const;
+    /// Updates the jobs of the design's later saves, which can't be uploaded before this one.
+    void noteLater(const Entry& entry, const std::function<void(const JSONRef&)>& news) const;
     void start(bool imports);
     void run(bool imports);
     Found next(bool imports) const;

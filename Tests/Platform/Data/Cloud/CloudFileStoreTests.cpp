@@ -16,6 +16,7 @@
 #include "Platform/Data/Cloud/LocalCacheMonitor.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Service/ContentStore.h"
@@ -405,6 +406,26 @@ TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledOutliveTheirCopy) {
     EXPECT_EQ(Ks::FileUtil::readTextFile(Ks::toPath(kept[0].autoSavedFile)), "two");
 }
 
+TEST_F(CloudFiles, GoingBackToAnEarlierStateCountsAsAChangeAfterItsUploadWasCancelled) {
+    const auto path = create(L"Lever");
+    save(path, "one");
+    save(path, "two");
+    waitForUploads();
+    const auto goBackTo = [&](const char* content) {
+        save(path, content);
+        EXPECT_TRUE(
+            Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles().back().id)));
+        return Ks::CloudService::neverArrived(*store->fileByPath(path));
+    };
+    store->stopUploadThreads();
+    EXPECT_TRUE(goBackTo("one"));
+    EXPECT_FALSE(goBackTo("two")) << "the project has this as its latest version";
+    save(path, "three");
+    save(path, "four");
+    EXPECT_TRUE(goBackTo("three")) << "the save that waits last has other content";
+    store->startUploadThreads();
+}
+
 TEST_F(CloudFiles, ANewDesignWhoseUploadWasCancelledOutlivesItsJob) {
     const auto path = create(L"Lever");
     store->stopUploadThreads();
@@ -423,6 +444,26 @@ TEST_F(CloudFiles, ANewDesignWhoseUploadWasCancelledOutlivesItsJob) {
     ASSERT_EQ(kept.size(), 1u);
     EXPECT_EQ(Ks::FileUtil::readTextFile(Ks::toPath(kept[0].autoSavedFile)), "the only copy");
     EXPECT_EQ(kept[0].fileName, L"Lever");
+}
+
+TEST_F(CloudFiles, CancelledChangesToADesignWhoseProjectWasDeletedOutliveTheirJob) {
+    const auto path = create(L"Lever");
+    save(path, "one");
+    waitForUploads();
+    store->stopUploadThreads();
+    save(path, "two");
+    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    Ks::JobManager::Manager::get()->logOut();
+    const auto signIn = [] {
+        Ks::CloudFileStoreEvent event;
+        Ks::CloudFileStoreEventSource::get()->fireUserAuthenticated(event);
+        return Ks::AutoSaveController::get()->getAllRecoverFiles();
+    };
+    EXPECT_TRUE(signIn().empty()) << "the design can still be opened from its project";
+    Tests::run(Ks::ToIString("Store.DeleteProject \"" + ownProject().name + '"'));
+    const auto kept = signIn();
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(Ks::toPath(kept[0].autoSavedFile)), "two");
 }
 
 TEST_F(CloudFiles, AnImportOnItsWayHidesNoNewerVersion) {

@@ -6,6 +6,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -169,13 +170,19 @@ void warnOfNewerVersion(const Ks::Document* document, const Ks::AutoSavedFileInf
         return;
     const Ks::IString name = Ks::Strings::sanitizeName(copy.fileName),
                       time = formatSavedTime(copy.fileSavedTime);
-    Ku::MessageBox::warning(
-        withArguments(worded("CrashRecoveryInputWarning",
-                             "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer version. "
-                             "Use \" Save As Latest \" if you want to save it as the latest version.",
-                             "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer change. "
-                             "Use \" Save As Latest \" if you want to save it as the latest change."),
-                      {name, time}));
+    const Ks::IString text =
+        Ks::DesignStates::get()->of(*document).isReadOnly()
+            ? worded("CrashRecoveryReadOnlyWarning",
+                     "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer version, and the "
+                     "design is read-only. Use \" Save As \" if you want to keep what was recovered.",
+                     "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer change, and the "
+                     "design is read-only. Use \" Save As \" if you want to keep what was recovered.")
+            : worded("CrashRecoveryInputWarning",
+                     "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer version. Use \" "
+                     "Save As Latest \" if you want to save it as the latest version.",
+                     "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer change. Use \" "
+                     "Save As Latest \" if you want to save it as the latest change.");
+    Ku::MessageBox::warning(withArguments(text, {name, time}));
 }
 
 /// Whether the file exists. A file in the cache must also have a record there, or else it belongs to no

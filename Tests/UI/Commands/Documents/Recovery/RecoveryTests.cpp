@@ -7,6 +7,7 @@
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 
@@ -202,8 +203,20 @@ TEST_F(Recovery, IsOfferedAtOpeningThoughTheDownloadFails) {
     EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
 }
 
+/// Remembers the text of the last message box.
+struct LastMessage : Ku::MessageBoxEventSite {
+    LastMessage() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+    void messageBoxShown(Ku::MessageBoxEvent& event) override { text = ToHString(event.box->text()); }
+    HString text;
+};
+
 TEST_F(Recovery, BringsBackASaveWhoseUploadWasCancelledBeforeAColleagueChangedTheDesign) {
-    for (const HString change : {"save", "convert"}) {
+    const LastMessage message;
+    const struct {
+        HString change, name, advice;
+    } cases[] = {{"save", "To save", "Use \" Save As Latest \""},
+                 {"convert", "To convert (Configuration 1)", "Use \" Save As \""}};
+    for (const auto& [change, shownName, advice] : cases) {
         SCOPED_TRACE(change);
         const HString name = "To " + change, id = ToHString(design(name)->lineageId());
         edit(shown(), "L-2");
@@ -218,6 +231,8 @@ TEST_F(Recovery, BringsBackASaveWhoseUploadWasCancelledBeforeAColleagueChangedTh
         ASSERT_TRUE(theirs);
         EXPECT_NE(PartNumbers::of(*theirs), L"L-2");
         closeAll();
+        ASSERT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
+        EXPECT_EQ(ToHString(autoSave->getAllRecoverFiles()[0].fileName), shownName);
 
         for (const wchar_t* answer : {L"Yes", L"OK"})
             Ku::ScriptedAnswers::get()->add(answer);
@@ -227,6 +242,7 @@ TEST_F(Recovery, BringsBackASaveWhoseUploadWasCancelledBeforeAColleagueChangedTh
         Tests::waitUntil([] { return shown() && !shown()->isCloudTipVersion(); });
         EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
         EXPECT_TRUE(shown()->isDirty());
+        EXPECT_THAT(message.text, HasSubstr(advice));
         closeAll();
     }
 }

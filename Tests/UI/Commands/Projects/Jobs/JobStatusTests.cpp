@@ -488,6 +488,34 @@ TEST_F(JobStatus, StalledSavesCanBeCancelledAndSavedAgain) {
     waitUntil([&] { return hasRow("Leg.v3d: Complete") && rows().size() == 1; });
 }
 
+TEST_F(JobStatus, ShowsThatLaterSavesWaitWithTheFirstOne) {
+    Ks::Document* const arm = design("Arm");
+    showJobs();
+    online(false);
+    saveChange(arm, L"Elbow");
+    saveChange(arm, L"Hand");
+    run("Store.Colleague reserve Arm");
+    online(true);
+    const std::string pending = "Arm.v3d: Save As Latest (Pending)";
+    waitUntil([&] { return rows() == std::vector{pending, pending}; });
+    EXPECT_THAT(rows(), ElementsAre(pending, pending));
+    run("Store.Answers slow 500 upload");
+    run("Store.Colleague release Arm");
+    waitUntil([&] { return rows() == std::vector<std::string>{"Arm.v3d: ", "Arm.v3d: "}; });
+    EXPECT_THAT(rows(), ElementsAre("Arm.v3d: ", "Arm.v3d: "));
+    waitForUploads();
+
+    online(false);
+    saveChange(arm, L"Finger");
+    saveChange(arm, L"Nail");
+    run("Store.Colleague role Arm reader");
+    Ku::ScriptedAnswers::get()->add(L"Open");
+    online(true);
+    waitUntil([&] { return std::ranges::count(rows(), "Arm.v3d: Upload aborted") == 2; });
+    EXPECT_EQ(std::ranges::count(rows(), "Arm.v3d: Upload aborted"), 2);
+    run("Store.Colleague role Arm editor");
+}
+
 TEST_F(JobStatus, PreferencesOnTheirWayHoldTheUserBackOnlyWhenTheyCanArrive) {
     Ku::OptionFileUtility::setUserId(L"ada");
     Ks::OptionGroup group("JobsTest");
