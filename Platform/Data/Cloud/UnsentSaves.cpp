@@ -15,7 +15,6 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -164,11 +163,11 @@ bool neverArrived(const CloudFile& cached) {
            });
 }
 
-/// The name that users see for a cached design.
+/// The name that users see for a cached design. Doesn't ask the upload queue, which calls this function.
 static IString shownName(const CloudFile& cached) {
-    return Store::isConfigurationFolder(cached.parentFolderUrn)
-               ? DesignStates::get()->ask(cached.lineageUrn).shownName(cached.name)
-               : cached.name;
+    const LastKnownData whileOffline;
+    const IString name = DesignStates::inService(cached.lineageUrn).name;
+    return name.empty() ? cached.name : name;
 }
 
 AutoSavedFileInfo recoveryOf(const CloudFile& cached) {

@@ -456,6 +456,8 @@ TEST_F(Versions, ACancelledSaveIsKeptWhenAColleagueHasConvertedTheDesignAndOnlyA
 
 TEST_F(Versions, ASaveIsKeptIfItIsCancelledAfterALaterOneWasReplacedAndDiscarded) {
     const auto before = bodies(bracket);
+    open(urn(1));
+    run("Service.Cable out");
     const IString first = saveTwiceAndCancelTheSecond().first;
     closeAll();
     open(urn(1));
@@ -472,7 +474,12 @@ TEST_F(Versions, ASaveIsKeptIfItIsCancelledAfterALaterOneWasReplacedAndDiscarded
     EXPECT_TRUE(isTold());
     EXPECT_TRUE(recovery->deleteARecoveryFile(copy));
     EXPECT_FALSE(isTold()) << "the notice would lead to a copy that no longer exists";
+    closeAll();
+    run("Store.Colleague convert Bracket");
+    run("Service.Cable in");
+    waitUntil([] { return OfflineFileCache::get()->isOnline(); });
     EXPECT_TRUE(JobManager::Manager::get()->cancelJob(first));
+    EXPECT_EQ(recovery->getAllRecoverFiles().at(0).fileName, L"Bracket (Configuration 1)");
     EXPECT_EQ(bodies(recovered()), before + 1);
     CloudService::CloudFileStore::get()->startUploadThreads();
     waitForUploads();
