@@ -265,7 +265,10 @@ const fetchHistory = () => (isUnitTest ? sampleHistory() : ticket("get_current_h
 async function fill(quiet) {
     if (!input.sourceAssetUrn || input.workingOffline) {
         clear();
-        const reason = input.sourceAssetUrn ? { icon: "offline", text: texts.offline } : { icon: "info", text: texts.neverSaved };
+        const isWaiting = input.inUseRowKey === "none";
+        const reason = input.sourceAssetUrn
+            ? { icon: "offline", text: texts.offline }
+            : { icon: "info", text: isWaiting ? texts.notUploaded : texts.neverSaved };
         cover(place, { title: texts.noHistory, ...reason });
     } else {
         await load(place, fetchHistory, (answer) => (answer instanceof Error ? showFailure(answer) : show(answer)), { quiet });

@@ -571,6 +571,11 @@ bool DesignStates::isReservedByOther(const HString& lineageUrn, IString& holder)
     return true;
 }
 
+Status DesignStates::restore(const HString& lineageUrn) {
+    const auto place = service().item(lineageUrn) ? std::nullopt : placeOfNew(lineageUrn);
+    return Store::restore(place && !place->folderId.empty() ? place->folderId : lineageUrn);
+}
+
 /// Created at the start, so that it receives all events.
 [[maybe_unused]] static const auto* const states = DesignStates::get();
 

@@ -126,6 +126,9 @@ public:
     /// Returns the conditions that apply to all designs in a folder.
     static DesignState ofPlace(const HString& projectId, const HString& folderId);
     static bool isReservedByOther(const HString& lineageUrn, IString& holder);
+    /// Restores a design from the trash or an archived project, as `Store::restore` does. If the service
+    /// doesn't know the design yet, because its upload is missing, restores the folder in which it was saved.
+    static Status restore(const HString& lineageUrn);
 
 private:
     DesignStates();

@@ -12,7 +12,6 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Service/LocalService.h"
-#include "Platform/Data/Service/Trash.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -108,7 +107,7 @@ Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>&
                                       status += Ks::LongWork::cancelled();
                                       return;
                                   }
-                                  status += answer.isOk() ? Ks::Store::restore(lineage) : answer;
+                                  status += answer.isOk() ? Ks::DesignStates::restore(lineage) : answer;
                               }
                           });
     findReferences(document);

@@ -2008,7 +2008,10 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     start(L"ShowHistoryCmd");
     page.see(".state", "not in a project yet");
     addBody(unsaved, L"Block", 1);
-    save(unsaved, "Sketchy");
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved Sketchy");
+    page.see(".state", "waits for its upload");
+    CloudService::CloudFileStore::get()->startUploadThreads();
     page.expect("texts('.item .name')", "V1");
 
     activate(bracket);

@@ -93,6 +93,8 @@ constexpr PageText pageTexts[] = {
     {"isMilestone", "The latest version is a milestone already.", "The latest change is a version already."},
     {"noHistory", "No history to show"},
     {"neverSaved", "This design is not in a project yet. Its history begins when it is saved there."},
+    {"notUploaded",
+     "This design waits for its upload. Its history begins when it has arrived in its project."},
     {"offline", "You are working offline. Go online to see the history."},
 };
 

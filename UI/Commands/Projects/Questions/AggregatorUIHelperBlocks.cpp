@@ -52,12 +52,17 @@ Ks::IString support() {
                 localizedString("ContactUs", "contact us"));
 }
 
+/// The address in quotes, since a link would otherwise end at its equals sign.
+Ks::IString archivedProjectsHelp() {
+    return L"\"" + sanitizeName(Ks::Utility::getLocalizedHelpQueryWebSite(archivedProjectsTopic)) + L"\"";
+}
+
 Ks::IString otherProjectsText() {
     return localizedString(
         "RecursiveAccessToChildrenForXProjectRef_requested",
         "The design contains references to other projects you can't access. You may not be a member "
         "of the other projects, or the projects may be <a href=%1%>archived</a>. ",
-        sanitizeName(Ks::Utility::getLocalizedHelpQueryWebSite(archivedProjectsTopic)));
+        archivedProjectsHelp());
 }
 
 int block(const Ks::IString& message, int variant) {
@@ -191,8 +196,7 @@ void AggregatorUIHelper::showBlockDialogWithRequestAccess(
                   "this design, restore the archived project(s) : %2%<br/><br/>To restore an archived "
                   "project, go to the <b>Projects</b> page and select the filter ARCHIVED. Hover over the "
                   "project row. Click the drop - down menu > Restore. The project will now be available.",
-                  sanitizeName(Ks::Utility::getLocalizedHelpQueryWebSite(archivedProjectsTopic)),
-                  joined(archived)),
+                  archivedProjectsHelp(), joined(archived)),
               QTBlockingDialog::ok);
         return done(L"ExperiencingArchivedProjects");
     }

@@ -300,6 +300,22 @@ TEST_F(AssemblyWithComponent, SharesTheStateOfItsProjectEvenBeforeItsFirstUpload
     EXPECT_NE(attempt("Dashboard.SaveCmd Again").code, 0);
 }
 
+TEST_F(AssemblyWithComponent, IsRestoredWithItsProjectEvenBeforeItsFirstUpload) {
+    online(false);
+    pin = newDesign(L"Nut");
+    run("Dashboard.SaveCmd Saved Nut");
+    run("Store.DeleteProject /archive \"" + ownProject().name + '"');
+    Ku::ScriptedAnswers::get()->add(L"Open");
+    online(true);
+    Tests::waitUntil([&] { return pin->isDirty(); });
+    EXPECT_TRUE(NotificationStore::get()->activate(L"designUsedByOthers"));
+    Tests::waitUntil([&] { return windowSays().find("archived") == HString::npos; });
+    EXPECT_FALSE(ownProject().archived);
+    run("Dashboard.SaveCmd Again");
+    Tests::waitUntil([&] { return service.item(ToHString(pin->lineageId())).has_value(); });
+    EXPECT_TRUE(service.item(ToHString(pin->lineageId())));
+}
+
 TEST_F(AssemblyWithComponent, ShowsInItsBannerWhatASlowServiceSaysBeforeItsFirstUpload) {
     auto* const store = CloudService::CloudFileStore::get();
     store->stopUploadThreads();

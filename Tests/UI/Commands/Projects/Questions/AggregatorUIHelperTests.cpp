@@ -9,6 +9,7 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/CloudBrowserUtilities.h"
 
+#include <QtGui/QTextDocument>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
 
@@ -142,6 +143,9 @@ TEST_F(Questions, ABlockedWorkflowOffersTheWayOut) {
     ask({}, {L"P1", L"P2"}, 0, false);
     EXPECT_FALSE(act);
     EXPECT_NE(shown.find("restore the archived project(s) : P1, P2<"), HString::npos);
+    QTextDocument text;
+    text.setHtml(QString::fromStdString(shown));
+    EXPECT_TRUE(text.toHtml().contains("guid=HELP-ARCHIVED-PROJECTS\"")) << shown;
     press(L"cancelBtn");
     ask({L"R&D"}, {L"Old"}, 1, false);
     EXPECT_NE(shown.find("from a deleted project"), HString::npos);
