@@ -493,13 +493,15 @@ bool CloudFileStore::fetchAgain(const Path& file) {
     if (source.empty() && isOffline())
         return false;
     const Status status = data_->wait([source, cached = *cached]() -> Status {
-        auto* service = LocalService::get();
-        if (Status answer = source.empty() ? ask() : Status(); answer.isError())
-            return answer;
+        Path content = source;
+        const auto item = source.empty() ? LocalService::get()->item(cached.lineageUrn) : std::nullopt;
+        if (Status refused = item ? findContent(*item, cached.versionUrn, content) : Status();
+            refused.isError())
+            return refused;
         // The damaged file is kept, since it may contain changes that never arrived. An expert may be able to
         // recover them.
         shareFile(cached.localPath, Path(cached.localPath) += ".damaged");
-        return copyFile(source.empty() ? service->content(cached.versionUrn) : source, cached.localPath);
+        return copyFile(content, cached.localPath);
     });
     // The record may have been deleted with the file, so it is written again.
     if (status.isOk())
