@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "UI/Client/Cloud/TransferDialogs.h"
 
 #include <QtCore/QElapsedTimer>
 #include <QtCore/QEventLoop>
@@ -41,7 +42,9 @@ Status import(const std::string& sources, const char* type) {
 }
 
 /// Queues as many files as the parameter says, and measures the first seconds of their import: files a
-/// second, how much of the time the user-interface thread is busy, and the processor time for each file.
+/// second, how much of the time the user-interface thread is busy, and the processor time for each file. Then
+/// measures how long that thread is busy in a second in which the program shows the unfinished uploads at its
+/// exit.
 TextCommandResult importMany(const TextCommandParameters& parameters) {
     constexpr int untilCalm = 3000, start = 1000, milliseconds = 20'000;
     auto& store = *CloudFileStore::get();
@@ -72,13 +75,21 @@ TextCommandResult importMany(const TextCommandParameters& parameters) {
     const double own = processorTime(CLOCK_THREAD_CPUTIME_ID) - ownBefore,
                  all = processorTime(CLOCK_PROCESS_CPUTIME_ID) - allBefore;
     const int arrived = storedFiles() - before;
+    const auto jobs = store.getRunningUploadJobs();
+    std::vector<IString> names;
+    for (const auto& job : jobs)
+        names.push_back(job->displayName());
+    const Ku::UploadJobListDialog unfinished(names, nullptr);
+    const double ownBeforeList = processorTime(CLOCK_THREAD_CPUTIME_ID);
+    waitFor([] { return false; }, 1000);
+    const double list = processorTime(CLOCK_THREAD_CPUTIME_ID) - ownBeforeList;
     // Cancelled, since the program waits for its uploads when it ends.
-    for (const auto& job : store.getRunningUploadJobs())
+    for (const auto& job : jobs)
         job->onCancel();
     if (arrived <= 0)
         return {1, L"No file has arrived."};
     return {0, (reportOf({1000 * arrived / time}) + "\n" + reportOf({100 * own / time}) + "\n" +
-                reportOf({all / arrived}))
+                reportOf({all / arrived}) + "\n" + reportOf({list}))
                    .toStdWString()};
 }
 
@@ -121,7 +132,8 @@ const std::pair<const char*, QStringList> pages[] = {
     {"data panel", {"Test.Page data-panel \"When I double-click 'My First Project'\""}}};
 
 /// Limit: the same rate for any number of waiting files, and the user-interface thread is busy for at most
-/// 20 % of the time, also while a page shows the folder.
+/// 20 % of the time, also while a page shows the folder. The list at exit keeps that thread busy for at most
+/// 500 ms a second.
 void importsWaiting(benchmark::State& state) {
     const auto& [page, lines] = pages[state.range(1)];
     state.SetLabel(page);
@@ -129,12 +141,13 @@ void importsWaiting(benchmark::State& state) {
         const QTemporaryDir data;
         const auto found = runProgram(
             data.path(), lines + QStringList("Benchmark.ImportMany " + QString::number(state.range())));
-        if (found.size() != 3)
+        if (found.size() != 4)
             return state.SkipWithError("The program failed.");
         state.SetIterationTime(1 / found[0].milliseconds);
         state.counters["aSecond"] = found[0].milliseconds;
         state.counters["windowPercent"] = found[1].milliseconds;
         state.counters["processorMsEach"] = found[2].milliseconds;
+        state.counters["exitListMs"] = found[3].milliseconds;
     }
 }
 BENCHMARK(importsWaiting)

@@ -34,10 +34,11 @@ PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, 
     const HString user = service().currentUserId();
     for (const Store::Version& version : service().versions(lineageUrn)) {
         const bool isOwn = version.createdBy == user;
-        // With Save As Latest, the user has replaced his own versions knowingly. After a crash, the newest
-        // version can be this save itself.
-        if (version.number <= base || version.number >= end || version.content == save.content ||
-            (isOwn && version.number <= save.arguments["replaces"].asInt()))
+        // With Save As Latest, the user has replaced his own versions knowingly, and those of others about
+        // which he was asked. After a crash, the newest version can be this save itself.
+        const int replaced = save.arguments[isOwn ? "replaces" : "replacesOthers"].asInt();
+        if (version.number <= std::max(base, replaced) || version.number >= end ||
+            version.content == save.content)
             continue;
         passed.newest = std::max(passed.newest, version.number);
         passed.areOwn &= isOwn;

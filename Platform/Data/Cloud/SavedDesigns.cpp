@@ -176,8 +176,10 @@ private:
         more["recent"] = !document->openedForReference();
         more["savedOffline"] = store->isOffline();
         // The user has chosen Save As Latest.
-        if (!document->isCloudTipVersion())
+        if (!document->isCloudTipVersion()) {
             more["replaces"] = EarlierVersions::newestVersion(ToHString(document->lineageId()));
+            more["replacesOthers"] = document->replaceableVersion();
+        }
         const fs::path file = toPath(document->path());
         const Status queued = store->queueUpload(file, document->description(), event.requestInfo, more);
         if (queued.isError()) {
@@ -189,9 +191,10 @@ private:
         unsentSaves().erase(file);
         std::error_code ignored;
         fs::remove(unsentMark(file), ignored);
-        // The description and the milestone belong only to the saved version.
+        // These belong only to the saved version.
         document->description({});
         document->milestone({});
+        document->replaceableVersion(0);
     }
 
     /// After a conversion to a configured design, the original design is no longer marked as being converted.

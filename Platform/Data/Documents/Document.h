@@ -103,6 +103,9 @@ public:
     /// Whether the document is the latest version of its lineage.
     Attribute<bool> isCloudTipVersion{true};
     bool isTipVersion() const { return isCloudTipVersion(); }
+    /// The newest of the later versions that the user has agreed to replace with the next save; 0 if he
+    /// wasn't asked.
+    Attribute<int> replaceableVersion;
     Attribute<bool> isRecoveredFile;
     Attribute<bool> isNoUI;
     Attribute<bool> isNoGraphics;

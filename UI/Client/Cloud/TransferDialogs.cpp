@@ -197,11 +197,13 @@ UploadJobListDialog::UploadJobListDialog(const std::vector<Ks::IString>& names, 
 }
 
 void UploadJobListDialog::refresh() {
-    const auto hasEnded = [this](const Ks::IString& name) {
-        return std::ranges::none_of(
-            jobs_, [&name](const auto& job) { return job->displayName() == name && !job->complete(); });
-    };
-    if (std::erase_if(names_, hasEnded) == 0)
+    // Collected first, since there may be thousands of uploads.
+    std::set<Ks::IString> running;
+    for (const auto& job : jobs_) {
+        if (!job->complete())
+            running.insert(job->displayName());
+    }
+    if (std::erase_if(names_, [&](const Ks::IString& name) { return !running.contains(name); }) == 0)
         return;
     std::vector<Ks::IString> names = names_, failed = failedAmong(jobs_);
     if (names.empty() && failed.empty())

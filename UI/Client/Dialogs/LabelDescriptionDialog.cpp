@@ -3,6 +3,7 @@
 #include "Platform/Base/VersionTexts.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/Milestones.h"
+#include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Dialogs/DialogTitle.h"
 #include "UI/Client/Support/ClientText.h"
@@ -113,12 +114,16 @@ void LabelDescriptionDialog::addMilestone(Ks::Document* document, bool asLatest)
                                          "Designs that get the version"));
     // The components that are saved with a configured design can become milestones, even though it can't.
     const bool onlyComponents = !Ks::takesMilestone(*document);
+    std::vector<const Ks::Document*> offered;
     for (const Ks::Document* other : Ks::Utility::getSavableDocuments(document, asLatest)) {
-        if (!Ks::takesMilestone(*other))
-            continue;
-        auto* entry = new QListWidgetItem(Ks::toQString(other->displayName()), documents_);
-        entry->setData(Qt::UserRole, Ks::toQString(other->lineageId()));
-        entry->setCheckState(other == document || onlyComponents ? Qt::Checked : Qt::Unchecked);
+        if (Ks::takesMilestone(*other))
+            offered.push_back(other);
+    }
+    const auto names = Ks::distinctNames(offered);
+    for (std::size_t i = 0; i < offered.size(); ++i) {
+        auto* entry = new QListWidgetItem(Ks::toQString(names[i]), documents_);
+        entry->setData(Qt::UserRole, Ks::toQString(offered[i]->lineageId()));
+        entry->setCheckState(offered[i] == document || onlyComponents ? Qt::Checked : Qt::Unchecked);
     }
     documents_->setFixedHeight(96);
     column->insertWidget(row, documents_);

@@ -130,6 +130,9 @@ public:
         FrameworkJavaScriptHandler::get()->on("menuShown",
                                               [this](const Ks::JSONNode& menu, JavaScriptObject* page) {
                                                   pageWithMenu_ = menu["isOpen"].asBool() ? page : nullptr;
+                                                  if (pageWithMenu_)
+                                                      connect(page, &JavaScriptObject::pageLeft, this,
+                                                              &NoticeStack::forgetMenu, Qt::UniqueConnection);
                                                   arrange();
                                               });
     }
@@ -145,6 +148,14 @@ public:
     void onDeleteFlyoutNotification(Ks::NotificationEvent& event) override { remove(event.info.id); }
 
 private:
+    /// A page that is reloaded doesn't say that its menu has gone.
+    void forgetMenu() {
+        if (sender() != pageWithMenu_)
+            return;
+        pageWithMenu_ = nullptr;
+        arrange();
+    }
+
     void show(const Ks::NotificationInfo& info) {
         const auto* window = WorkspaceWindow::activeWorkspaceWindow();
         if (!window || !window->mainWindow1()->isVisible())

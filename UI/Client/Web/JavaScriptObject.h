@@ -44,6 +44,8 @@ public:
 
 Q_SIGNALS:
     void scriptRequested(const QString& script);
+    /// The page is being replaced or reloaded, or its process has ended.
+    void pageLeft();
 
 private:
     friend class PagePort;
@@ -72,6 +74,7 @@ public:
     void disconnectPage() {
         connected_ = false;
         outgoing_.clear();
+        Q_EMIT owner_->pageLeft();
     }
 
 public Q_SLOTS:

@@ -91,6 +91,7 @@ private:
     }
     void featureFlagsChanged(Ks::FeatureFlagsDownloadEvent& event) override { followFlags(event, "Changed"); }
     void documentClosing(Ks::DocumentEvent&) override;
+    void documentPostActivate(Ks::DocumentEvent&) override;
 
     /// The user whose state is loaded, as `OptionMgr::userFolderId` names him.
     Ks::HString user_;

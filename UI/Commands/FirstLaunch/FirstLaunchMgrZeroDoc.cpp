@@ -39,6 +39,8 @@ bool isSuspended() {
     return Ks::Test::TestMgr::testing() || Ks::Utility::isBuildMachine() || isSigningOut();
 }
 
+constexpr const wchar_t* zeroDocNotice = L"FirstTimeZeroDocNotif";
+
 /// Whether the home tab takes the place of a new design when none is open.
 bool isZeroDocMode() {
     return HomeTab::isHomeTabEnabled() && Options::isZeroDocSupported();
@@ -189,6 +191,10 @@ void FirstLaunchMgr::documentClosing(Ks::DocumentEvent& event) {
         "ZeroDocNotification");
 }
 
+void FirstLaunchMgr::documentPostActivate(Ks::DocumentEvent&) {
+    Ks::NotificationStore::get()->deleteNotification(zeroDocNotice);
+}
+
 void FirstLaunchMgr::showZeroDocNotification(bool force) {
     auto& isDue = Options::get()->notifyFirstTimeZeroDoc;
     if (OperationContext::isOperationActive(OperationContext::eApplicationExit) || isSigningOut() ||
@@ -199,7 +205,7 @@ void FirstLaunchMgr::showZeroDocNotification(bool force) {
     const Ks::IString help = Ks::Utility::getLocalizedHelpQueryWebSite(L"CLOSE-LAST-OPEN-DESIGN");
     Ks::NotificationCenterServerController::get()->createNotification(
         {.presentation = Ks::NotificationInfo::unstickyToast,
-         .id = L"FirstTimeZeroDocNotif",
+         .id = zeroDocNotice,
          .heading = localizedString("ZD_Notif_Head", "Last open design closed"),
          .message =
              localizedString("ZD_Notif_Msg",

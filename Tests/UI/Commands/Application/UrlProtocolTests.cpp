@@ -92,6 +92,14 @@ TEST_F(UrlProtocol, OffersToRestoreADesignInTheTrash) {
     }
 }
 
+TEST_F(UrlProtocol, NamesADesignThatIsGone) {
+    EXPECT_TRUE(follow(to("urn:varn.local:lineage:gone")));
+    const auto notices = NotificationStore::get()->getNotifications();
+    ASSERT_EQ(notices.size(), 1u);
+    EXPECT_EQ(notices[0].heading, L"Could not open file");
+    EXPECT_TRUE(notices[0].message.starts_with(L"Lever: It is no longer")) << ToHString(notices[0].message);
+}
+
 TEST_F(UrlProtocol, WaitsUntilTheUserHasMovedTheView) {
     const HString lever = ToHString(design("Lever")->lineageId());
     closeAll();

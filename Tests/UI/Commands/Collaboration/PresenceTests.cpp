@@ -232,11 +232,18 @@ TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
 }
 
 TEST_F(WorkingTogether, the_users_changes_are_called_the_latest_only_until_a_colleague_saves) {
+    const char* const latest = "Your changes are the latest";
     colleague(L"save");
     edit();
     run(L"Test.Answer \"Save As Latest\"");
     run(L"Dashboard.SaveCmd Second");
-    const char* const latest = "Your changes are the latest";
+    waitUntil([this] { return current()->url().ends_with(L"version=3"); });
+    EXPECT_THAT(notices(), Not(HasSubstr(latest))) << "the question has already said what is not in them";
+
+    colleague(L"save");
+    edit();
+    run(L"Test.Dialog save click");
+    run(L"Commands.Start CyclonSaveAsLatestCommand");
     waitUntil([&] { return notices().find(latest) != std::string::npos; });
     EXPECT_THAT(notices(), HasSubstr(latest));
     run(L"Document.Close");

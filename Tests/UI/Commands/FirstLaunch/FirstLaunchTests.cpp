@@ -326,6 +326,8 @@ TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
     documents->open(copy, status)->close();
     settle();
     EXPECT_TRUE(options->notifyFirstTimeZeroDoc()) << "an opening that ended early closes no design";
+    newDesign(L"Next");
+    EXPECT_FALSE(notice(L"FirstTimeZeroDocNotif")) << "a design is open again";
 
     FeaturePacks::FeaturePack::enable(HomeTabSelectionUtility::startupPreviewFeature, true);
     EXPECT_EQ(options->defaultVeltraStartup(), 0) << "Start here must make the home tab the start page";

@@ -235,7 +235,8 @@ bool sendOpenEventToDashboard(const Link& link) {
         // The command tells the user why a missing design can't be opened, and what helps. It needs no new
         // design beside it, as the data panel does.
         if (Ks::DesignStates::get()->ask(Ks::ToHString(link.lineageUrn)).isMissing())
-            runCommand(L"CyclonOpenAttachmentCommand", {{L"fileUri", link.lineageUrn}});
+            runCommand(L"CyclonOpenAttachmentCommand",
+                       {{L"fileUri", link.lineageUrn}, {L"documentName", link[L"documentName"]}});
         else
             showInDataPanel(link);
     } else {

@@ -60,7 +60,7 @@ void reveal(NamedView* view) {
 void add(const CommandContext& context, Ks::Status& status) {
     const auto views = NamedViewsUtils::getNamedViews();
     const auto camera = NamedViewsUtils::getActiveCamera();
-    if (!context.asset() || !views || !camera)
+    if (!camera)
         return;
     const std::unique_ptr<NewNamedViewRequest> request(
         NewNamedViewRequest::make(context.asset(), camera.get(), views.get(), {}));
@@ -71,7 +71,7 @@ void add(const CommandContext& context, Ks::Status& status) {
 
 void updateCamera(const CommandContext& context, Ks::Status& status) {
     const auto camera = NamedViewsUtils::getActiveCamera();
-    if (context.asset() && camera)
+    if (camera)
         execute(UpdateNamedViewCameraRequest::make(context.asset(), wantedName(context), camera.get()),
                 status);
 }
@@ -79,20 +79,18 @@ void updateCamera(const CommandContext& context, Ks::Status& status) {
 void renameView(const CommandContext& context, Ks::Status& status) {
     const Ks::IString name = context.argumentAsString(nameArgument),
                       newName = context.argumentAsString(newNameArgument);
-    if (context.asset())
-        execute(UpdateNamedViewNameRequest::make(context.asset(), name, newName), status);
+    execute(UpdateNamedViewNameRequest::make(context.asset(), name, newName), status);
 }
 
 void removeView(const CommandContext& context, Ks::Status& status) {
-    if (context.asset())
-        execute(DeleteNamedViewRequest::make(context.asset(), wantedName(context)), status);
+    execute(DeleteNamedViewRequest::make(context.asset(), wantedName(context)), status);
 }
 
 /// Moves the camera to the named view, but keeps the projection of the canvas. The target gets the size that
 /// it has in the named view. The home view and the other fixed views show the whole design.
 void restore(const CommandContext& context, Ks::Status& status) {
     const auto views = NamedViewsUtils::getNamedViews();
-    const auto named = views ? views->find(wantedName(context)) : Ks::StrongRef<NamedView>();
+    const auto named = views->find(wantedName(context));
     GraphicsView* const view = ViewCmdUtility::getGraphicsView();
     if (!named)
         return status.addError(localizedString("NamedViewMissing", "There is no named view of this name."));
@@ -129,6 +127,12 @@ private:
         command.repeatable = true;
         command.domainIntent = L"Platform";
         command.applies = [] { return bool(NamedViewsUtils::getNamedViews()); };
+        // Scripts also run commands that don't apply.
+        command.run = [run = std::move(command.run)](const CommandContext& context, Ks::Status& status) {
+            if (!context.asset() || !NamedViewsUtils::getNamedViews())
+                return status.addError(localizedString("CaptureImageNoView", "No design is shown."));
+            run(context, status);
+        };
         return command;
     }
     const Ks::TextCommandFunction plainText_;

@@ -107,10 +107,11 @@ struct MissingDesignNotices : Ks::DesignStateEventSite {
 bool explainMissingDesign(const AttachmentOpening& opening) {
     const Ks::HString lineage = Ks::Store::lineageOf(opening.itemId);
     const auto state = Ks::DesignStates::get()->ask(lineage);
-    if (!state.isMissing() || state.main() <= Ks::DesignState::deleted)
+    if (!state.isMissing() || state.main() == Ks::DesignState::unknown)
         return false;
-    // The user may not see the name of a design to which he has no access.
-    const Ks::IString message = (state.name.empty() ? L"" : state.name + L": ") + state.reason();
+    // The service doesn't tell the name of a deleted design, or of one to which the user has no access.
+    const Ks::IString name = state.name.empty() ? opening.arguments["documentName"].asIString() : state.name;
+    const Ks::IString message = (name.empty() ? L"" : name + L": ") + state.reason();
     Ks::NotificationInfo notice;
     notice.id = Ks::IString(missingDesign) + Ks::ToIString(lineage);
     notice.type = Ks::NotificationInfo::error;

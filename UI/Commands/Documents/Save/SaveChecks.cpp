@@ -105,7 +105,9 @@ bool tellUnsavableComponents(const Ks::Document* document) {
     return !components.empty();
 }
 
-bool passesNewerVersion(const Ks::Document* document) {
+bool passesNewerVersion(Ks::Document* document) {
+    // Looked up before the question, since a colleague can save another version while it is shown.
+    const int newest = Ks::EarlierVersions::newestVersion(Ks::ToHString(document->lineageId()));
     MessageBox box;
     box.icon(MessageBox::warningIcon);
     box.title(localizedString("SaveAsLatestDialog", "Save As Latest"));
@@ -116,7 +118,10 @@ bool passesNewerVersion(const Ks::Document* document) {
                         shownName(document)));
     const int save = box.addButton(localizedString("SaveAsLatestDialog", "Save As Latest"));
     box.addButton(MessageBox::cancel, true);
-    return box.show() == save;
+    if (box.show() != save)
+        return false;
+    document->replaceableVersion(newest);
+    return true;
 }
 
 }  // namespace
@@ -244,7 +249,7 @@ bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status
     const auto savable = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), asLatest);
     if (savable.empty() || savable.back() != document)
         return true;
-    for (const Ks::Document* each : savable) {
+    for (Ks::Document* const each : savable) {
         if (!each->isCloud() || each->isCloudTipVersion() || (each == document && asLatest))
             continue;
         if (!passesNewerVersion(each))

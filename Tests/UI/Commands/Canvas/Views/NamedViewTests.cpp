@@ -183,6 +183,21 @@ TEST_F(NamedViews, AReadOnlyDesignAsksBeforeItIsChanged) {
     EXPECT_EQ(names().size(), 3u) << *Ks::FileUtil::readTextFile(recording);
 }
 
+TEST_F(NamedViews, AScriptHearsThatNoDesignIsShown) {
+    design->document->close();
+    for (const IString area : {L"NamedView.", L"KuCommands."}) {
+        const IString ending = area == L"KuCommands." ? L"Cmd" : L"";
+        for (const auto& [name, parameters] : {std::pair(L"AddNamedView", L""),
+                                               {L"UpdateNamedViewCamera", L" HOME"},
+                                               {L"UpdateNamedViewName", L" HOME Away"},
+                                               {L"RemoveNamedView", L" HOME"},
+                                               {L"RestoreCamera", L" HOME"}}) {
+            const IString line = area + name + ending + parameters;
+            EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(line).code, 1) << Ks::ToHString(line);
+        }
+    }
+}
+
 TEST_F(NamedViews, TheBuiltInTestPasses) {
     EXPECT_THAT(run(L"Test.Run \"BuildAcceptance | Acceptance.Commands_Smoke_NamedView\""),
                 testing::HasSubstr("Commands_Smoke_NamedView"));

@@ -17,6 +17,7 @@
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Commands/ClientCommands.h"
+#include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
@@ -31,6 +32,7 @@
 #include "UI/Commands/Render/Pages/NimboRenderUtility.h"
 
 #include <QtGui/QTextDocument>
+#include <QtWidgets/QListWidget>
 
 using namespace Ks;
 using testing::HasSubstr;
@@ -1197,6 +1199,29 @@ TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameByProjectOrFolder) {
     settle();
     expectProjects();
     EXPECT_THAT(distinctNames({fresh, fresh}), testing::ElementsAre(name, name + L" (2)"));
+}
+
+TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameWhenAMilestoneIsOffered) {
+    Document* const twin = design(pinName);
+    Document* const shelf = design("Shelf " + pinName, {pin, twin});
+    for (Document* const changed : {pin, twin})
+        addBody(changed, L"Foot", 1);
+    std::set<HString> offered;
+    QTimer::singleShot(0, [&] {
+        QWidget* const dialog = QApplication::activeModalWidget();
+        const auto* const list = dialog->findChild<QListWidget*>("milestoneDocuments");
+        for (int i = 0; i < list->count(); ++i)
+            offered.insert(list->item(i)->text().toStdString());
+        dialog->close();
+    });
+    IString text;
+    bool flag = false;
+    std::map<IString, bool> milestones;
+    Ku::LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(shelf, text, text, flag, flag, milestones,
+                                                                   {}, {}, false);
+    const HString start = pinName + " \u2013 ";
+    EXPECT_THAT(offered, testing::UnorderedElementsAre(ToHString(shelf->displayName()), start + project.name,
+                                                       start + ownProject().name));
 }
 
 TEST_F(AssemblyWithComponent, IsMissedInTheOneOfTwoAssembliesWithTheSameNameThatTheNoticeNames) {

@@ -674,6 +674,10 @@ TEST_F(AssetShells, show_no_notice_above_the_menu_of_the_home_tab) {
     EXPECT_FALSE(isAnyShown());
     menu("false");
     EXPECT_TRUE(isAnyShown());
+    menu("true");
+    EXPECT_FALSE(isAnyShown());
+    page.findChild<Ku::PagePort*>()->disconnectPage();
+    EXPECT_TRUE(isAnyShown()) << "a reload removes the menu";
 }
 
 TEST_F(AssetShells, show_long_names_and_the_button_that_closes_their_notice) {
