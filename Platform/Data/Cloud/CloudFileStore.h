@@ -155,8 +155,8 @@ public:
     /// An error with this message and the reason above. If the user has cancelled the download, returns
     /// `LongWork::cancelled`, which needs no message.
     static Status notDownloaded(const IString& message);
-    /// Replaces a damaged cached file by the save that waits for its upload or, if there is none, by the same
-    /// version from its project. Returns false when neither is available.
+    /// Replaces a damaged or deleted cached file by the save that waits for its upload or, if there is none,
+    /// by the same version from its project. Returns false when neither is available.
     bool fetchAgain(const Path& file);
     /// Keeps a design and its references on this computer for offline work.
     Status makeAvailableOffline(std::string_view lineageUrn);

@@ -310,18 +310,22 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     if (findCached(item, file, working, path))
         return {};
 
+    // If somebody has deleted the cached file, the last save may still be in the upload queue.
+    const auto waiting = isNewest ? queue.items(item.id) : std::vector<QueueItem>();
+    Path content = waiting.empty() ? Path() : waiting.back().uploadPath;
+    const bool isWaiting = fs::exists(content, error);
     if (isNewest && working && working->localPath.parent_path() == file.localPath.parent_path()) {
+        // Others may have saved newer versions, on which the waiting save isn't based.
+        if (isWaiting)
+            file = *working;
         file.localPath = working->localPath;
         file.keepOffline = working->keepOffline;
         file.openArguments = working->openArguments;
     }
-    Path content;
-    // If somebody has deleted the cached file, the last save may still be in the upload queue.
-    if (const auto waiting = queue.items(item.id);
-        isNewest && !waiting.empty() && fs::exists(waiting.back().uploadPath, error))
-        content = waiting.back().uploadPath;
-    else if (Status refused = findContent(item, file.versionUrn, content); refused.isError())
-        return refused;
+    if (!isWaiting) {
+        if (Status refused = findContent(item, file.versionUrn, content); refused.isError())
+            return refused;
+    }
     path = file.localPath;
     return keep(file, content, working, savedBefore);
 }
@@ -489,16 +493,21 @@ bool CloudFileStore::fetchAgain(const Path& file) {
     if (source.empty() && isOffline())
         return false;
     const Status status = data_->wait([source, cached = *cached]() -> Status {
-        auto* service = LocalService::get();
-        if (Status answer = source.empty() ? ask() : Status(); answer.isError())
-            return answer;
+        Path content = source;
+        const auto item = source.empty() ? LocalService::get()->item(cached.lineageUrn) : std::nullopt;
+        if (Status refused = item ? findContent(*item, cached.versionUrn, content) : Status();
+            refused.isError())
+            return refused;
         // The damaged file is kept, since it may contain changes that never arrived. An expert may be able to
         // recover them.
         shareFile(cached.localPath, Path(cached.localPath) += ".damaged");
-        return copyFile(source.empty() ? service->content(cached.versionUrn) : source, cached.localPath);
+        return copyFile(content, cached.localPath);
     });
+    // The record may have been deleted with the file, so it is written again.
+    if (status.isOk())
+        data_->cache.change(file, [](const CloudFile&) {});
     appLog(LogType::warning, L"The cached copy of \"" + cached->name +
-                                 L"\" is damaged and is fetched again. " + status.toString());
+                                 L"\" is damaged or missing, and is fetched again. " + status.toString());
     return status.isOk();
 }
 

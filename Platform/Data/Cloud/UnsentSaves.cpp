@@ -259,15 +259,18 @@ Status keepReplaced(const QueueItem& save, bool& isKept) {
     return kept;
 }
 
-void stayOnlyHere(const QueueItem& save) {
+Status stayOnlyHere(const QueueItem& save) {
     auto* const store = CloudFileStore::get();
     std::error_code ignored;
-    if (const auto cached = store->fileByPath(save.localPath);
-        cached && !fs::exists(save.localPath, ignored)) {
-        shareFile(save.uploadPath, save.localPath);
-        store->update(*cached);
+    if (store->isCloudFile(save.localPath) && !fs::exists(save.localPath, ignored) &&
+        fs::exists(save.uploadPath, ignored)) {
+        if (const Status status = shareFile(save.uploadPath, save.localPath); status.isError())
+            return status;
+        // The record may have been deleted with the file, so it is written again.
+        store->change(save.localPath, [](const CloudFile&) {});
     }
     std::ofstream(unsentMark(save.localPath));
+    return {};
 }
 
 void forgetCancelledSaves(const HString& lineageUrn, const HString& before) {

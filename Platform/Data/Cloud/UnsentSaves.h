@@ -64,8 +64,9 @@ void noteContained(const CloudFile& cached);
 /// that later saves don't contain it, makes a recovery copy, tells the user and sets `isKept`.
 Status keepReplaced(const QueueItem& save, bool& isKept);
 /// Has to be called before the upload queue discards the last save of a design, which stays in the cached
-/// file. Marks it, and restores that file if somebody has deleted it.
-void stayOnlyHere(const QueueItem& save);
+/// file. Marks it, and restores that file if somebody has deleted it. Returns an error if that fails, since
+/// the queue then has the only copy.
+Status stayOnlyHere(const QueueItem& save);
 /// The text for `why` when changes without the save replace it.
 IString replacedByOthers();
 /// Removes the rows of a design's cancelled saves from the job list. If `before` is the id of a save in the

@@ -463,9 +463,12 @@ Status UploadQueue::cancel(const HString& id) {
             return StatusCode::makeError(StringTable::getLocalizedString(
                 "KsData", "UploadNotCancelled",
                 "It is too late to cancel: the service is already storing the file."));
-        // If a later save is in the queue, it contains the changes, or `keepReplaced` keeps them. Without
-        // space for that copy, the save stays in the queue.
-        if (const Status kept = keepReplaced(entry->item, isKept); kept.isError())
+        // If a later save is in the queue, it contains the changes, or `keepReplaced` keeps them. The last
+        // save stays in the cached file. Without space for these files, it stays in the queue.
+        Status kept = keepReplaced(entry->item, isKept);
+        if (kept.isOk() && !entry->isImport && all<ByFile>(entry->file()).back() == entry)
+            kept = stayOnlyHere(entry->item);
+        if (kept.isError())
             return StatusCode::makeError(
                 StringTable::getLocalizedString("KsData", "CancelNeedsCopy",
                                                 "The upload was not cancelled, since no copy of its changes "
@@ -473,9 +476,6 @@ Status UploadQueue::cancel(const HString& id) {
                 L" " + kept.toString());
         if (entry->progress)
             entry->progress->cancel();
-        // Written first, so that the changes don't seem to be stored if the program is killed afterwards.
-        if (!entry->isImport && all<ByFile>(entry->file()).back() == entry)
-            stayOnlyHere(entry->item);
         QueuedFiles::remove(entry->item);
         entries_.erase(id);
     }

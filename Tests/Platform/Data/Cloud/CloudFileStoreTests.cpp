@@ -352,8 +352,15 @@ TEST_F(CloudFiles, ACancelledSaveSurvivesIfSomebodyHasDeletedTheCacheMeanwhile) 
     waitForUploads();
     store->stopUploadThreads();
     save(path, "two");
-    std::filesystem::remove_all(store->cacheDirectory());
-    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    const auto cancel = [&] {
+        return Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id));
+    };
+    const auto cached = store->cacheDirectory();
+    std::filesystem::remove_all(cached);
+    ASSERT_TRUE(Ks::FileUtil::writeFile(cached, "in the way").isOk());
+    EXPECT_FALSE(cancel()) << "the upload queue has the only copy";
+    std::filesystem::remove(cached);
+    EXPECT_TRUE(cancel());
     store->logOut();
     EXPECT_TRUE(store->authenticate());
     auto status = CloudFileStore::contentReady;
@@ -617,6 +624,29 @@ TEST_F(CloudFiles, ACachedFileThatHasGoneIsFetchedAgain) {
     cache->offlineStatus(Ks::OfflineFileCache::online);
     waitForUploads();
     EXPECT_EQ(stored(lineage).back(), "three");
+}
+
+TEST_F(CloudFiles, AWaitingSaveThatIsFetchedAgainDoesNotSeemToContainNewerVersions) {
+    const auto path = create(L"Lever");
+    const HString lineage = store->fileByPath(path)->lineageUrn;
+    save(path, "one");
+    waitForUploads();
+    store->stopUploadThreads();
+    save(path, "mine");
+    const auto theirs = Tests::newFolder() / "theirs.v3d";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(theirs, "theirs").isOk());
+    Ks::Store::Version newer;
+    ASSERT_TRUE(service.addVersion({.itemId = lineage, .file = theirs}, newer).isOk());
+    std::filesystem::remove(path);
+    auto status = CloudFileStore::cloudError;
+    EXPECT_EQ(Ks::FileUtil::readTextFile(store->downloadLatest(lineage, status)), "mine");
+    EXPECT_EQ(store->fileByPath(path)->versionNumber, 1);
+    store->startUploadThreads();
+    waitForUploads();
+    Tests::waitUntil([&] {
+        return std::ranges::count(Ks::NotificationStore::get()->getNotifications(),
+                                  L"saveAsLatest" + Ks::ToIString(lineage), &Ks::NotificationInfo::id) == 1;
+    });
 }
 
 TEST(FileCache, KnowsAfterAKillWhichVersionOfAFileIsThere) {

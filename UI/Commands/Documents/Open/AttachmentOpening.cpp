@@ -227,7 +227,7 @@ bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Seri
         return false;
     }
     std::error_code error;
-    if (!std::filesystem::exists(opening.path, error)) {
+    if (!std::filesystem::exists(opening.path, error) && !CloudFileStore::get()->fetchAgain(opening.path)) {
         fail(opening.status, localizedString("CyclonCantFindDownloadedFile",
                                              "Cannot find downloaded file. Expected filepath: %1%",
                                              Ks::ToIString(opening.path)));

@@ -147,7 +147,8 @@ void RecentDocumentsCmdDef::openFromProject(const Ks::CloudService::CloudFile& f
     // The design hasn't arrived in its project yet, so its local file is opened.
     Ks::Status status;
     std::error_code ignored;
-    if (std::filesystem::exists(file.localPath, ignored)) {
+    if (std::filesystem::exists(file.localPath, ignored) ||
+        Ks::CloudService::CloudFileStore::get()->fetchAgain(file.localPath)) {
         OpenDocumentUtil::openDocument(Ks::ToIString(file.localPath), file.displayName(), status, true,
                                        &context, this);
         return;

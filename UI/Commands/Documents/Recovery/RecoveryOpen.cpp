@@ -207,13 +207,20 @@ Ks::IString designOf(const Ks::AutoSavedFileInfo& copy) {
 /// Returns the path of the copy's original file, and downloads the file again if it has left the cache. Empty
 /// when the file isn't available.
 Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
-    if (copy.oriSourceFile.empty() || isUsable(copy.oriSourceFile))
+    const auto original = Ks::toPath(copy.oriSourceFile);
+    if (copy.oriSourceFile.empty() || isUsable(copy.oriSourceFile) ||
+        Ks::CloudService::CloudFileStore::get()->fetchAgain(original))
         return copy.oriSourceFile;
     if (!copy.versionUrn.empty() && Ks::CloudBrowser::Browser::get()->isOnline()) {
         const Ks::HString known =
             Ks::CloudService::knownVersion(copy.versionUrn, Ks::toPath(copy.autoSavedFile));
+        // The work belongs into the working copy, even if there are newer versions. Only what was changed in
+        // an earlier version, whose folder has an extension, gets that version's place.
+        const bool isEarlier = original.parent_path().has_extension();
         if (const auto graph =
-                Ks::RelationshipGraphMgr::get()->create(known, {.workflowId = "open recovery"}).first)
+                Ks::RelationshipGraphMgr::get()
+                    ->create(isEarlier ? known : Ks::Store::lineageOf(known), {.workflowId = "open recovery"})
+                    .first)
             return Ks::ToIString(graph->getRootNode()->filePath());
     }
     if (!copy.docHubId.empty() && !Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled()) {

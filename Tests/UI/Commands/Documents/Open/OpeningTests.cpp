@@ -932,6 +932,32 @@ TEST_F(Designs, AreNotCalledUnsavedWhileTheirUploadWaitsForAFullDisk) {
     waitForUploads();
 }
 
+TEST_F(Designs, OpenFromTheUploadQueueIfSomebodyHasDeletedTheirCachedFiles) {
+    auto* const store = CloudFileStore::get();
+    const HString bracket = ToHString(design("Bracket")->lineageId());
+    store->stopUploadThreads();
+    addBody(shown(), L"Tip", 2);
+    run("Dashboard.SaveCmd Second");
+    Document* const pin = newDesign(L"Pin");
+    addBody(pin, L"Block", 1);
+    run("Dashboard.SaveCmd First Pin");
+    const HString fresh = ToHString(pin->lineageId());
+    for (const bool isOffline : {false, true}) {
+        OfflineFileCache::get()->offlineStatus(isOffline ? OfflineFileCache::offline
+                                                         : OfflineFileCache::online);
+        for (const HString& lineage : {bracket, fresh}) {
+            closeAll();
+            std::filesystem::remove_all(store->cacheDirectory());
+            const Document* const opened = open(lineage);
+            ASSERT_TRUE(opened) << isOffline << (lineage == fresh);
+            EXPECT_EQ(visibleBodies(opened->activeAsset()).size(), lineage == fresh ? 1u : 2u);
+        }
+    }
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    store->startUploadThreads();
+    waitForUploads();
+}
+
 TEST_F(Designs, ThatNeverArrivedAreLostWithTheirAssemblyUnlessItIsInItsProject) {
     auto* const store = CloudFileStore::get();
     Questions questions;

@@ -170,6 +170,25 @@ TEST_F(Recovery, FetchesAnOriginalThatHasLeftTheCacheAndWarnsOfANewerVersion) {
     EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(left)) << "the warning was not shown";
 }
 
+TEST_F(Recovery, TakesThePlaceOfADesignThatHasLeftTheCacheAndHasANewerVersion) {
+    const HString id = ToHString(design("Lever")->lineageId());
+    edit(shown(), "L-2");
+    crash(shown());
+    ASSERT_TRUE(CloudService::CloudFileStore::get()->removeFromCache(id).isOk());
+    run("Store.Colleague save Lever");
+    const Document* const back = openFromDialog({L"OK"});
+    ASSERT_TRUE(back);
+    EXPECT_EQ(back->url(), ToIString(Store::versionId(id, 1)));
+    run("Store.Answers slow 60000 upload");
+    click({L"save"});
+    run("Commands.Start CyclonSaveAsLatestCommand");
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(
+        ToIString(CloudService::CloudFileStore::get()->getAllQueuedFiles().at(0).id)));
+    run("Store.Answers good");
+    closeAll();
+    EXPECT_EQ(PartNumbers::of(*open(id)), L"L-2") << "the cancelled save is only on this computer";
+}
+
 TEST_F(Recovery, OpensOnceForAnImpatientUser) {
     Document* const lever = design("Lever");
     const IString id = lever->lineageId();
