@@ -156,11 +156,11 @@ bool neverArrived(const CloudFile& cached) {
         return true;
     // The queue is searched first, since a save leaves it only after it has arrived. Earlier saves and
     // versions don't count: when the user goes back to an earlier state, its content can be the same.
-    const auto waiting = CloudFileStore::get()->queuedFiles(cached.localPath);
-    return (waiting.empty() || waiting.back().content != content) &&
-           std::ranges::none_of(LocalService::get()->versions(cached.lineageUrn), [&](const auto& version) {
-               return version.number >= cached.versionNumber && version.content == content;
-           });
+    if (const auto waiting = CloudFileStore::get()->queuedFiles(cached.localPath); !waiting.empty())
+        return waiting.back().content != content;
+    return std::ranges::none_of(LocalService::get()->versions(cached.lineageUrn), [&](const auto& version) {
+        return version.number >= cached.versionNumber && version.content == content;
+    });
 }
 
 /// The name that users see for a cached design. Doesn't ask the upload queue, which calls this function.

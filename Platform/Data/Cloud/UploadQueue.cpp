@@ -600,16 +600,19 @@ void UploadQueue::run(bool imports) {
             changed_.notify_all();
         });
         // The job list shows a save as running from now on. Most imports end before the user could see this,
-        // so `import` updates the list only after a moment. But if the list says that an import waits for
-        // another user, it is updated now. After an upload that was stopped, the later saves can move too.
-        const auto moves = [](const char* status) {
-            return [status](const JSONRef& job) {
+        // so `import` updates the list only after a moment. But if the list says that an import was stopped,
+        // it is updated now. After an upload that was stopped, the later saves can move too.
+        const auto moves = [isStuck = item.attempts >= attemptsUntilStuck](const char* status) {
+            return [=](const JSONRef& job) {
                 job["status"] = status;
+                job["stuck"] = isStuck;
                 if (job.exists("reservedState"))
                     job["reservedState"] = int(notReserved);
             };
         };
-        const bool wasStopped = entry->job->complete() || entry->job->description().exists("reservedState");
+        const JSONNode shown = entry->job->description();
+        const bool wasStopped =
+            entry->job->complete() || shown.exists("reservedState") || shown["stuck"].asBool();
         if (wasStopped)
             noteLater(*entry, moves("waiting"));
         if (!imports || wasStopped)

@@ -430,6 +430,7 @@ TEST_F(CloudFiles, GoingBackToAnEarlierStateCountsAsAChangeAfterItsUploadWasCanc
     save(path, "three");
     save(path, "four");
     EXPECT_TRUE(goBackTo("three")) << "the save that waits last has other content";
+    EXPECT_TRUE(goBackTo("two")) << "the waiting saves replace what the project has now";
     store->startUploadThreads();
 }
 

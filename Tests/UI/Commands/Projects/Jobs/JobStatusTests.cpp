@@ -506,6 +506,24 @@ TEST_F(JobStatus, ShowsThatLaterSavesWaitWithTheFirstOne) {
     waitForUploads();
 
     online(false);
+    saveChange(arm, L"Thumb");
+    saveChange(arm, L"Palm");
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    const auto isLastStuck = [] {
+        return Manager::get()->jobsOfType(Job::cloudSave).back()->description()["stuck"].asBool();
+    };
+    run("Store.Answers 503 0 upload");
+    online(true);
+    waitUntil([&] {
+        store->startUploadThreads();  // doesn't wait for the next attempt
+        return isLastStuck();
+    });
+    run("Store.Answers good");
+    store->startUploadThreads();
+    waitForUploads();
+    EXPECT_FALSE(isLastStuck()) << "the service has accepted the save before it";
+
+    online(false);
     saveChange(arm, L"Finger");
     saveChange(arm, L"Nail");
     run("Store.Colleague role Arm reader");
