@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/CommandLine.h"
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
@@ -262,8 +263,11 @@ Status keepReplaced(const QueueItem& save, bool& isKept) {
 Status stayOnlyHere(const QueueItem& save) {
     auto* const store = CloudFileStore::get();
     std::error_code ignored;
-    if (store->isCloudFile(save.localPath) && !fs::exists(save.localPath, ignored) &&
-        fs::exists(save.uploadPath, ignored)) {
+    const bool hasContent = fs::exists(save.uploadPath, ignored);
+    // Without a record, nobody would find the cached file. It is missing if the disk was full at the sign-in.
+    if (hasContent && !store->isCloudFile(save.localPath))
+        return FileUtil::failure(save.localPath, ENOENT);
+    if (hasContent && !fs::exists(save.localPath, ignored)) {
         if (const Status status = shareFile(save.uploadPath, save.localPath); status.isError())
             return status;
         // The record may have been deleted with the file, so it is written again.

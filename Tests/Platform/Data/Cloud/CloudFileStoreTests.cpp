@@ -360,7 +360,19 @@ TEST_F(CloudFiles, ACancelledSaveSurvivesIfSomebodyHasDeletedTheCacheMeanwhile) 
     ASSERT_TRUE(Ks::FileUtil::writeFile(cached, "in the way").isOk());
     EXPECT_FALSE(cancel()) << "the upload queue has the only copy";
     std::filesystem::remove(cached);
+
+    store->logOut();
+    Tests::run(L"Store.Answers slow 60000 upload");
+    const auto folder = path.parent_path();
+    ASSERT_TRUE(Ks::FileUtil::writeFile(folder, "in the way").isOk());
+    EXPECT_TRUE(store->authenticate());
+    EXPECT_FALSE(cancel()) << "the cache could not take the save at the sign-in";
+    std::filesystem::remove(folder);
+    store->logOut();
+    EXPECT_TRUE(store->authenticate());
+
     EXPECT_TRUE(cancel());
+    Tests::run(L"Store.Answers good");
     store->logOut();
     EXPECT_TRUE(store->authenticate());
     auto status = CloudFileStore::contentReady;
