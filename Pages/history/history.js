@@ -168,6 +168,8 @@ function drawHeader() {
     const focused = header.contains(document.activeElement) && document.activeElement.id;
     const tip = design.versions.length > 0 && { ...design.versions[0], isTip: true };
     const why = tip && whyNoMilestone(tip);
+    const isWaiting = input.inUseRowKey === "none";
+    const news = tip && ((input.isDocumentDirty && texts.unsaved) || (isWaiting && texts.saveWaits));
     const filter = () => {
         onlyMilestones = !onlyMilestones;
         cover(place, draw());
@@ -184,7 +186,7 @@ function drawHeader() {
             tip && isOn("enable-milestone") && make("button", create, texts.createMilestone),
         ),
         tip && isOn("data-enable-datepicker-history-panel") && make("input", { id: "date", type: "date", "aria-label": texts.goToDate, onchange: goToDate }),
-        tip && input.isDocumentDirty && make("div", { className: "caption" }, texts.unsaved),
+        news && make("div", { className: "caption" }, news),
     );
     if (focused) document.getElementById(focused)?.focus();
 }

@@ -939,8 +939,14 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         job["stuck"] = again && attempts >= attemptsUntilStuck;
         job["workerLog"] = reason;
     };
-    note(*entry->job, tell);
+    bool wasHeldBack = false;
+    note(*entry->job, [&](const JSONRef& job) {
+        wasHeldBack = job.remove("waitReason");
+        tell(job);
+    });
     noteLater(*entry, tell);
+    if (wasHeldBack)
+        UploadNews::waitsNoLonger(item);
     if (again && attempts == attemptsUntilStuck)
         UploadNews::isStuck(item, status);
     if (again)

@@ -2033,6 +2033,7 @@ TEST_F(Versions, ThePanelOpensTheLatestVersionBesideASaveThatWaitsForItsUpload) 
     start(L"ShowHistoryCmd");
     Tests::PageDriver page(ShowHistoryController::get()->webBrowser());
     page.expect("texts('.item .badge')", "Latest");
+    page.see("header", "waits for its upload");
     page.click(".item", "V5");
     waitUntil([] { return commitButton()->isEnabled(); });
     commitButton()->click();
@@ -2044,6 +2045,7 @@ TEST_F(Versions, ThePanelOpensTheLatestVersionBesideASaveThatWaitsForItsUpload) 
     start(L"ShowHistoryCmd");
     store->startUploadThreads();
     page.expect("find('.item', 'In use').querySelector('.name').textContent", "V7");
+    page.expect("texts('header .caption')", "");
     EXPECT_EQ(bodies(open(urn(6))), 6);
     EXPECT_EQ(bodies(open(lineage)), 5);
 }

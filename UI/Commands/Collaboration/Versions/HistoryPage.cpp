@@ -79,6 +79,7 @@ constexpr PageText pageTexts[] = {
     {"latest", "Latest"},
     {"inUse", "In use"},
     {"unsaved", "There are unsaved changes."},
+    {"saveWaits", "Your last save waits for its upload. It is listed when it has arrived."},
     {"refresh", "Refresh"},
     {"goToDate", "Go to a date"},
     {"grouped", "and %d more"},

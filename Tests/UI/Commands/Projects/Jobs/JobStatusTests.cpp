@@ -526,11 +526,22 @@ TEST_F(JobStatus, ShowsThatLaterSavesWaitWithTheFirstOne) {
     online(false);
     saveChange(arm, L"Finger");
     saveChange(arm, L"Nail");
+    run("Store.Colleague reserve Arm");
+    online(true);
+    const auto tellsOfReservation = [] {
+        return std::ranges::any_of(Ks::NotificationStore::get()->getNotifications(), [](const auto& notice) {
+            return notice.message.find(L"has reserved") != Ks::IString::npos;
+        });
+    };
+    waitUntil(tellsOfReservation);
+    EXPECT_TRUE(tellsOfReservation());
     run("Store.Colleague role Arm reader");
     Ku::ScriptedAnswers::get()->add(L"Open");
-    online(true);
+    run("Store.Colleague release Arm");
     waitUntil([&] { return std::ranges::count(rows(), "Arm.v3d: Upload aborted") == 2; });
     EXPECT_EQ(std::ranges::count(rows(), "Arm.v3d: Upload aborted"), 2);
+    waitUntil([&] { return !tellsOfReservation(); });
+    EXPECT_FALSE(tellsOfReservation()) << "the design is no longer reserved, but refuses the saves";
     run("Store.Colleague role Arm editor");
 }
 
