@@ -12,7 +12,6 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/FileKinds.h"
-#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -183,50 +182,29 @@ AutoSavedFileInfo recoveryOf(const CloudFile& cached) {
             .docHubId = cached.hubId};
 }
 
-/// Returns the open design that contains the last save in this file, although it was never uploaded.
-static Document* openWithSave(const fs::path& file) {
-    const auto unsent = unsentSaves().find(file);
-    if (unsent == unsentSaves().end() || unsent->second == Unsent::notQueued)
-        return nullptr;
-    Document* const document = DocumentMgr::get()->document(file);
-    return document && document->isDirty() && !document->replacesOtherWork() && !document->documentSaving()
-               ? document
-               : nullptr;
-}
-
-static void showNotice(const NotificationInfo& notice) {
-    appLog(LogType::warning, notice.message);
-    if (CommandLineMgr::get()->actionInCommandLine("execute"))
-        CloudFileStore::fireErrorMessage(notice.message);
-    else
-        NotificationStore::get()->createNotification(notice);
-}
-
 void tellOfCopies(NotificationInfo notice) {
-    Application::get()->tasks()->add([notice = std::move(notice)] { showNotice(notice); }, "Recovery copies");
+    Application::get()->tasks()->add(
+        [notice = std::move(notice)] {
+            appLog(LogType::warning, notice.message);
+            if (CommandLineMgr::get()->actionInCommandLine("execute"))
+                CloudFileStore::fireErrorMessage(notice.message);
+            else
+                NotificationStore::get()->createNotification(notice);
+        },
+        "Recovery copies");
 }
 
-/// Makes a recovery copy of a save in `file`. Tells the user `why`, unless a design is still open that
-/// contains this save: it is then asked about when that design closes.
+/// Makes a recovery copy of a save in `file`, and tells the user `why`.
 static Status keepAndTell(const fs::path& file, const CloudFile& cached, const IString& why) {
     IString copy;
     const Status kept = keepForRecovery(file, recoveryOf(cached), &copy);
-    if (kept.isError())
-        return kept;
-    NotificationInfo notice{
-        .type = NotificationInfo::warning,
-        .presentation = NotificationInfo::stickyToast,
-        .id = copy,
-        .heading = StringTable::getLocalizedString("KsData", "UnsentKeptTitle", "Changes kept for recovery"),
-        .message = L"\"" + Strings::sanitizeName(shownName(cached)) + L"\" " + why};
-    Application::get()->tasks()->add(
-        [file, notice = std::move(notice)] {
-            if (const Document* const document = openWithSave(file))
-                AutoSaveController::get()->adopt(document, notice.id);
-            else
-                showNotice(notice);
-        },
-        "Kept save");
+    if (kept.isOk())
+        tellOfCopies({.type = NotificationInfo::warning,
+                      .presentation = NotificationInfo::stickyToast,
+                      .id = copy,
+                      .heading = StringTable::getLocalizedString("KsData", "UnsentKeptTitle",
+                                                                 "Changes kept for recovery"),
+                      .message = L"\"" + Strings::sanitizeName(shownName(cached)) + L"\" " + why});
     return kept;
 }
 

@@ -525,13 +525,6 @@ void AutoSaveController::autoSavedFileOpened(Document* document, const IString& 
     AutoSaveEventSource::get()->fireRecoveryFileDeleted(event);
 }
 
-void AutoSaveController::adopt(const Document* document, const IString& file) {
-    awaitBackup(document);
-    // A backup that the document has already was made after that save.
-    if (!own_.try_emplace(document, Copy{file}).second)
-        removeCopy(file);
-}
-
 /// From now on the document's copy is listed as one to recover. Returns its file, or nothing if there is
 /// none.
 IString AutoSaveController::release(const Document* document) {

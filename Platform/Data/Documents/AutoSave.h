@@ -108,9 +108,6 @@ public:
     /// Has to be called when a copy was opened as `document`. The copy then belongs to this document: it is
     /// no longer listed as one to recover, and is deleted when the document is saved or closed.
     void autoSavedFileOpened(Document* document, const IString& file);
-    /// Has to be called when the copy contains the last save of an open document, which still has to be saved
-    /// again. The copy then belongs to this document, like one of its backups.
-    void adopt(const Document* document, const IString& file);
     /// Deletes a copy with the copies of its references.
     bool deleteARecoveryFile(const IString& file);
 

@@ -1,6 +1,5 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
@@ -265,32 +264,6 @@ TEST_F(Recovery, BringsBackASaveWhoseUploadWasCancelledBeforeAColleagueChangedTh
         EXPECT_THAT(message.text, HasSubstr(advice));
         closeAll();
     }
-}
-
-TEST_F(Recovery, OffersNoCopyOfACancelledSaveThatIsStillOpen) {
-    Document* const lever = design("Lever");
-    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
-    edit(lever, "L-2");
-    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(saveOnlyHere()));
-    run("Store.Colleague save Lever");
-    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
-    Ku::ScriptedAnswers::get()->add(L"Cancel");
-    attempt("Commands.Start CyclonRefreshDocumentCommand");
-    Tests::waitUntil([&] { return !autoSave->getAutoSavedFile(lever).empty(); });
-    const auto notices = [] {
-        return std::ranges::count(NotificationStore::get()->getNotifications(), L"Changes kept for recovery",
-                                  &NotificationInfo::heading);
-    };
-    ASSERT_EQ(shown(), lever);
-    EXPECT_EQ(PartNumbers::of(*lever), L"L-2");
-    EXPECT_TRUE(lever->isDirty());
-    EXPECT_EQ(notices(), 0);
-    EXPECT_TRUE(autoSave->getAllRecoverFiles().empty());
-    EXPECT_EQ(autoSave->getAllRecoverFiles(false).size(), 1u) << "a crash must not lose the save";
-    Ku::ScriptedAnswers::get()->add(L"Save As Latest");
-    run("Dashboard.SaveCmd Mine");
-    waitForUploads();
-    EXPECT_TRUE(autoSave->getAllRecoverFiles(false).empty());
 }
 
 TEST_F(Recovery, KnowsThatItLacksTheVersionThatOpeningHasFetched) {
