@@ -264,9 +264,10 @@ Status stayOnlyHere(const QueueItem& save) {
     auto* const store = CloudFileStore::get();
     std::error_code ignored;
     const bool hasContent = fs::exists(save.uploadPath, ignored);
-    // Without a record, nobody would find the cached file. It is missing if the disk was full at the sign-in.
-    if (hasContent && !store->isCloudFile(save.localPath))
-        return FileUtil::failure(save.localPath, ENOENT);
+    // Without a record, nobody would find the cached file. It is missing if the disk was full at the sign-in,
+    // or if the record of the upload is damaged.
+    if (!store->isCloudFile(save.localPath))
+        return hasContent ? FileUtil::failure(save.localPath, ENOENT) : Status();
     if (hasContent && !fs::exists(save.localPath, ignored)) {
         if (const Status status = shareFile(save.uploadPath, save.localPath); status.isError())
             return status;
@@ -324,8 +325,8 @@ void recoverUnlisted(const CloudFile& file) {
 IString replacedByOthers() {
     return StringTable::getLocalizedString(
         "KsData", "UnsentReplaced",
-        "now has other changes, which do not contain your last ones. Yours never reached the project, and "
-        "are kept on this computer: close the design, then choose Recover Documents in the File menu.");
+        "now has other changes, which do not contain your last ones. Yours had not reached the project, so a "
+        "copy is kept on this computer: close the design, then choose Recover Documents in the File menu.");
 }
 
 }  // namespace Ks::CloudService
