@@ -68,12 +68,14 @@ std::vector<IString> distinctNames(const std::vector<const Document*>& documents
 
 IString distinctName(const Document& open) {
     const IString name = DesignStates::get()->shownName(open);
+    // Its assembly may contain others with this name that have no tabs either.
+    const bool isComponent = open.openedForReference();
     std::vector<const Document*> alike;
     for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
         const Document* const other = DocumentMgr::get()->document(i);
         if (other == &open ||
-            (!other->openedForReference() && !other->isNoUI() && other->lineageId() != open.lineageId() &&
-             DesignStates::get()->shownName(*other) == name))
+            ((isComponent || (!other->openedForReference() && !other->isNoUI())) &&
+             other->lineageId() != open.lineageId() && DesignStates::get()->shownName(*other) == name))
             alike.push_back(other);
     }
     const auto own = std::ranges::find(alike, &open);

@@ -14,7 +14,8 @@ std::vector<IString> distinctNames(const std::vector<const Document*>& documents
 /// Does the same with names that the caller has chosen.
 std::vector<IString> distinctNames(const std::vector<const Document*>& documents,
                                    const std::vector<IString>& names);
-/// The name of an open design, told apart from the other open ones in the same way.
+/// The name of an open design, told apart from the other open ones in the same way. A component without a tab
+/// is also told apart from other components.
 IString distinctName(const Document& open);
 
 }  // namespace Ks

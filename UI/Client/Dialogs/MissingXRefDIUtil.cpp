@@ -35,7 +35,11 @@ struct Missing {
 
     Ks::HString lineage() const { return Ks::ToHString(link->lineageId()); }
     Ks::IString name() const {
-        return L"<b>" + Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*link)) + L"</b>";
+        const Ks::Document* const shown = link->toDocument();
+        return L"<b>" +
+               Ks::Strings::sanitizeName(shown ? Ks::distinctName(*shown)
+                                               : Ks::DesignStates::get()->shownName(*link)) +
+               L"</b>";
     }
     /// Whether the user sees it nevertheless: a component of which this computer has a copy, or the source of
     /// a drawing view or derived component, which keep their geometry.

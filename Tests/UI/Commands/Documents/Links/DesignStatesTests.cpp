@@ -29,6 +29,7 @@
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
+#include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Render/Pages/NimboRenderUtility.h"
 
 #include <QtGui/QTextDocument>
@@ -732,6 +733,18 @@ TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
     EXPECT_THAT(question, testing::Not(HasSubstr(pinName))) << "with a tab of its own, it keeps its changes";
 }
 
+TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameWhenItCanNotBeSaved) {
+    colleague("reserve");
+    Tests::waitUntil([this] { return pin->isReadOnly(); });
+    Document* const twin = design(pinName);
+    Document* const shelf = design("Shelf " + pinName, {pin, twin});
+    pin->close();
+    twin->close();
+    addBody(pin, L"Head", 2);
+    EXPECT_THAT(ToHString(Ku::Commands::Utils::leftOutComponents(shelf)),
+                HasSubstr(pinName + " \u2013 " + project.name + "</b>"));
+}
+
 TEST_F(AssemblyWithComponent, SaysWhyTheAssemblyItselfCanNotBeSaved) {
     pin->close();
     colleague("reserve");
@@ -1238,6 +1251,15 @@ TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameWhenAMilestoneIsOffered) 
     const HString start = pinName + " \u2013 ";
     EXPECT_THAT(offered, testing::UnorderedElementsAre(ToHString(shelf->displayName()), start + project.name,
                                                        start + ownProject().name));
+}
+
+TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameInTheNoticeAboutTheTrash) {
+    Document* const twin = design(pinName);
+    activate(design("Shelf " + pinName, {pin, twin}));
+    ASSERT_TRUE(service.trashItem(ToHString(twin->lineageId()), true).isOk());
+    Tests::waitUntil([] { return notice(L"missingReferences").has_value(); });
+    EXPECT_THAT(ToHString(notice(L"missingReferences")->message),
+                HasSubstr(pinName + " \u2013 " + ownProject().name));
 }
 
 TEST_F(AssemblyWithComponent, IsMissedInTheOneOfTwoAssembliesWithTheSameNameThatTheNoticeNames) {
