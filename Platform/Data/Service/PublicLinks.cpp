@@ -9,12 +9,15 @@
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <QtCore/QRandomGenerator>
 
 #include <fstream>
+#include <map>
+#include <set>
 
 namespace Ks::PublicLinks {
 
@@ -285,12 +288,48 @@ void refuse(Response& response, int status, const HString& code, const IString& 
     response.set_content(json.stringify(), "application/json");
 }
 
-bool reachesAllReferences(const Item& item, std::set<HString>& seen) {
-    return std::ranges::all_of(service().references(item.tipVersionId()), [&](const Reference& reference) {
+bool isReachable(const Item& item) {
+    return service().role(item.folderId) != Role::none;
+}
+
+/// Adds the designs that a file shows, at any depth. Returns whether the user can reach them all.
+bool addReferences(const Item& item, std::map<HString, Item>& all) {
+    bool reachesAll = true;
+    for (const Reference& reference : service().references(item.tipVersionId())) {
         const auto used = service().item(reference.toItemId);
-        return !used || !seen.insert(used->id).second ||
-               (service().role(used->folderId) != Role::none && reachesAllReferences(*used, seen));
-    });
+        if (used && all.try_emplace(used->id, *used).second)
+            reachesAll &= isReachable(*used) && addReferences(*used, all);
+    }
+    return reachesAll;
+}
+
+/// Whether the user can't share the design now, although he needs no further rights for that.
+bool isGone(const DesignState& state) {
+    return state.isMissing() && !state.isHelpedBy(DesignState::Remedy::requestAccess);
+}
+
+void refuseAsGone(Response& response, const IString& reasons) {
+    refuse(response, 403, "MISSING",
+           StringTable::getLocalizedString("LocalService", "ShareMissing", "This file can't be shared now.") +
+               L" " + reasons);
+}
+
+/// Refuses to share a file, since the user can't reach some of the designs that it shows.
+void refuseReferences(Response& response, const std::map<HString, Item>& all) {
+    std::vector<DesignState> states;
+    std::vector<IString> names;
+    for (const auto& [id, item] : all) {
+        states.push_back(DesignStates::inService(id));
+        names.push_back(states.back().shownName(ToIString(item.name)));
+    }
+    names = distinctNames(states, names);
+    IString reasons;
+    for (std::size_t i = 0; const auto& [id, item] : all) {
+        if (!isReachable(item) && isGone(states[i]))
+            reasons += (reasons.empty() ? L"" : L" ") + names[i] + L": " + states[i].reason();
+        ++i;
+    }
+    reasons.empty() ? refuse(response, 403, "ERROR_NO_FULLACCESS") : refuseAsGone(response, reasons);
 }
 
 /// Settings that are missing in the request stay unchanged.
@@ -311,12 +350,8 @@ void manage(const Request& request, Response& response) {
     const HString lineage = lineageOfVersion(
         wanted["versionUrn"].asHString(Base64::decodeURLSafeBase64(request.get_param_value("versionUrn"))));
     const auto item = service().item(lineage);
-    if (const DesignState state = DesignStates::inService(lineage);
-        state.isMissing() && !state.isHelpedBy(DesignState::Remedy::requestAccess))
-        return refuse(response, 403, "MISSING",
-                      StringTable::getLocalizedString("LocalService", "ShareMissing",
-                                                      "This file can't be shared now.") +
-                          L" " + state.reason());
+    if (const DesignState state = DesignStates::inService(lineage); isGone(state))
+        return refuseAsGone(response, state.reason());
     if (!item || !mayShare(*item))
         return refuse(response, 403, "MESSAGE_SHARING_NOT_AUTHORISED");
     if (isSwitchedOff(*item))
@@ -324,8 +359,8 @@ void manage(const Request& request, Response& response) {
 
     auto link = service().publicLink(keyOf(*item));
     if (request.method == "POST") {
-        if (std::set<HString> seen; !reachesAllReferences(*item, seen))
-            return refuse(response, 403, "ERROR_NO_FULLACCESS");
+        if (std::map<HString, Item> shown; !addReferences(*item, shown))
+            return refuseReferences(response, shown);
         // The user has to agree that visitors get all configurations, since a download always contains them.
         if (item->subType == CloudFileUtility::ConfiguredDesignSubType &&
             !wanted["pimOptions"]["includePIM"].asBool())

@@ -145,7 +145,8 @@ TEST_F(Sharing, PasswordsCanNotBeTriedWithoutEnd) {
 
 TEST_F(Sharing, AnAssemblyComesWithItsComponentsAsTheyWereSaved) {
     Utility::isVeltraTeamGatewayAPIsEnabled.set(true);
-    const HString url = ask("createPublicLink", design("Frame", {bracket}), "{}")["url"].asHString();
+    Document* const frame = design("Frame", {bracket});
+    const HString url = ask("createPublicLink", frame, "{}")["url"].asHString();
     Settings::get()->removeOverrides();
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     const HTTPResponse download = visit(url + "/download");
@@ -160,6 +161,14 @@ TEST_F(Sharing, AnAssemblyComesWithItsComponentsAsTheyWereSaved) {
     ASSERT_TRUE(service.trashItem(lineage).isOk());
     EXPECT_THAT(visit(url + "/download").getData(),
                 HasSubstr("<b>Bracket &lt;b&gt;</b>: It is in the trash. Ask an administrator"));
+
+    Store::Folder folder;
+    ASSERT_TRUE(service.createFolder(ownProject().rootFolderId, "Small", folder).isOk());
+    ASSERT_TRUE(service.trashItem(lineage, false).isOk());
+    ASSERT_TRUE(service.moveItem(lineage, folder.id).isOk());
+    ASSERT_TRUE(service.trashFolder(folder.id).isOk());
+    EXPECT_THAT(ask("createPublicLink", frame, "{}")["error_reason"].asHString(),
+                HasSubstr("Bracket <b>: Its folder is in the trash. Restore it"));
 }
 
 TEST_F(Sharing, VisitorsDependOnlyOnWhatTheOwnerMayShare) {
