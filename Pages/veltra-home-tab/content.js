@@ -80,6 +80,8 @@ function show(answer) {
     }
     data = answer;
     if (data.items?.some((item) => folderIdOf(item) === lostFolderId && item.permission && !item.isArchived)) dismiss("gone");
+    // The notice "archived" offers to restore a project. Somebody else may have restored or deleted it.
+    if (!data.items?.some(({ isArchived }) => isArchived)) dismiss("archived");
     const state = listing.show(data);
     if (listing.list.select(wantedSelection)) wantedSelection = undefined;
     drawHeading();
