@@ -354,7 +354,12 @@ export class Collection {
         else if (key === "ContextMenu" || (key === "F10" && shiftKey)) this.#openMenu(at);
         else if (key === "Escape" && this.#selected.size > 1) this.#setSelection([]);
         else if (key.length === 1 && !ctrlKey) this.#findByName(key, event.timeStamp);
-        else return;
+        else {
+            // The page handles these keys for the selected items. If there are none, it is the active item, as for the menu.
+            const isForItems = key === "F2" || key === "Delete";
+            if (isForItems && !event.repeat && !this.#selected.size) this.#choose(at, {});
+            return;
+        }
         event.preventDefault();
         event.stopPropagation();
     }

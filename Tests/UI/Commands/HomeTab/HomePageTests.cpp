@@ -361,7 +361,6 @@ TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
     enterOwnProject();
     page->expect(names, "Axle|Bush");
     page->value("find('.collection').focus()");
-    page->press(Qt::Key_Home);
     page->press(Qt::Key_F2);
     answerDialog("Bush");
     page->see("dialog [role=alert]", "name");
@@ -594,8 +593,10 @@ TEST_P(HomeForms, ProjectsAreMadeJoinedLeftAndArchived) {
     page->expect(names, "Gearbox");
     page->click(".item", "Gearbox", "dblclick");
     page->see("h1", "Projects");
+    page->see(".notice", "“Gearbox” is archived.");
     choose("Gearbox", "Restore");
     page->see(".state", "Clear search and filters");
+    page->expect("!all('.notice').some(({ textContent }) => textContent.includes('is archived.'))");
     page->click(".state button");
     page->expect(names, "Commons|Gearbox|My First Project|Workshop");
 }
