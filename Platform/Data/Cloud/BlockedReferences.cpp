@@ -5,6 +5,7 @@
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <deque>
@@ -85,11 +86,18 @@ static BlockedReferences blockedAmong(const std::vector<ReferencedItem>& items) 
     BlockedReferences blocked;
     std::set<HString> projects;
     bool allOpen = true;
+    std::vector<DesignState> states;
+    std::vector<IString> names;
     for (const ReferencedItem& item : items) {
-        const DesignState state = DesignStates::get()->ask(item.id);
+        states.push_back(DesignStates::get()->ask(item.id));
+        names.push_back(ToIString(item.name));
+    }
+    names = distinctNames(states, names);
+    for (std::size_t i = 0; i < items.size(); ++i) {
+        const ReferencedItem& item = items[i];
+        const DesignState& state = states[i];
         if (state.isMissing())
-            blocked.missing.push_back(L"<b>" + Strings::sanitizeName(ToIString(item.name)) + L"</b>: " +
-                                      state.reason());
+            blocked.missing.push_back(L"<b>" + Strings::sanitizeName(names[i]) + L"</b>: " + state.reason());
         if (state.isDeleted() && !item.isComponent)
             continue;
         const auto project = LocalService::get()->project(item.projectId).value_or(Store::Project());

@@ -24,8 +24,13 @@ public:
             path = ToIString(node->filePath());
             return true;
         }
-        const auto file = CloudService::CloudFileStore::get()->fileById(lineage);
-        if (!file || !std::filesystem::is_regular_file(file->localPath, ignored))
+        auto* const store = CloudService::CloudFileStore::get();
+        const auto file = store->fileById(lineage);
+        if (!file)
+            return false;
+        // If somebody has deleted the file, its last save may still be in the upload queue.
+        if (!std::filesystem::is_regular_file(file->localPath, ignored) &&
+            !(store->isLineageQueued(lineage) && store->fetchAgain(file->localPath)))
             return false;
         path = ToIString(file->localPath);
         return true;

@@ -266,7 +266,7 @@ struct DesignStates::Data : LocalServiceEventSite,
         const LocalServiceActor user{HString()};
         const LastKnownData whileOffline;
         const bool isConnected = ICollaborationService::isConnected();
-        const int before = changes;
+        const int before = changes, session = sessions;
         const auto ofPlace = [&](const HString& projectId, const HString& folderId) {
             return isConnected ? stateOfPlace(projectId, folderId)
                                : DesignStates::ofPlace(projectId, folderId);
@@ -279,6 +279,9 @@ struct DesignStates::Data : LocalServiceEventSite,
             state =
                 newPlace->folderId.empty() ? DesignState() : ofPlace(newPlace->projectId, newPlace->folderId);
         const std::lock_guard lock(mutex);
+        // The user has signed out meanwhile, and the next one may not have the right to see this design.
+        if (session != sessions)
+            return state;
         if (const DesignState& last = known[lineage].state; state.name.empty()) {
             state.name = last.name;
             state.configuredDesign = last.configuredDesign;
@@ -407,6 +410,7 @@ struct DesignStates::Data : LocalServiceEventSite,
     void forget() {
         const std::lock_guard lock(mutex);
         ++changes;
+        ++sessions;
         known.clear();
         places.clear();
     }
@@ -418,7 +422,7 @@ struct DesignStates::Data : LocalServiceEventSite,
     /// The conditions that apply to all designs in a folder, by the folder's id.
     std::unordered_map<HString, DesignState> places;
     std::set<HString> wanted;
-    std::atomic<int> changes{0};
+    std::atomic<int> changes{0}, sessions{0};
     // The following members are used only on the user-interface thread.
     std::set<HString> changed;
     bool concernsAll = false, isTelling = false;

@@ -272,6 +272,10 @@ private:
             "KsData", "UnsentComponentStays",
             "What was saved in <b>%1%</b> stays on this computer, since another design contains it. It "
             "reaches its project only if you save.");
+        const IString kept =
+            StringTable::getLocalizedString("KsData", "UnsentSaveKept",
+                                            "What was saved in <b>%1%</b> is kept: to get it back, choose "
+                                            "Recover Documents in the File menu.");
         const std::vector<Document*> closing = closedWith(*event.document());
         for (const Document* design : closing) {
             const auto file = CloudFileStore::get()->fileByPath(toPath(design->path()));
@@ -279,7 +283,8 @@ private:
                 continue;
             const bool isOnItsWay =
                 CloudFileStore::get()->isLineageQueued(file->lineageUrn) && !isRefused(file->localPath);
-            const IString& lost = file->isReady() || isOnItsWay       ? changes
+            const IString& lost = isKeptForRecovery(*file)            ? kept
+                                  : file->isReady() || isOnItsWay     ? changes
                                   : isUsed(file->lineageUrn, closing) ? stays
                                                                       : all;
             event.getAdditionalMsgs().push_back(

@@ -12,6 +12,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -162,6 +163,12 @@ bool neverArrived(const CloudFile& cached) {
     return std::ranges::none_of(LocalService::get()->versions(cached.lineageUrn), [&](const auto& version) {
         return version.number >= cached.versionNumber && version.content == content;
     });
+}
+
+bool isKeptForRecovery(const CloudFile& cached) {
+    return !CloudFileStore::get()->isLineageQueued(cached.lineageUrn) && !neverArrived(cached) &&
+           std::ranges::count(AutoSaveController::get()->getAllRecoverFiles(), cached.lineageUrn,
+                              &AutoSavedFileInfo::lineageID) > 0;
 }
 
 /// The name that users see for a cached design. Doesn't ask the upload queue, which calls this function.

@@ -47,6 +47,9 @@ void giveUpWhenClosed(Document& document);
 /// Whether the last save in the cached file is neither in its project nor in the upload queue. Can be called
 /// on any thread, like the following functions.
 bool neverArrived(const CloudFile& cached);
+/// Called for a design whose last save never arrived. Whether a newer version has replaced that save in the
+/// cached file, so that only a recovery copy has it.
+bool isKeptForRecovery(const CloudFile& cached);
 /// Returns the data with which `keepForRecovery` stores a recovery copy of a cached design. The recovered
 /// work is saved as a new version of that design.
 AutoSavedFileInfo recoveryOf(const CloudFile& cached);

@@ -6,23 +6,63 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
 
+#include <array>
+#include <functional>
+#include <map>
+
 namespace Ks {
 
-/// What may distinguish a design from others with its name: project, folder, both, kind; for a file of this
-/// computer only folder and kind. `distinctNames` compares what is at the same place in two lists.
-static std::vector<IString> marksOf(const Document& document) {
-    DesignState place = DesignStates::get()->of(document);
+/// What may distinguish a design from others with its name. The marks at the same place in two of these lists
+/// are compared.
+using Marks = std::array<IString, 4>;
+
+static Marks marksOf(const DesignState& place, const IString& kind = {}) {
+    if (place.project.empty())
+        return {IString(), IString(), IString(), kind};
+    return {place.project, place.folder, place.project + L" > " + place.folder, kind};
+}
+
+static Marks marksOf(const Document& document) {
+    const IString kind = document.documentType() ? document.documentType()->name() : IString();
+    if (!document.isCloud())
+        return {document.isOnDisk() ? ToIString(toPath(document.path()).parent_path().filename()) : L"",
+                IString(), IString(), kind};
     // The service doesn't know a design that waits for its first upload.
-    if (document.isCloud() && place.project.empty())
-        place = DesignStates::ofPlace(ToHString(document.projectId()), ToHString(document.parentFolderUrn()));
-    std::vector<IString> marks;
-    if (!place.project.empty())
-        marks = {place.project, place.folder, place.project + L" > " + place.folder};
-    else if (document.isOnDisk() && !document.isCloud())
-        marks = {ToIString(toPath(document.path()).parent_path().filename())};
-    marks.resize(3);
-    marks.push_back(document.documentType() ? document.documentType()->name() : IString());
-    return marks;
+    const DesignState place = DesignStates::get()->of(document);
+    return marksOf(place.project.empty() ? DesignStates::ofPlace(ToHString(document.projectId()),
+                                                                 ToHString(document.parentFolderUrn()))
+                                         : place,
+                   kind);
+}
+
+/// Adds to each name that occurs several times what tells its design apart.
+static std::vector<IString> distinct(std::vector<IString> names,
+                                     const std::function<Marks(std::size_t)>& marksOf) {
+    std::map<IString, std::vector<std::size_t>> alike;
+    for (std::size_t i = 0; i < names.size(); ++i)
+        alike[names[i]].push_back(i);
+    for (const auto& [name, places] : alike) {
+        if (places.size() < 2)
+            continue;
+        // Each design is looked up only once, since a script may have opened hundreds with the same name.
+        std::vector<Marks> all;
+        std::ranges::transform(places, std::back_inserter(all), marksOf);
+        for (std::size_t own = 0; own < all.size(); ++own) {
+            const auto isUnique = [&](std::size_t mark) {
+                return !all[own][mark].empty() &&
+                       std::ranges::count(all, all[own][mark],
+                                          [mark](const Marks& each) { return each[mark]; }) == 1;
+            };
+            std::size_t mark = 0;
+            while (mark < all[own].size() && !isUnique(mark))
+                ++mark;
+            if (mark < all[own].size())
+                names[places[own]] += L" \u2013 " + all[own][mark];
+            else if (own > 0)
+                names[places[own]] += L" (" + std::to_wstring(own + 1) + L")";
+        }
+    }
+    return names;
 }
 
 std::vector<IString> distinctNames(const std::vector<const Document*>& documents) {
@@ -34,36 +74,12 @@ std::vector<IString> distinctNames(const std::vector<const Document*>& documents
 
 std::vector<IString> distinctNames(const std::vector<const Document*>& documents,
                                    const std::vector<IString>& names) {
-    // Each design is looked up only once, since a script may have opened hundreds with the same name.
-    std::vector<std::vector<IString>> allMarks;
-    for (std::size_t i = 0; i < documents.size(); ++i)
-        allMarks.push_back(std::ranges::count(names, names[i]) > 1 ? marksOf(*documents[i])
-                                                                   : std::vector<IString>());
-    std::vector<IString> distinct = names;
-    for (std::size_t i = 0; i < documents.size(); ++i) {
-        std::vector<const std::vector<IString>*> others;
-        int number = 1;
-        for (std::size_t other = 0; other < documents.size(); ++other) {
-            if (other == i || names[other] != names[i])
-                continue;
-            others.push_back(&allMarks[other]);
-            number += other < i;
-        }
-        if (others.empty())
-            continue;
-        const auto& marks = allMarks[i];
-        const auto found =
-            std::ranges::find_if(marks, [&, column = std::size_t(0)](const IString& mark) mutable {
-                const std::size_t own = column++;
-                return !mark.empty() &&
-                       std::ranges::none_of(others, [&](const auto* other) { return (*other)[own] == mark; });
-            });
-        if (found != marks.end())
-            distinct[i] += L" \u2013 " + *found;
-        else if (number > 1)
-            distinct[i] += L" (" + std::to_wstring(number) + L")";
-    }
-    return distinct;
+    return distinct(names, [&](std::size_t i) { return marksOf(*documents[i]); });
+}
+
+std::vector<IString> distinctNames(const std::vector<DesignState>& designs,
+                                   const std::vector<IString>& names) {
+    return distinct(names, [&](std::size_t i) { return marksOf(designs[i]); });
 }
 
 IString distinctName(const Document& open) {

@@ -6,6 +6,7 @@
 
 namespace Ks {
 
+class DesignState;
 class Document;
 
 /// The names of these designs. Equal ones are followed by the project, folder or kind of the design. Designs
@@ -13,6 +14,9 @@ class Document;
 std::vector<IString> distinctNames(const std::vector<const Document*>& documents);
 /// Does the same with names that the caller has chosen.
 std::vector<IString> distinctNames(const std::vector<const Document*>& documents,
+                                   const std::vector<IString>& names);
+/// Does the same for designs that needn't be open. Can be called on any thread.
+std::vector<IString> distinctNames(const std::vector<DesignState>& designs,
                                    const std::vector<IString>& names);
 /// The name of an open design, told apart from the other open ones in the same way. A component without a tab
 /// is also told apart from other components.

@@ -34,13 +34,6 @@ struct Missing {
     Ks::DesignState state;
 
     Ks::HString lineage() const { return Ks::ToHString(link->lineageId()); }
-    Ks::IString name() const {
-        const Ks::Document* const shown = link->toDocument();
-        return L"<b>" +
-               Ks::Strings::sanitizeName(shown ? Ks::distinctName(*shown)
-                                               : Ks::DesignStates::get()->shownName(*link)) +
-               L"</b>";
-    }
     /// Whether the user sees it nevertheless: a component of which this computer has a copy, or the source of
     /// a drawing view or derived component, which keep their geometry.
     bool isShown() const { return link->keepsGeometry() || link->toDocument(); }
@@ -60,6 +53,21 @@ std::vector<Missing> missingOf(const Ks::Document& document) {
             missing.push_back({link, Ks::DesignStates::get()->of(*link)});
     }
     return missing;
+}
+
+/// The names of these designs, as rich text. Equal ones are followed by what tells the designs apart.
+std::vector<Ks::IString> namesOf(const std::vector<Missing>& missing) {
+    std::vector<Ks::IString> names;
+    std::vector<Ks::DesignState> states;
+    for (const Missing& each : missing) {
+        const Ks::Document* const shown = each.link->toDocument();
+        names.push_back(shown ? Ks::distinctName(*shown) : Ks::DesignStates::get()->shownName(*each.link));
+        states.push_back(each.state);
+    }
+    names = Ks::distinctNames(states, names);
+    for (Ks::IString& name : names)
+        name = L"<b>" + Ks::Strings::sanitizeName(name) + L"</b>";
+    return names;
 }
 
 std::vector<Ks::HString> restorable(const std::vector<Missing>& missing) {
@@ -138,18 +146,18 @@ void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& 
 
 /// Offers to restore missing designs that are in the trash or in archived projects.
 static void offerToRestore(const Ks::Document* document, const std::vector<Missing>& missing) {
-    std::vector<Ks::IString> names;
-    for (const Missing& each : missing) {
-        if (each.state.isHelpedBy(Ks::DesignState::Remedy::restore))
-            names.push_back(each.name());
-    }
+    std::vector<Missing> inTrash = missing;
+    std::erase_if(inTrash, [](const Missing& each) {
+        return !each.state.isHelpedBy(Ks::DesignState::Remedy::restore);
+    });
     MessageBox box;
     box.icon(MessageBox::question);
     box.title(text("RestorableReferencesTitle", "Missing Designs"));
     box.text((boost::wformat(text("RestorableReferences",
                                   "<b>%1%</b> shows designs that are in the trash or in an archived project: "
                                   "%2%.<br><br>Do you want to restore them, or to work without them?")) %
-              Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document)) % listOf(names, L", "))
+              Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document)) %
+              listOf(namesOf(inTrash), L", "))
                  .str());
     const int restored = box.addButton(text("Restore", "Restore"), true);
     box.refusingButton(box.addButton(text("OpenWithoutThem", "Open Without Them")));
@@ -226,9 +234,9 @@ static Ks::NotificationInfo noticeOf(const Ks::Document* document, const std::ve
     notice.message =
         (boost::wformat(message) % missing.size() % Ks::Strings::sanitizeName(Ks::distinctName(*document)))
             .str();
-    std::vector<Ks::IString> reasons;
-    for (const Missing& each : missing)
-        reasons.push_back(each.name() + L": " + each.state.reason());
+    std::vector<Ks::IString> reasons = namesOf(missing);
+    for (std::size_t i = 0; i < missing.size(); ++i)
+        reasons[i] += L": " + missing[i].state.reason();
     notice.message += L"<br>" + listOf(reasons, L"<br>");
     const auto inTrash = restorable(missing);
     // Looking again can't find what was deleted for good, and needn't find what is shown.

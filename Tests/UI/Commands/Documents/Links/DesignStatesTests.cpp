@@ -1253,13 +1253,30 @@ TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameWhenAMilestoneIsOffered) 
                                                        start + ownProject().name));
 }
 
-TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameInTheNoticeAboutTheTrash) {
+TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameWhereMissingDesignsAreNamed) {
     Document* const twin = design(pinName);
-    activate(design("Shelf " + pinName, {pin, twin}));
-    ASSERT_TRUE(service.trashItem(ToHString(twin->lineageId()), true).isOk());
+    const HString twinId = ToHString(twin->lineageId());
+    Document* const shelf = design("Shelf " + pinName, {pin, twin});
+    const HString shelfId = ToHString(shelf->lineageId());
+    activate(shelf);
+    ASSERT_TRUE(service.trashItem(twinId, true).isOk());
     Tests::waitUntil([] { return notice(L"missingReferences").has_value(); });
-    EXPECT_THAT(ToHString(notice(L"missingReferences")->message),
-                HasSubstr(pinName + " \u2013 " + ownProject().name));
+    const HString start = pinName + " \u2013 ";
+    EXPECT_THAT(ToHString(notice(L"missingReferences")->message), HasSubstr(start + ownProject().name));
+
+    colleague("trash");
+    closeAll();
+    for (const HString& component : {lineage, twinId})
+        CloudService::CloudFileStore::get()->removeFromCache(component);
+    ASSERT_TRUE(open(shelfId));
+    CloudBrowser::BlockedReferences blocked;
+    ASSERT_TRUE(CloudBrowser::BlockedReferences::find(shelfId, blocked).isOk());
+    HString refusal;
+    for (const IString& line : blocked.missing)
+        refusal += ToHString(line);
+    for (const HString& text : {refusal, ToHString(notice(L"missingReferences")->message)})
+        EXPECT_THAT(text,
+                    testing::AllOf(HasSubstr(start + ownProject().name), HasSubstr(start + project.name)));
 }
 
 TEST_F(AssemblyWithComponent, IsMissedInTheOneOfTwoAssembliesWithTheSameNameThatTheNoticeNames) {

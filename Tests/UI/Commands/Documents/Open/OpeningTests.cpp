@@ -942,15 +942,21 @@ TEST_F(Designs, OpenFromTheUploadQueueIfSomebodyHasDeletedTheirCachedFiles) {
     addBody(pin, L"Block", 1);
     run("Dashboard.SaveCmd First Pin");
     const HString fresh = ToHString(pin->lineageId());
+    Document* const shelf = newDesign(L"Shelf");
+    query<Comp::ComponentAssetAdapter>(shelf->activeAsset()->adapter())->insert(pin, root(shelf), {});
+    query<Comp::ComponentAssetAdapter>(shelf->activeAsset()->adapter())
+        ->insert(documents->documentsByLineage(ToIString(bracket)).front(), root(shelf), {});
+    run("Dashboard.SaveCmd First Shelf");
+    const std::map<HString, std::size_t> bodies{{bracket, 2}, {fresh, 1}, {ToHString(shelf->lineageId()), 3}};
     for (const bool isOffline : {false, true}) {
         OfflineFileCache::get()->offlineStatus(isOffline ? OfflineFileCache::offline
                                                          : OfflineFileCache::online);
-        for (const HString& lineage : {bracket, fresh}) {
+        for (const auto& [lineage, count] : bodies) {
             closeAll();
             std::filesystem::remove_all(store->cacheDirectory());
             const Document* const opened = open(lineage);
-            ASSERT_TRUE(opened) << isOffline << (lineage == fresh);
-            EXPECT_EQ(visibleBodies(opened->activeAsset()).size(), lineage == fresh ? 1u : 2u);
+            ASSERT_TRUE(opened) << isOffline << count;
+            EXPECT_EQ(visibleBodies(opened->activeAsset()).size(), count) << isOffline;
         }
     }
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);

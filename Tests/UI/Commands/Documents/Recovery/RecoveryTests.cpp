@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
@@ -264,6 +265,28 @@ TEST_F(Recovery, BringsBackASaveWhoseUploadWasCancelledBeforeAColleagueChangedTh
         EXPECT_THAT(message.text, HasSubstr(advice));
         closeAll();
     }
+}
+
+TEST_F(Recovery, IsPromisedForACancelledSaveOnlyWhileItIsPossible) {
+    const LastMessage message;
+    Document* const lever = design("Lever");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    edit(lever, "L-2");
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(saveOnlyHere()));
+    const auto expect = [&](const char* command, const char* text) {
+        Ku::ScriptedAnswers::get()->add(L"Cancel");
+        attempt(command);
+        EXPECT_THAT(message.text, HasSubstr(text)) << command;
+        EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
+    };
+    const char* const lost = "They include everything";
+    expect("KuClientCommands.CloseDocumentCmd", lost);
+    run("Store.Colleague save Lever");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    expect("Commands.Start CyclonRefreshDocumentCommand", "choose Recover Documents");
+    ASSERT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
+    autoSave->deleteARecoveryFile(autoSave->getAllRecoverFiles()[0].autoSavedFile);
+    expect("KuClientCommands.CloseDocumentCmd", lost);
 }
 
 TEST_F(Recovery, KnowsThatItLacksTheVersionThatOpeningHasFetched) {
