@@ -29,6 +29,8 @@ const isOn = (key) => config[key] === "true";
 const isInPanel = () => "appType" in input;
 const mayEdit = () => (isSecondForm ? input.userPermissionType === "Edit" : isOn("enable-milestone"));
 const isChoice = () => input.appType === "ChooseCommit";
+/** Whether the last save isn't in the list, since it waits for its upload. */
+const isWaiting = () => input.inUseRowKey === "none";
 
 /**
  * Whether the history was opened for this version, for example from the open design. In the second form the application
@@ -168,8 +170,7 @@ function drawHeader() {
     const focused = header.contains(document.activeElement) && document.activeElement.id;
     const tip = design.versions.length > 0 && { ...design.versions[0], isTip: true };
     const why = tip && whyNoMilestone(tip);
-    const isWaiting = input.inUseRowKey === "none";
-    const news = tip && ((input.isDocumentDirty && texts.unsaved) || (isWaiting && texts.saveWaits));
+    const news = tip && ((input.isDocumentDirty && texts.unsaved) || (isWaiting() && texts.saveWaits));
     const filter = () => {
         onlyMilestones = !onlyMilestones;
         cover(place, draw());
@@ -267,10 +268,9 @@ const fetchHistory = () => (isUnitTest ? sampleHistory() : ticket("get_current_h
 async function fill(quiet) {
     if (!input.sourceAssetUrn || input.workingOffline) {
         clear();
-        const isWaiting = input.inUseRowKey === "none";
         const reason = input.sourceAssetUrn
             ? { icon: "offline", text: texts.offline }
-            : { icon: "info", text: isWaiting ? texts.notUploaded : texts.neverSaved };
+            : { icon: "info", text: isWaiting() ? texts.notUploaded : texts.neverSaved };
         cover(place, { title: texts.noHistory, ...reason });
     } else {
         await load(place, fetchHistory, (answer) => (answer instanceof Error ? showFailure(answer) : show(answer)), { quiet });

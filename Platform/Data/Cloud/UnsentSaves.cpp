@@ -281,7 +281,9 @@ Status stayOnlyHere(const QueueItem& save) {
         // The record may have been deleted with the file, so it is written again.
         store->change(save.localPath, [](const CloudFile&) {});
     }
-    std::ofstream(unsentMark(save.localPath));
+    // Without the mark, the save would seem to be stored, and the next newer version would replace it.
+    if (!std::ofstream(unsentMark(save.localPath)) && hasContent)
+        return FileUtil::failure(save.localPath, errno);
     return {};
 }
 

@@ -55,12 +55,16 @@ std::vector<Missing> missingOf(const Ks::Document& document) {
     return missing;
 }
 
+/// `listOf` shows so many lines, since a list of hundreds wouldn't fit on the screen.
+constexpr std::size_t mostListed = 8;
+
 /// The names of these designs, as rich text. Equal ones are followed by what tells the designs apart.
 std::vector<Ks::IString> namesOf(const std::vector<Missing>& missing) {
     std::vector<Ks::IString> names;
     std::vector<Ks::DesignState> states;
     for (const Missing& each : missing) {
-        const Ks::Document* const shown = each.link->toDocument();
+        // `distinctName` looks at all open designs, which takes long in large assemblies.
+        const Ks::Document* const shown = names.size() < mostListed ? each.link->toDocument() : nullptr;
         names.push_back(shown ? Ks::distinctName(*shown) : Ks::DesignStates::get()->shownName(*each.link));
         states.push_back(each.state);
     }
@@ -92,13 +96,12 @@ void findReferences(const Ks::Document* document) {
 }  // namespace
 
 Ks::IString listOf(const std::vector<Ks::IString>& lines, const Ks::IString& separator) {
-    constexpr std::size_t most = 8;
     Ks::IString list;
-    for (std::size_t i = 0; i < std::min(lines.size(), most); ++i)
+    for (std::size_t i = 0; i < std::min(lines.size(), mostListed); ++i)
         list += (i ? separator : L"") + lines[i];
-    if (lines.size() > most)
+    if (lines.size() > mostListed)
         list += separator +
-                (boost::wformat(text("MoreReferences", "and %1% more")) % (lines.size() - most)).str();
+                (boost::wformat(text("MoreReferences", "and %1% more")) % (lines.size() - mostListed)).str();
     return list;
 }
 

@@ -412,7 +412,14 @@ TEST_F(CloudFiles, ChangesWhoseUploadWasCancelledOutliveTheirCopy) {
     ASSERT_EQ(store->downloadLatest(lineage, status), path);
     store->stopUploadThreads();
     save(path, "two");
-    EXPECT_TRUE(Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id)));
+    const auto cancel = [&] {
+        return Ks::JobManager::Manager::get()->cancelJob(Ks::ToIString(store->getAllQueuedFiles()[0].id));
+    };
+    const auto mark = Ks::CloudService::unsentMark(path);
+    std::filesystem::create_symlink("/no such folder/mark", mark);
+    EXPECT_FALSE(cancel()) << "without its mark, the save would seem to be stored";
+    std::filesystem::remove(mark);
+    EXPECT_TRUE(cancel());
     const std::filesystem::path aside = path.string() + ".aside";
     std::filesystem::rename(path, aside);
     std::filesystem::create_directory(path);
