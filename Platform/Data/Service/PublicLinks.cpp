@@ -329,7 +329,9 @@ void refuseReferences(Response& response, const std::map<HString, Item>& all) {
             reasons += (reasons.empty() ? L"" : L" ") + names[i] + L": " + states[i].reason();
         ++i;
     }
-    reasons.empty() ? refuse(response, 403, "ERROR_NO_FULLACCESS") : refuseAsGone(response, reasons);
+    if (reasons.empty())
+        return refuse(response, 403, "ERROR_NO_FULLACCESS");
+    refuseAsGone(response, reasons);
 }
 
 /// Settings that are missing in the request stay unchanged.

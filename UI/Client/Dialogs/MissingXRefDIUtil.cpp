@@ -29,7 +29,7 @@ using ClientCommands::text;
 
 namespace {
 
-struct Missing {
+struct Linked {
     std::shared_ptr<Ks::LinkInfo> link;
     Ks::DesignState state;
 
@@ -45,8 +45,8 @@ bool isGone(const Ks::DesignState& state) {
 }
 
 /// The designs that are missing in this design or in its components.
-std::vector<Missing> missingOf(const Ks::Document& document) {
-    std::vector<Missing> missing;
+std::vector<Linked> missingOf(const Ks::Document& document) {
+    std::vector<Linked> missing;
     std::set<Ks::IString> known;
     for (const auto& link : Ks::MissingXRefUtil::missingLinks(document, true)) {
         if (known.insert(link->name()).second)
@@ -55,28 +55,44 @@ std::vector<Missing> missingOf(const Ks::Document& document) {
     return missing;
 }
 
-/// `listOf` shows so many lines, since a list of hundreds wouldn't fit on the screen.
-constexpr std::size_t mostListed = 8;
+/// The other designs that this one or its components show, each only once.
+std::vector<Linked> othersIn(const Ks::Document& document, const std::vector<Linked>& missing) {
+    std::set<Ks::IString> seen;
+    for (const Linked& each : missing)
+        seen.insert(each.link->lineageId());
+    std::vector<Linked> others;
+    auto holders = Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document));
+    holders.push_back(const_cast<Ks::Document*>(&document));
+    for (const Ks::Document* const holder : holders) {
+        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
+            if (seen.insert(link->lineageId()).second)
+                others.push_back({link, Ks::DesignStates::get()->of(*link)});
+        }
+    }
+    return others;
+}
 
-/// The names of these designs, as rich text. Equal ones are followed by what tells the designs apart.
-std::vector<Ks::IString> namesOf(const std::vector<Missing>& missing) {
+/// The names of missing designs, as rich text. If `document` shows others with the same name, it is followed
+/// by what tells them apart.
+std::vector<Ks::IString> namesOf(const std::vector<Linked>& missing, const Ks::Document& document) {
+    std::vector<Linked> all = missing;
+    std::ranges::move(othersIn(document, missing), std::back_inserter(all));
     std::vector<Ks::IString> names;
     std::vector<Ks::DesignState> states;
-    for (const Missing& each : missing) {
-        // `distinctName` looks at all open designs, which takes long in large assemblies.
-        const Ks::Document* const shown = names.size() < mostListed ? each.link->toDocument() : nullptr;
-        names.push_back(shown ? Ks::distinctName(*shown) : Ks::DesignStates::get()->shownName(*each.link));
+    for (const Linked& each : all) {
+        names.push_back(Ks::DesignStates::get()->shownName(*each.link));
         states.push_back(each.state);
     }
     names = Ks::distinctNames(states, names);
+    names.resize(missing.size());
     for (Ks::IString& name : names)
         name = L"<b>" + Ks::Strings::sanitizeName(name) + L"</b>";
     return names;
 }
 
-std::vector<Ks::HString> restorable(const std::vector<Missing>& missing) {
+std::vector<Ks::HString> restorable(const std::vector<Linked>& missing) {
     std::vector<Ks::HString> lineages;
-    for (const Missing& each : missing) {
+    for (const Linked& each : missing) {
         if (each.state.isHelpedBy(Ks::DesignState::Remedy::restore))
             lineages.push_back(each.lineage());
     }
@@ -96,12 +112,13 @@ void findReferences(const Ks::Document* document) {
 }  // namespace
 
 Ks::IString listOf(const std::vector<Ks::IString>& lines, const Ks::IString& separator) {
+    constexpr std::size_t most = 8;
     Ks::IString list;
-    for (std::size_t i = 0; i < std::min(lines.size(), mostListed); ++i)
+    for (std::size_t i = 0; i < std::min(lines.size(), most); ++i)
         list += (i ? separator : L"") + lines[i];
-    if (lines.size() > mostListed)
+    if (lines.size() > most)
         list += separator +
-                (boost::wformat(text("MoreReferences", "and %1% more")) % (lines.size() - mostListed)).str();
+                (boost::wformat(text("MoreReferences", "and %1% more")) % (lines.size() - most)).str();
     return list;
 }
 
@@ -148,11 +165,10 @@ void restoreLater(const Ks::Document* document, const std::vector<Ks::HString>& 
 }
 
 /// Offers to restore missing designs that are in the trash or in archived projects.
-static void offerToRestore(const Ks::Document* document, const std::vector<Missing>& missing) {
-    std::vector<Missing> inTrash = missing;
-    std::erase_if(inTrash, [](const Missing& each) {
-        return !each.state.isHelpedBy(Ks::DesignState::Remedy::restore);
-    });
+static void offerToRestore(const Ks::Document* document, const std::vector<Linked>& missing) {
+    std::vector<Linked> inTrash = missing;
+    std::erase_if(
+        inTrash, [](const Linked& each) { return !each.state.isHelpedBy(Ks::DesignState::Remedy::restore); });
     MessageBox box;
     box.icon(MessageBox::question);
     box.title(text("RestorableReferencesTitle", "Missing Designs"));
@@ -160,7 +176,7 @@ static void offerToRestore(const Ks::Document* document, const std::vector<Missi
                                   "<b>%1%</b> shows designs that are in the trash or in an archived project: "
                                   "%2%.<br><br>Do you want to restore them, or to work without them?")) %
               Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document)) %
-              listOf(namesOf(inTrash), L", "))
+              listOf(namesOf(inTrash, *document), L", "))
                  .str());
     const int restored = box.addButton(text("Restore", "Restore"), true);
     box.refusingButton(box.addButton(text("OpenWithoutThem", "Open Without Them")));
@@ -177,7 +193,7 @@ void showMissingXRefDialogs(const Ks::Document* document) {
     const Ks::StrongRef<Ks::Document> kept = const_cast<Ks::Document*>(document);
     const auto missing = missingOf(*document);
     std::vector<Ks::HString> unreachable;
-    for (const Missing& each : missing) {
+    for (const Linked& each : missing) {
         if (each.state.main() == Ks::DesignState::noFolderAccess) {
             questions->showResolveComponentsDialog(resolveMissingXRef);
             return;
@@ -196,22 +212,11 @@ void showMissingXRefDialogs(const Ks::Document* document) {
 }
 
 /// All designs that can't be had from their projects, whether they are shown or not.
-static std::vector<Missing> unavailableIn(const Ks::Document& document) {
-    std::vector<Missing> all = missingOf(document);
-    std::set<Ks::IString> seen;
-    for (const Missing& each : all)
-        seen.insert(each.link->lineageId());
-    auto holders = Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document));
-    holders.push_back(const_cast<Ks::Document*>(&document));
-    for (const Ks::Document* const holder : holders) {
-        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
-            Missing each{link, {}};
-            if (!each.isShown() || !seen.insert(link->lineageId()).second)
-                continue;
-            each.state = Ks::DesignStates::get()->of(*link);
-            if (isGone(each.state))
-                all.push_back(each);
-        }
+static std::vector<Linked> unavailableIn(const Ks::Document& document) {
+    std::vector<Linked> all = missingOf(document);
+    for (Linked& other : othersIn(document, all)) {
+        if (other.isShown() && isGone(other.state))
+            all.push_back(std::move(other));
     }
     return all;
 }
@@ -222,7 +227,7 @@ static Ks::IString noticeIdOf(const Ks::Document& document) {
 }
 
 /// Describes the missing designs. Without them, the notice has no message.
-static Ks::NotificationInfo noticeOf(const Ks::Document* document, const std::vector<Missing>& missing) {
+static Ks::NotificationInfo noticeOf(const Ks::Document* document, const std::vector<Linked>& missing) {
     Ks::NotificationInfo notice;
     notice.id = noticeIdOf(*document);
     if (missing.empty())
@@ -237,13 +242,13 @@ static Ks::NotificationInfo noticeOf(const Ks::Document* document, const std::ve
     notice.message =
         (boost::wformat(message) % missing.size() % Ks::Strings::sanitizeName(Ks::distinctName(*document)))
             .str();
-    std::vector<Ks::IString> reasons = namesOf(missing);
+    std::vector<Ks::IString> reasons = namesOf(missing, *document);
     for (std::size_t i = 0; i < missing.size(); ++i)
         reasons[i] += L": " + missing[i].state.reason();
     notice.message += L"<br>" + listOf(reasons, L"<br>");
     const auto inTrash = restorable(missing);
     // Looking again can't find what was deleted for good, and needn't find what is shown.
-    const auto canBeFound = [](const Missing& each) { return !each.isShown() && !each.state.isDeleted(); };
+    const auto canBeFound = [](const Linked& each) { return !each.isShown() && !each.state.isDeleted(); };
     if (inTrash.empty() && std::ranges::none_of(missing, canBeFound))
         return notice;
     notice.linkText = inTrash.empty() ? text("VeltraComputeUnresolvedCommand", "Find References")
@@ -267,7 +272,7 @@ void showWarningForMissingXRefs(const Ks::Document* document) {
     const auto missing = unavailableIn(*document);
     const auto notice = noticeOf(document, missing);
     Told& now = told[notice.id] = {notice.message, {}};
-    for (const Missing& each : missing) {
+    for (const Linked& each : missing) {
         if (isGone(each.state))
             now.gone.insert(each.lineage());
     }
@@ -325,7 +330,7 @@ private:
                 continue;
             const auto missing = unavailableIn(*open);
             const Told& last = told[id];
-            const auto isNew = [&last](const Missing& each) {
+            const auto isNew = [&last](const Linked& each) {
                 return isGone(each.state) && !last.gone.contains(each.lineage());
             };
             if ((isFollowed && noticeOf(open, missing).message != last.message) ||

@@ -1264,11 +1264,18 @@ TEST_F(AssemblyWithComponent, IsToldFromOthersOfItsNameWhereMissingDesignsAreNam
     const HString start = pinName + " \u2013 ";
     EXPECT_THAT(ToHString(notice(L"missingReferences")->message), HasSubstr(start + ownProject().name));
 
+    const auto openAgain = [&] {
+        closeAll();
+        for (const HString& component : {lineage, twinId})
+            CloudService::CloudFileStore::get()->removeFromCache(component);
+        ASSERT_TRUE(open(shelfId));
+    };
+    openAgain();
+    EXPECT_THAT(ToHString(notice(L"missingReferences").value().message),
+                HasSubstr(start + ownProject().name));
+
     colleague("trash");
-    closeAll();
-    for (const HString& component : {lineage, twinId})
-        CloudService::CloudFileStore::get()->removeFromCache(component);
-    ASSERT_TRUE(open(shelfId));
+    openAgain();
     CloudBrowser::BlockedReferences blocked;
     ASSERT_TRUE(CloudBrowser::BlockedReferences::find(shelfId, blocked).isOk());
     HString refusal;
