@@ -270,8 +270,8 @@ private:
             "Without saving, the whole design <b>%1%</b> is lost, since it has never reached its project.");
         const IString stays = StringTable::getLocalizedString(
             "KsData", "UnsentComponentStays",
-            "What was saved in <b>%1%</b> stays on this computer, since another design contains it. It "
-            "reaches its project only if you save.");
+            "What was saved in <b>%1%</b> stays on this computer, since another design contains it. Other "
+            "computers get it only when you save it again.");
         const IString kept =
             StringTable::getLocalizedString("KsData", "UnsentSaveKept",
                                             "What was saved in <b>%1%</b> is kept: to get it back, choose "

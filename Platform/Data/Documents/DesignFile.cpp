@@ -439,7 +439,10 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
         flags[key] = value;
     root->addPart("manifest.json", print(manifest));
     std::vector<std::shared_ptr<LinkInfo>> links;
-    for (const auto& [name, link] : LinkUsers::linksToStore(document))
+    // A recovery copy also leads to removed components with unsaved changes, which are recovered with it.
+    for (const auto& [name, link] : FileUtil::isBelow(toPath(path), PathInfo::crashRecoveryDirectory())
+                                        ? document.linkMgr()->allLinkInfos()
+                                        : LinkUsers::linksToStore(document))
         links.push_back(link);
     root->addPart("links.json", print(linksToJson(links)));
     root->addPart("properties.json", print(flags));

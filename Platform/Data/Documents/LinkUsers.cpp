@@ -43,14 +43,14 @@ void promote(Document& document) {
     DocumentEventSource::get()->fireDocumentPromotedForReadWrite(event);
 }
 
+bool isOnlyKept(const LinkInfo& link) {
+    return !link.attributeValue(keptMark).empty() &&
+           !isUsed(*link.linkMgr()->document(), ToHString(link.name()));
+}
+
 LinkInfos linksToStore(const Document& document) {
     LinkInfos links = document.linkMgr()->allLinkInfos();
-    std::erase_if(links, [&](const auto& entry) {
-        const auto& [name, link] = entry;
-        Document* const target = link->toDocument();
-        return !link->attributeValue(keptMark).empty() && target && !Utility::wouldLoseChanges(target) &&
-               !isUsed(document, ToHString(name));
-    });
+    std::erase_if(links, [](const auto& entry) { return isOnlyKept(*entry.second); });
     return links;
 }
 

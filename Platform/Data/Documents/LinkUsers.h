@@ -23,8 +23,10 @@ bool keepForItsChanges(const Document& document, LinkInfo& link);
 /// opened, with a tab.
 void promote(Document& document);
 
-/// The links for the design's next version. Links that were only kept for unsaved changes are left out once
-/// these are saved; undo can still restore their components.
+/// Whether the link is only kept for unsaved changes, since its design no longer contains the component.
+bool isOnlyKept(const LinkInfo& link);
+/// The links for the design's next version. Links that are only kept for unsaved changes are left out; undo
+/// can still restore their components.
 LinkInfos linksToStore(const Document& document);
 
 /// Removes those of the links that no object uses any more. Undoing the running transaction restores them.

@@ -65,7 +65,7 @@ std::vector<Linked> othersIn(const Ks::Document& document, const std::vector<Lin
     holders.push_back(const_cast<Ks::Document*>(&document));
     for (const Ks::Document* const holder : holders) {
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
-            if (seen.insert(link->lineageId()).second)
+            if (!Ks::LinkUsers::isOnlyKept(*link) && seen.insert(link->lineageId()).second)
                 others.push_back({link, Ks::DesignStates::get()->of(*link)});
         }
     }

@@ -1,5 +1,6 @@
 #include "UI/Client/Windows/IAssetShell.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -163,6 +164,17 @@ private:
         event.document()->openedForReference() ? updateAll() : update(event.document());
     }
     void documentPromotedForReadWrite(Ks::DocumentEvent&) override { updateAll(); }
+    /// An assembly may still show the closed design, and counts as changed if the last save of that design
+    /// was never uploaded. It is only opened again after this event.
+    void topLevelDocumentClosed(Ks::DocumentEvent&) override {
+        if (!std::exchange(updatesLater_, true))
+            Ks::Application::get()->tasks()->add(
+                [this] {
+                    updatesLater_ = false;
+                    updateAll();
+                },
+                "Update Tabs");
+    }
     /// Updates all tabs, since a design also counts as changed if one of its components is.
     void updateAll() {
         for (const auto& session : SessionMgr::documentSessions()) {
@@ -172,6 +184,7 @@ private:
     }
 
     int saves_ = 0;
+    bool updatesLater_ = false;
     std::vector<Ks::PassiveRef<Ks::Document>> waiting_;
 };
 TabWatch tabWatch;

@@ -2,6 +2,7 @@
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/Localized.h"
@@ -41,7 +42,9 @@ private:
     static void warnOf(Ks::Document* assembly) {
         Ks::IString names;
         for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(assembly)) {
-            if (Ks::DesignStates::get()->of(*component).isDeleted())
+            if (Ks::DesignStates::get()->of(*component).isDeleted() &&
+                !std::ranges::all_of(Ks::LinkUsers::linksTo(component),
+                                     [](const auto& link) { return Ks::LinkUsers::isOnlyKept(*link); }))
                 names += (names.empty() ? L"<b>" : L"</b>, <b>") +
                          Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*component));
         }

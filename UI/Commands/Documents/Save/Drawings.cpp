@@ -95,7 +95,7 @@ DocumentUtils::DrawingCounts DocumentUtils::getDrawingCounts(const Ks::Document*
         return counts;
     const FilePointer file = fileOf(document);
     if (!file) {
-        counts.valid = !document->isOnDisk() && document->lineageUrl().empty();  // a new design has none
+        counts.valid = document->url().empty();  // a design that was never uploaded has none
         return counts;
     }
     Drawings drawings;

@@ -888,6 +888,22 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
     EXPECT_TRUE(LinkMgr::readLinksFromDisk(frame->path()).empty());
 }
 
+TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceEvenIfItsChangesCannotBeSaved) {
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    Document* const holder = design("Holder", {pin});
+    pin->close();
+    run("Store.Colleague lock Pin");
+    addBody(pin, L"Rod", 2);
+    holder->activeAsset()->remove(root(holder)->instances().at(0));
+    Status status;
+    EXPECT_TRUE(holder->save(status));
+    waitForUploads();
+    EXPECT_TRUE(Utility::wouldLoseChanges(holder)) << "closing must ask about the rod";
+    EXPECT_TRUE(service.usedBy(id).empty()) << "others would be told that a component is missing";
+    EXPECT_TRUE(LinkMgr::readLinksFromDisk(holder->path()).empty());
+}
+
 TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     const HString part = ToHString(design("Part")->lineageId());
     const HString whole = ToHString(design("Whole", {open(part)})->lineageId());
