@@ -142,7 +142,11 @@ DesignState withLocalFacts(DesignState state, const HString& lineage) {
         state.set(DesignState::unknown, false);
         state.set(DesignState::deleted, false);
     } else if (store->isOffline()) {
-        state.set(store->fileById(lineage) ? DesignState::onlyCached : DesignState::notHere);
+        // Somebody may have deleted the cached file.
+        const auto cached = store->fileById(lineage);
+        std::error_code ignored;
+        state.set(cached && std::filesystem::exists(cached->localPath, ignored) ? DesignState::onlyCached
+                                                                                : DesignState::notHere);
     }
     return state;
 }

@@ -362,12 +362,18 @@ TEST_F(AssemblyWithComponent, IsNamedWithTheReasonWhyItsSaveDelaysADrawing) {
 
 TEST_F(AssemblyWithComponent, MissesWhatIsNotOnThisComputerWhileOffline) {
     const HString id = ToHString(rack->lineageId());
-    closeAll();
-    ASSERT_TRUE(CloudService::CloudFileStore::get()->removeFromCache(lineage).isOk());
+    const auto file = toPath(pin->path());
     online(false);
-    rack = open(id);
-    ASSERT_TRUE(rack);
-    EXPECT_THAT(treeSays(), HasSubstr("It is not on this computer"));
+    for (const bool isDeletedByHand : {true, false}) {
+        closeAll();
+        if (isDeletedByHand)
+            std::filesystem::remove(file);
+        else
+            ASSERT_TRUE(CloudService::CloudFileStore::get()->removeFromCache(lineage).isOk());
+        rack = open(id);
+        ASSERT_TRUE(rack);
+        EXPECT_THAT(treeSays(), HasSubstr("It is not on this computer")) << isDeletedByHand;
+    }
     EXPECT_THAT(ToHString(notice(L"missingReferences").value().message),
                 HasSubstr("It is not on this computer"));
     online(true);
