@@ -79,6 +79,7 @@ Status write(const Record& record) {
     node["hub"] = info.docHubId;
     node["hubName"] = info.docHubName;
     node["offered"] = info.wasOffered;
+    node["saved"] = info.wasSaved;
     node["lostVersion"] = info.isLostVersion;
     node["reference"] = record.isReference;
     node["basis"] = record.basis;
@@ -110,6 +111,7 @@ Record read(const fs::path& copy) {
              .docHubId = node["hub"].asHString(),
              .docHubName = node["hubName"].asIString(),
              .wasOffered = node["offered"].asBool(),
+             .wasSaved = node["saved"].asBool(),
              .isLostVersion = node["lostVersion"].asBool()},
             node["reference"].asBool(),
             node["basis"].asHString()};
@@ -572,6 +574,7 @@ Status keepForRecovery(const fs::path& file, AutoSavedFileInfo info, IString* co
     info.fileSavedTime = stampOf(QFileInfo(file).lastModified());
     if (info.contextFolderName.empty())
         info.contextFolderName = ToIString(copy.stem());
+    info.wasSaved = true;
     Status status = CloudService::shareFile(file, copy);
     if (status.isOk())
         status += write({.info = std::move(info)});

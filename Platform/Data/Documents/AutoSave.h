@@ -24,6 +24,8 @@ struct AutoSavedFileInfo {
     IString docHubName;
     /// Whether the user has seen the copy in the list of recovery copies and has kept it.
     bool wasOffered = false;
+    /// Whether the copy is a save that is not in its project, instead of a backup of unsaved work.
+    bool wasSaved = false;
     /// Whether the design was saved, but its project has lost this version, as after restoring a backup.
     bool isLostVersion = false;
 };

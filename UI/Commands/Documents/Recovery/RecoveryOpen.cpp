@@ -103,14 +103,19 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
                               "This computer had saved a later version of %1% than its project has, as after "
                               "a backup was put back.\n%2%\nIf you answer No, the later version will be "
                               "deleted.\nDo you want to open it instead?")
+        : copy.wasSaved
+            ? localizedString(
+                  "OpenKeptSaveMsg",
+                  "What you had saved in %1% didn't reach its project, so a copy was kept.\n%2%\nIf "
+                  "you answer No, the copy will be deleted.\nDo you want to open it instead?")
             : localizedString("OpenFileFromCrashRecoveryMsg",
                               "A recovery document exists for %1%, because Veltra closed unexpectedly the "
                               "last time it was open.\n%2%\nIf you do not open the recovery document, it "
                               "will be deleted.\nDo you want to open the recovery file instead?");
     const Ks::IString name = Ks::Strings::sanitizeName(copy.fileNameWithExt);
-    const Ks::IString saved = inScript()
-                                  ? L"/<Dummy auto-save timestamp/>"
-                                  : name + L": Auto-saved at " + formatSavedTime(copy.fileSavedTime) + L".";
+    const Ks::IString saved = inScript() ? L"/<Dummy auto-save timestamp/>"
+                                         : name + (copy.wasSaved ? L": Saved at " : L": Auto-saved at ") +
+                                               formatSavedTime(copy.fileSavedTime) + L".";
     Ku::MessageBox box;
     box.title(localizedString("OpenFileFromCrashRecovery", "Open recovery document instead?"));
     box.text((boost::wformat(text) % name % saved).str());

@@ -14,6 +14,7 @@
 #include "Platform/Data/Documents/DefaultMaterial.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -183,6 +184,12 @@ void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& sav
     const auto isSaved = [&saved](const Ks::Document* one) {
         return std::find(saved.begin(), saved.end(), one) != saved.end();
     };
+    // The user may have removed a component from an assembly since he edited it there.
+    const auto containsSaved = [&isSaved](const Ks::Document& one) {
+        return std::ranges::any_of(one.linkMgr()->allLinkInfos(), [&isSaved](const auto& entry) {
+            return isSaved(entry.second->toDocument()) && !Ks::LinkUsers::isOnlyKept(*entry.second);
+        });
+    };
     const Ks::Document* context = document->contextDocumentForRWOpen().get();
     for (const auto& chain : (context ? context : document)->refdRWDocChains()) {
         bool passedSaved = false;
@@ -192,7 +199,8 @@ void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& sav
             if (isSaved(one->get())) {
                 passedSaved = true;
             } else if (passedSaved) {
-                one->get()->markDirty(false);
+                if (containsSaved(*one->get()))
+                    one->get()->markDirty(false);
                 break;
             }
         }

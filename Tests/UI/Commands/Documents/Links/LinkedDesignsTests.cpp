@@ -888,6 +888,22 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
     EXPECT_TRUE(LinkMgr::readLinksFromDisk(frame->path()).empty());
 }
 
+TEST_F(LinkedDesignsTest, ASaveChangesOnlyAssembliesThatStillContainTheDesign) {
+    Document* const pin = design("Pin");
+    Document* const holder = design("Holder", {pin});
+    Status status;
+    EIPMgr::get()->startEditInPlace(holder, ObjectPath(root(holder)->instances().at(0)), status);
+    addBody(pin, L"Rod", 2);
+    EIPMgr::get()->endEditInPlace(holder);
+    save(pin);
+    EXPECT_TRUE(holder->isDirty());
+    holder->activeAsset()->remove(root(holder)->instances().at(0));
+    save(holder);
+    addBody(pin, L"Cap", 3);
+    save(pin);
+    EXPECT_FALSE(holder->isDirty());
+}
+
 TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceEvenIfItsChangesCannotBeSaved) {
     Document* const pin = design("Pin");
     const HString id = ToHString(pin->lineageId());

@@ -254,11 +254,16 @@ TEST_F(Recovery, BringsBackASaveWhoseUploadWasCancelledBeforeAColleagueChangedTh
         ASSERT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
         EXPECT_EQ(ToHString(autoSave->getAllRecoverFiles()[0].fileName), shownName);
 
-        for (const wchar_t* answer : {L"Yes", L"OK"})
-            Ku::ScriptedAnswers::get()->add(answer);
-        Ku::CommandContext context(Ku::CommandContext::programCode);
-        context.addArgument("fileUri", ToIString(id));
-        Ku::CommandMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
+        const auto openWith = [&id](std::initializer_list<const wchar_t*> answers) {
+            for (const wchar_t* answer : answers)
+                Ku::ScriptedAnswers::get()->add(answer);
+            run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+            Tests::waitUntil([] { return shown() != nullptr; });
+        };
+        openWith({L"Close"});
+        EXPECT_THAT(message.text, HasSubstr("didn't reach its project")) << "the program hasn't crashed";
+        closeAll();
+        openWith({L"Yes", L"OK"});
         Tests::waitUntil([] { return shown() && !shown()->isCloudTipVersion(); });
         EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
         EXPECT_TRUE(shown()->isDirty());
