@@ -596,7 +596,8 @@ TEST_P(HomeForms, ProjectsAreMadeJoinedLeftAndArchived) {
     page->see(".notice", "“Gearbox” is archived.");
     choose("Gearbox", "Restore");
     page->see(".state", "Clear search and filters");
-    page->expect("!all('.notice').some(({ textContent }) => textContent.includes('is archived.'))");
+    page->see(".notice", "The project is no longer archived.");
+    page->expect("!find('.notice', '“Gearbox” is archived.')");
     page->click(".state button");
     page->expect(names, "Commons|Gearbox|My First Project|Workshop");
 }
