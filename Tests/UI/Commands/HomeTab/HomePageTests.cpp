@@ -361,6 +361,7 @@ TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
     enterOwnProject();
     page->expect(names, "Axle|Bush");
     page->value("find('.collection').focus()");
+    page->press(Qt::Key_Shift);  // as when the user comes with Shift+Tab
     page->press(Qt::Key_F2);
     answerDialog("Bush");
     page->see("dialog [role=alert]", "name");
