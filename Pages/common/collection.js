@@ -47,6 +47,8 @@ export class Collection {
     /** The index of the item with the keyboard focus, and the index where a selection with Shift begins. */
     #active = -1;
     #anchor = -1;
+    /** Whether the active item has a visible ring. After a mouse click, it gets one only when a key is pressed. */
+    #isRingShown = false;
     #across = 1;
     #drawn = new Map();
     #typed = { text: "", time: -Infinity };
@@ -71,6 +73,7 @@ export class Collection {
                 "aria-multiselectable": true,
                 onscroll: () => this.#draw(),
                 onkeydown: (event) => this.#onKey(event),
+                onkeyup: () => (this.#isRingShown = true),
                 onmousedown: (event) => this.#onPress(event),
                 onclick: (event) => this.#onClick(event),
                 ondblclick: (event) => this.#onDoubleClick(event),
@@ -308,6 +311,7 @@ export class Collection {
     }
 
     #onPress(event) {
+        this.#isRingShown = false;
         if (event.button) return;
         const index = this.#indexAt(event);
         this.#pressed = { target: event.target, index };
@@ -357,7 +361,7 @@ export class Collection {
         else {
             // The page handles these keys for the selected items. If there are none, it is the active item, as for the menu.
             const isForItems = key === "F2" || key === "Delete";
-            if (isForItems && !event.repeat && !this.#selected.size) this.#choose(at, {});
+            if (isForItems && this.#isRingShown && !event.repeat && !this.#selected.size) this.#choose(at, {});
             return;
         }
         event.preventDefault();

@@ -134,7 +134,8 @@ async function remove(items) {
 
 async function restore(projects) {
     await ticket("restore_items", idsOf(projects));
-    notify("The project is no longer archived.", { level: "good", key: "archived" });
+    dismiss("archived");
+    notify("The project is no longer archived.", { level: "good" });
 }
 
 /** Shows the members of the project. The dialog also has a button for creating a public link. */

@@ -15,6 +15,7 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -163,7 +164,7 @@ private:
         }
         describeStored(node, isRoot);
         const Store::Time moment = EarlierVersions::momentOf(ToHString(document.url()));
-        for (const auto& [linkName, link] : LinkInfos(document.linkMgr()->allLinkInfos()))
+        for (const auto& [linkName, link] : LinkUsers::linksToStore(document))
             follow(node, *link, moment);
         return node.id;
     }

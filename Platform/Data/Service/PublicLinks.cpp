@@ -292,12 +292,16 @@ bool isReachable(const Item& item) {
     return service().role(item.folderId) != Role::none;
 }
 
-/// Adds the designs that a file shows, at any depth. Returns whether the user can reach them all.
+/// Adds the designs that a file shows, at any depth, with the names that are stored in the references to
+/// them. Returns whether the user can reach them all.
 bool addReferences(const Item& item, std::map<HString, Item>& all) {
     bool reachesAll = true;
     for (const Reference& reference : service().references(item.tipVersionId())) {
-        const auto used = service().item(reference.toItemId);
-        if (used && all.try_emplace(used->id, *used).second)
+        auto used = service().item(reference.toItemId);
+        if (!used)
+            continue;
+        used->name = reference.name;
+        if (all.try_emplace(used->id, *used).second)
             reachesAll &= isReachable(*used) && addReferences(*used, all);
     }
     return reachesAll;
@@ -320,7 +324,8 @@ void refuseReferences(Response& response, const std::map<HString, Item>& all) {
     std::vector<IString> names;
     for (const auto& [id, item] : all) {
         states.push_back(DesignStates::inService(id));
-        names.push_back(states.back().shownName(ToIString(item.name)));
+        // The state has no name if the user may not see the design.
+        names.push_back(states.back().name.empty() ? ToIString(item.name) : states.back().name);
     }
     names = distinctNames(states, names);
     IString reasons;

@@ -171,6 +171,27 @@ TEST_F(Sharing, AnAssemblyComesWithItsComponentsAsTheyWereSaved) {
                 HasSubstr("Bracket <b>: Its folder is in the trash. Restore it"));
 }
 
+TEST_F(Sharing, ARefusalDoesNotTellTheNewNameOfAComponentThatTheUserMayNoLongerSee) {
+    Document* const frame = design("Frame", {bracket});
+    const HString hub = service.hubs().at(0).id, user = service.currentUserId();
+    const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
+    Store::Project parts;
+    ASSERT_TRUE(service.saveUser(robin).isOk());
+    ASSERT_TRUE(service.setMember(hub, {robin.id, Store::Role::administrator}).isOk());
+    ASSERT_TRUE(service.createProject(hub, "Parts", parts).isOk());
+    ASSERT_TRUE(service.moveItem(lineage, parts.rootFolderId).isOk());
+    {
+        const LocalServiceActor actor(robin.id);
+        ASSERT_TRUE(service.setMember(parts.id, {robin.id, Store::Role::administrator}).isOk());
+        ASSERT_TRUE(service.setMember(hub, {user, Store::Role::editor}).isOk());
+        ASSERT_TRUE(service.setMember(parts.id, {user, Store::Role::none}).isOk());
+        ASSERT_TRUE(service.renameItem(lineage, "Secret").isOk());
+        ASSERT_TRUE(service.archiveProject(parts.id).isOk());
+    }
+    EXPECT_THAT(ask("createPublicLink", frame, "{}")["error_reason"].asHString(),
+                HasSubstr("Bracket <b>: Its project is archived."));
+}
+
 TEST_F(Sharing, VisitorsDependOnlyOnWhatTheOwnerMayShare) {
     Document* const pin = design("Pin");
     Document* const hinge = design("Hinge", {pin});

@@ -361,6 +361,7 @@ TEST_F(HomePage, FilesAreChangedFromTheKeyboardAndFollowTheColleague) {
     enterOwnProject();
     page->expect(names, "Axle|Bush");
     page->value("find('.collection').focus()");
+    page->press(Qt::Key_Shift);  // as when the user comes with Shift+Tab
     page->press(Qt::Key_F2);
     answerDialog("Bush");
     page->see("dialog [role=alert]", "name");
@@ -596,7 +597,8 @@ TEST_P(HomeForms, ProjectsAreMadeJoinedLeftAndArchived) {
     page->see(".notice", "“Gearbox” is archived.");
     choose("Gearbox", "Restore");
     page->see(".state", "Clear search and filters");
-    page->expect("!all('.notice').some(({ textContent }) => textContent.includes('is archived.'))");
+    page->see(".notice", "The project is no longer archived.");
+    page->expect("!find('.notice', '“Gearbox” is archived.')");
     page->click(".state button");
     page->expect(names, "Commons|Gearbox|My First Project|Workshop");
 }

@@ -3,6 +3,8 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Zip.h"
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
@@ -868,6 +870,10 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
     holder->activeAsset()->remove(root(holder)->instances().at(0));
     EXPECT_TRUE(Utility::hasDirtyXRefs(holder))
         << "the component has unsaved changes, so closing must ask about them";
+    const auto archive = Tests::newFolder() / "Holder.v3z";
+    Status status = ExportedDistributedDesignFile(archive).write(*holder, {});
+    ASSERT_TRUE(status.isOk());
+    EXPECT_FALSE(ZipPackage::open(archive, status)->getRoot()->getPart("Pin.v3d"));
     save(holder);
     EXPECT_FALSE(pin->isDirty());
     EXPECT_TRUE(service.usedBy(id).empty());
@@ -918,6 +924,19 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceEvenIfItsChangesCannotBe
     EXPECT_TRUE(Utility::wouldLoseChanges(holder)) << "closing must ask about the rod";
     EXPECT_TRUE(service.usedBy(id).empty()) << "others would be told that a component is missing";
     EXPECT_TRUE(LinkMgr::readLinksFromDisk(holder->path()).empty());
+}
+
+TEST_F(LinkedDesignsTest, ADeletedComponentThatIsInNoProjectNoLongerPreventsSaving) {
+    Document* const pin = newDesign(L"Pin");
+    Status status;
+    ASSERT_TRUE(pin->saveAs(ToIString(Tests::newFolder() / "Pin.v3d"), status));
+    Document* const holder = design("Holder");
+    insert(pin, holder);
+    addBody(pin, L"Rod", 2);
+    EXPECT_FALSE(holder->save(status));
+    holder->activeAsset()->remove(root(holder)->instances().at(0));
+    save(holder);
+    EXPECT_FALSE(Utility::wouldLoseChanges(holder) || pin->isDirty());
 }
 
 TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
