@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -55,12 +56,13 @@ std::optional<MissingLinkData> whyMissing(const HString& urn) {
 std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document, bool withComponents) {
     std::vector<std::shared_ptr<LinkInfo>> missing;
     if (withComponents) {
-        for (const Document* each : Utility::getTopologicallySortedChildren(const_cast<Document*>(&document)))
+        for (const Document* each :
+             Utility::getTopologicallySortedChildren(const_cast<Document*>(&document), false))
             std::ranges::move(missingLinks(*each), std::back_inserter(missing));
     }
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
         const bool needed = link->linkType() == LinkInfo::reference || link->linkType() == LinkInfo::optional;
-        if (needed && link->status() != LinkInfo::resolved)
+        if (needed && link->status() != LinkInfo::resolved && !LinkUsers::isOnlyKept(*link))
             missing.push_back(link);
     }
     return missing;

@@ -5,6 +5,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 
 namespace Ks::Utility {
@@ -75,7 +76,7 @@ std::vector<Document*> getSavableDocuments(Document* document, bool asLatest) {
     return getSavableDocuments(document, ignored, asLatest);
 }
 
-std::vector<Document*> getTopologicallySortedChildren(Document* document) {
+std::vector<Document*> getTopologicallySortedChildren(Document* document, bool withRemoved) {
     std::vector<Document*> sorted;
     std::set<const Document*> seen{document};
     const std::function<void(Document*)> visit = [&](Document* from) {
@@ -83,7 +84,8 @@ std::vector<Document*> getTopologicallySortedChildren(Document* document) {
             Document* const child = link->toDocument();
             // Drawings and derived components keep the geometry of a stored version, so they don't depend on
             // the open design.
-            if (!child || link->keepsGeometry() || !seen.insert(child).second)
+            if (!child || link->keepsGeometry() || (!withRemoved && LinkUsers::isOnlyKept(*link)) ||
+                !seen.insert(child).second)
                 continue;
             visit(child);
             sorted.push_back(child);

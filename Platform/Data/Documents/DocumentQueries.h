@@ -26,8 +26,9 @@ std::vector<Document*> getSavableDocuments(Document* document, bool asLatest = f
 /// Why this document itself can't be saved, whatever the state of the designs that it refers to.
 UnsavableReason isDocumentSavable(const Document* document);
 
-/// All open designs that the document shows as components, each once and after its own components.
-std::vector<Document*> getTopologicallySortedChildren(Document* document);
+/// All open designs that the document shows as components, each once and after its own components. With
+/// `withRemoved`, removed components are included while they have unsaved changes.
+std::vector<Document*> getTopologicallySortedChildren(Document* document, bool withRemoved = true);
 /// Whether the document is among its own components.
 bool containsItself(Document* document);
 /// Whether the document is an ordinary file on this computer, neither in a project nor a recovery copy.

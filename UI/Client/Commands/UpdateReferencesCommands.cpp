@@ -189,7 +189,7 @@ Ks::IString whyNothingIsNewer(Ks::Document& document) {
                     "There are newer changes, but this design can't be updated while it is read-only.") +
                L" " + Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(document).reason());
     std::vector<Ks::IString> outdated;
-    for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(&document)) {
+    for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(&document, false)) {
         if (!Ks::LinkedDesigns::outOfDateLinks(*component, false).empty())
             outdated.push_back(
                 L"<b>" + Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*component)) + L"</b>");

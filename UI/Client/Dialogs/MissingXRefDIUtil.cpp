@@ -61,7 +61,7 @@ std::vector<Linked> othersIn(const Ks::Document& document, const std::vector<Lin
     for (const Linked& each : missing)
         seen.insert(each.link->lineageId());
     std::vector<Linked> others;
-    auto holders = Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document));
+    auto holders = Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document), false);
     holders.push_back(const_cast<Ks::Document*>(&document));
     for (const Ks::Document* const holder : holders) {
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {

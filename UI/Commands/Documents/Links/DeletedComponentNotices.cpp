@@ -2,7 +2,6 @@
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
-#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/Localized.h"
@@ -41,10 +40,8 @@ private:
 
     static void warnOf(Ks::Document* assembly) {
         Ks::IString names;
-        for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(assembly)) {
-            if (Ks::DesignStates::get()->of(*component).isDeleted() &&
-                !std::ranges::all_of(Ks::LinkUsers::linksTo(component),
-                                     [](const auto& link) { return Ks::LinkUsers::isOnlyKept(*link); }))
+        for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(assembly, false)) {
+            if (Ks::DesignStates::get()->of(*component).isDeleted())
                 names += (names.empty() ? L"<b>" : L"</b>, <b>") +
                          Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*component));
         }

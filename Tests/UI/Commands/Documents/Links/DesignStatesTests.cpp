@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/Rows.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Service/DetailsPage.h"
@@ -1198,6 +1199,7 @@ TEST_F(AssemblyWithComponent, UpdatesAllOpenAssembliesThatShowAComponent) {
 
 TEST_F(AssemblyWithComponent, IsKeptByItsUserWhenItsProjectWasDeleted) {
     Document* const shelf = design("Shelf " + pinName, {rack});
+    design("Box " + pinName, {pin});
     run("Store.DeleteProject \"" + project.name + '"');
     settle();
     addBody(shelf, L"Foot", 1);
@@ -1206,11 +1208,32 @@ TEST_F(AssemblyWithComponent, IsKeptByItsUserWhenItsProjectWasDeleted) {
     ASSERT_TRUE(notice(L"deletedComponents"));
     EXPECT_THAT(ToHString(notice(L"deletedComponents")->message), HasSubstr(pinName));
 
+    addBody(pin, L"Foot", 1);
     activate(rack);
     selectComponent();
     run("Commands.Start DeleteCommand");
-    save(rack);
-    EXPECT_FALSE(notice(L"deletedComponents")) << "the shelf doesn't show the component any more";
+    Status status;
+    EXPECT_TRUE(rack->save(status));
+    EXPECT_FALSE(notice(L"deletedComponents")) << "only the box still shows the component";
+}
+
+TEST_F(AssemblyWithComponent, IsNotMissedAfterItWasRemovedWithUnsavedChanges) {
+    addBody(pin, L"Foot", 1);
+    activate(rack);
+    selectComponent();
+    run("Commands.Start DeleteCommand");
+    run("Commands.Start AutoSaveFilesCommand");
+    colleague("trash");
+    auto* const autoSave = AutoSaveController::get();
+    autoSave->remoteTermination(true);
+    closeAll();
+    autoSave->remoteTermination(false);
+    CloudService::CloudFileStore::get()->removeFromCache(lineage);
+    click({L"OpenButton"});
+    run("AutoSave.ShowCrashRecoveryDialog");
+    ASSERT_TRUE(shown());
+    EXPECT_EQ(shown()->linkMgr()->allLinkInfos().size(), 1) << "the recovery brings back its changes";
+    EXPECT_FALSE(notice(L"missingReferences"));
 }
 
 TEST_F(AssemblyWithComponent, IsRequestedFromThoseWhoCanGrantAccess) {
