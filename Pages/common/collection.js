@@ -79,7 +79,7 @@ export class Collection {
                 ondblclick: (event) => this.#onDoubleClick(event),
                 oncontextmenu: (event) => this.#onContextMenu(event),
                 ondragstart: (event) => options.onDragStart?.(this.#items[this.#indexAt(event)], event),
-                onfocus: () => this.#active < 0 && this.#items.length && this.#activate(0),
+                onfocus: () => this.#onFocus(),
             },
             this.#head,
             this.#body,
@@ -308,6 +308,11 @@ export class Collection {
 
     #indexAt({ target }) {
         return Number(target.closest?.(".item")?.dataset.index ?? -1);
+    }
+
+    #onFocus() {
+        this.#isRingShown = this.element.matches(":focus-visible");
+        if (this.#active < 0 && this.#items.length) this.#activate(0);
     }
 
     #onPress(event) {

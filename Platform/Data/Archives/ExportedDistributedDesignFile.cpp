@@ -15,7 +15,6 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -164,7 +163,7 @@ private:
         }
         describeStored(node, isRoot);
         const Store::Time moment = EarlierVersions::momentOf(ToHString(document.url()));
-        for (const auto& [linkName, link] : LinkUsers::linksToStore(document))
+        for (const auto& [linkName, link] : LinkInfos(document.linkMgr()->allLinkInfos()))
             follow(node, *link, moment);
         return node.id;
     }

@@ -2,7 +2,6 @@
 
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
-#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -62,7 +61,7 @@ std::vector<std::shared_ptr<LinkInfo>> missingLinks(const Document& document, bo
     }
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
         const bool needed = link->linkType() == LinkInfo::reference || link->linkType() == LinkInfo::optional;
-        if (needed && link->status() != LinkInfo::resolved && !LinkUsers::isOnlyKept(*link))
+        if (needed && link->status() != LinkInfo::resolved)
             missing.push_back(link);
     }
     return missing;

@@ -13,7 +13,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
-#include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -31,7 +31,7 @@ namespace {
 /// Adds the design's references to the data of the new version.
 void describeReferences(const Document& document, const JSONRef& references) {
     const bool drawing = document.findAsset(drawingAssetType) != nullptr;
-    for (const auto& [name, link] : LinkUsers::linksToStore(document)) {
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
         const Document* const target = link->toDocument();
         const IString lineage =
             link->lineageUrn().empty() && target ? target->lineageId() : link->lineageUrn();

@@ -174,7 +174,7 @@ Document* topLevelOf(Document* document) {
     for (Document* const open : DocumentMgr::get()->openDocuments()) {
         if (open->openedForReference())
             continue;
-        const auto children = Utility::getTopologicallySortedChildren(open);
+        const auto children = Utility::getTopologicallySortedChildren(open, false);
         if (std::find(children.begin(), children.end(), document) != children.end())
             return open;
     }

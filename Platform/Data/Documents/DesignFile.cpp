@@ -13,7 +13,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/MeshFile.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
 #include "Platform/Data/Service/ContentStore.h"
@@ -439,10 +439,7 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
         flags[key] = value;
     root->addPart("manifest.json", print(manifest));
     std::vector<std::shared_ptr<LinkInfo>> links;
-    // A recovery copy also leads to removed components with unsaved changes, which are recovered with it.
-    for (const auto& [name, link] : FileUtil::isBelow(toPath(path), PathInfo::crashRecoveryDirectory())
-                                        ? document.linkMgr()->allLinkInfos()
-                                        : LinkUsers::linksToStore(document))
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos())
         links.push_back(link);
     root->addPart("links.json", print(linksToJson(links)));
     root->addPart("properties.json", print(flags));

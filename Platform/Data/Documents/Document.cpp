@@ -14,7 +14,6 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
-#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -340,7 +339,7 @@ static bool hasComponentsInProjects(const std::vector<Document*>& saved, Status&
         if (!holder->isCloud())
             continue;
         std::map<IString, IString> names;  // by the names of the links
-        for (const auto& [name, link] : LinkUsers::linksToStore(*holder)) {
+        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
             const Document* const shown = link->toDocument();
             if (shown && !link->keepsGeometry() && Utility::isPlainFile(*shown) &&
                 !LocalService::get()->item(ToHString(link->lineageId())))

@@ -239,6 +239,8 @@ static void addWithReferences(const Document& document, DocumentSet& documents) 
         if (const Document* target = link->toDocument())
             addWithReferences(*target, documents);
     }
+    for (const Document* removed : document.linkMgr()->removedComponents())
+        addWithReferences(*removed, documents);
 }
 
 /// The designs that were not only opened as references, and all designs that they refer to.

@@ -5,7 +5,6 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 
 namespace Ks::Utility {
@@ -84,15 +83,25 @@ std::vector<Document*> getTopologicallySortedChildren(Document* document, bool w
             Document* const child = link->toDocument();
             // Drawings and derived components keep the geometry of a stored version, so they don't depend on
             // the open design.
-            if (!child || link->keepsGeometry() || (!withRemoved && LinkUsers::isOnlyKept(*link)) ||
-                !seen.insert(child).second)
+            if (!child || link->keepsGeometry() || !seen.insert(child).second)
                 continue;
             visit(child);
             sorted.push_back(child);
         }
     };
-    if (document)
-        visit(document);
+    if (!document)
+        return sorted;
+    visit(document);
+    if (withRemoved) {
+        std::vector<Document*> holders = sorted;
+        holders.push_back(document);
+        for (const Document* const holder : holders) {
+            for (Document* const removed : holder->linkMgr()->removedComponents()) {
+                if (seen.insert(removed).second)
+                    sorted.push_back(removed);
+            }
+        }
+    }
     return sorted;
 }
 

@@ -27,7 +27,7 @@ std::vector<Document*> getSavableDocuments(Document* document, bool asLatest = f
 UnsavableReason isDocumentSavable(const Document* document);
 
 /// All open designs that the document shows as components, each once and after its own components. With
-/// `withRemoved`, removed components are included while they have unsaved changes.
+/// `withRemoved`, they include removed components that have unsaved changes.
 std::vector<Document*> getTopologicallySortedChildren(Document* document, bool withRemoved = true);
 /// Whether the document is among its own components.
 bool containsItself(Document* document);

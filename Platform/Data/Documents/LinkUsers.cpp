@@ -8,11 +8,7 @@
 
 namespace Ks::LinkUsers {
 
-namespace {
-
-constexpr wchar_t keptMark[] = L"onlyForItsChanges";
-
-bool isUsed(const Document& document, const HString& name) {
+static bool isUsed(const Document& document, const HString& name) {
     for (int i = 0; i < document.assets(); ++i) {
         for (const auto& [id, entity] : document.asset(i)->entities()) {
             for (const char* key : properties) {
@@ -24,17 +20,6 @@ bool isUsed(const Document& document, const HString& name) {
     return false;
 }
 
-}  // namespace
-
-bool keepForItsChanges(const Document& document, LinkInfo& link) {
-    Document* const target = link.toDocument();
-    if (!target || !target->isOnDisk() || !Utility::wouldLoseChanges(target) ||
-        isUsed(document, ToHString(link.name())))
-        return false;
-    link.attributeValue(keptMark, L"true");
-    return true;
-}
-
 void promote(Document& document) {
     document.isNoUI(false);
     document.isNoGraphics(false);
@@ -43,24 +28,13 @@ void promote(Document& document) {
     DocumentEventSource::get()->fireDocumentPromotedForReadWrite(event);
 }
 
-bool isOnlyKept(const LinkInfo& link) {
-    return !link.attributeValue(keptMark).empty() &&
-           !isUsed(*link.linkMgr()->document(), ToHString(link.name()));
-}
-
-LinkInfos linksToStore(const Document& document) {
-    LinkInfos links = document.linkMgr()->allLinkInfos();
-    std::erase_if(links, [](const auto& entry) { return isOnlyKept(*entry.second); });
-    return links;
-}
-
 void removeUnusedLinks(const Document& document, const std::set<HString>& names) {
     // A drawing keeps the link to its design even while it has no views.
     if (document.findAsset(drawingAssetType))
         return;
     for (const HString& name : names) {
         const auto link = document.linkMgr()->linkInfo(ToIString(name));
-        if (link && !isUsed(document, name) && !keepForItsChanges(document, *link))
+        if (link && !isUsed(document, name))
             document.linkMgr()->removeLink(link->name());
     }
 }

@@ -16,18 +16,9 @@ namespace LinkUsers {
 /// The properties in which these objects store the name of their link.
 inline constexpr const char* properties[] = {"link", "derivedFrom"};
 
-/// Keeps the link of a removed component that has unsaved changes, so that saving this design still saves
-/// them and closing it asks about them. Returns false if the link needn't be kept for that.
-bool keepForItsChanges(const Document& document, LinkInfo& link);
 /// Turns a document that was open in the background, or for another design, into one that the user has
 /// opened, with a tab.
 void promote(Document& document);
-
-/// Whether the link is only kept for unsaved changes, since its design no longer contains the component.
-bool isOnlyKept(const LinkInfo& link);
-/// The links for the design's next version. Links that are only kept for unsaved changes are left out; undo
-/// can still restore their components.
-LinkInfos linksToStore(const Document& document);
 
 /// Removes those of the links that no object uses any more. Undoing the running transaction restores them.
 void removeUnusedLinks(const Document& document, const std::set<HString>& names);

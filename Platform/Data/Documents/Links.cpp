@@ -106,13 +106,35 @@ void LinkMgr::change(const IString& name, const std::shared_ptr<LinkInfo>& link)
     } else {
         document_->markDirty(false);
     }
-    if (link)
-        links_[name] = link;
-    else
-        links_.erase(name);
+    place(name, link);
     // Inside a transaction, the end of the transaction fires one event for all changes.
     if (document_->isOpen() && !document_->transactionMgr()->currentTransaction())
         announce({name});
+}
+
+void LinkMgr::place(const IString& name, const std::shared_ptr<LinkInfo>& link) {
+    if (link) {
+        links_[name] = link;
+        return;
+    }
+    const auto going = links_.extract(name);
+    if (!going || going.mapped()->keepsGeometry() || !going.mapped()->toDocument())
+        return;
+    std::vector<Document*> removed = Utility::getTopologicallySortedChildren(going.mapped()->toDocument());
+    removed.push_back(going.mapped()->toDocument());
+    for (Document* const component : removed) {
+        if (component->isDirty() && component->isOnDisk())
+            removed_.emplace_back(component);
+    }
+}
+
+std::vector<Document*> LinkMgr::removedComponents() const {
+    std::vector<Document*> components;
+    for (const auto& component : removed_) {
+        if (component && component->isOpen() && component->isDirty() && component->openedForReference())
+            components.push_back(component.get());
+    }
+    return components;
 }
 
 void LinkMgr::announce(const std::set<IString>& names) const {
@@ -133,15 +155,11 @@ IString LinkMgr::nameOfChanged(std::int64_t changeNumber) const {
 
 void LinkMgr::replay(std::int64_t changeNumber, bool forward) {
     const auto& [before, after] = changes_.at(std::size_t(changeNumber));
-    const auto &going = forward ? before : after, &coming = forward ? after : before;
-    if (going && (coming || !LinkUsers::keepForItsChanges(*document_, *going)))
-        links_.erase(going->name());
-    if (coming) {
-        links_[coming->name()] = coming;
-        const Document* const target = coming->toDocument();
-        if (target && target->lineageId() != coming->lineageId())
-            coming->resolveToDocument(nullptr);
-    }
+    const auto& coming = forward ? after : before;
+    place(nameOfChanged(changeNumber), coming);
+    const Document* const target = coming ? coming->toDocument() : nullptr;
+    if (target && target->lineageId() != coming->lineageId())
+        coming->resolveToDocument(nullptr);
 }
 
 bool LinkMgr::updateLink(const IString& name, const IString& path, int linkType) {

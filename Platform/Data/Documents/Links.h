@@ -78,6 +78,9 @@ public:
     static IString getLinkName(const Document* target);
     void updateLinkName(const std::shared_ptr<LinkInfo>& link, const IString& name);
     bool removeLink(const IString& name);
+    /// Components with unsaved changes that the design no longer contains. Saving the design still saves
+    /// them, and closing it asks about them. Those with a tab of their own are left out.
+    std::vector<Document*> removedComponents() const;
     /// Opens the targets of the links as references. A link whose file isn't found gets the status `missing`,
     /// which is no error.
     void resolve(Status& status);
@@ -102,6 +105,7 @@ private:
     bool mayShow(const IString& file);
     /// Sets a link, or removes it with null. Inside a transaction the change can be undone.
     void change(const IString& name, const std::shared_ptr<LinkInfo>& link);
+    void place(const IString& name, const std::shared_ptr<LinkInfo>& link);
 
     struct LinkChange {
         std::shared_ptr<LinkInfo> before, after;
@@ -109,6 +113,7 @@ private:
     Document* const document_;
     std::vector<LinkChange> changes_;
     LinkInfos links_;
+    std::vector<PassiveRef<Document>> removed_;
     /// Files outside the design's folder that the user has chosen or has agreed to show.
     std::set<IString> agreed_;
 };

@@ -10,7 +10,7 @@
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
-#include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Commands/ClientCommands.h"
@@ -65,7 +65,7 @@ std::vector<Linked> othersIn(const Ks::Document& document, const std::vector<Lin
     holders.push_back(const_cast<Ks::Document*>(&document));
     for (const Ks::Document* const holder : holders) {
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
-            if (!Ks::LinkUsers::isOnlyKept(*link) && seen.insert(link->lineageId()).second)
+            if (seen.insert(link->lineageId()).second)
                 others.push_back({link, Ks::DesignStates::get()->of(*link)});
         }
     }

@@ -2,7 +2,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Request.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -29,10 +29,8 @@ protected:
                     entity->asset()->remove(entity.get());
             }
         }
-        for (const auto& [name, link] : Ks::LinkInfos(design->linkMgr()->allLinkInfos())) {
-            if (!Ks::LinkUsers::keepForItsChanges(*design, *link))
-                design->linkMgr()->removeLink(name);
-        }
+        for (const auto& [name, link] : Ks::LinkInfos(design->linkMgr()->allLinkInfos()))
+            design->linkMgr()->removeLink(name);
     }
 };
 
@@ -52,9 +50,8 @@ protected:
     }
 };
 
-/// Removes all links of a design to other designs, and the components that show these. If a linked design has
-/// unsaved changes, its link stays, so that the next save of this design includes them. The saved file then
-/// no longer has that link.
+/// Removes all links of a design to other designs, and the components that show these. Unsaved changes of
+/// these components are still saved with the design.
 class RemoveLinksCmdDef : public CommandDefinition {
 public:
     RemoveLinksCmdDef() : CommandDefinition(info()) { joinCommandGroup(CommandGroup::DocumentGroup); }

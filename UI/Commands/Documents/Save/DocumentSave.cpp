@@ -14,7 +14,6 @@
 #include "Platform/Data/Documents/DefaultMaterial.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
-#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -187,7 +186,7 @@ void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& sav
     // The user may have removed a component from an assembly since he edited it there.
     const auto containsSaved = [&isSaved](const Ks::Document& one) {
         return std::ranges::any_of(one.linkMgr()->allLinkInfos(), [&isSaved](const auto& entry) {
-            return isSaved(entry.second->toDocument()) && !Ks::LinkUsers::isOnlyKept(*entry.second);
+            return isSaved(entry.second->toDocument());
         });
     };
     const Ks::Document* context = document->contextDocumentForRWOpen().get();

@@ -1218,6 +1218,7 @@ TEST_F(AssemblyWithComponent, IsKeptByItsUserWhenItsProjectWasDeleted) {
 }
 
 TEST_F(AssemblyWithComponent, IsNotMissedAfterItWasRemovedWithUnsavedChanges) {
+    pin->close();
     addBody(pin, L"Foot", 1);
     activate(rack);
     selectComponent();
@@ -1231,8 +1232,11 @@ TEST_F(AssemblyWithComponent, IsNotMissedAfterItWasRemovedWithUnsavedChanges) {
     CloudService::CloudFileStore::get()->removeFromCache(lineage);
     click({L"OpenButton"});
     run("AutoSave.ShowCrashRecoveryDialog");
-    ASSERT_TRUE(shown());
-    EXPECT_EQ(shown()->linkMgr()->allLinkInfos().size(), 1) << "the recovery brings back its changes";
+    EXPECT_FALSE(shown()->linkMgr()->hasLinks());
+    const auto others = autoSave->getAllRecoverFiles(true, false);
+    ASSERT_EQ(others.size(), 1u) << "the component's changes are recovered by themselves";
+    EXPECT_EQ(others[0].lineageID, lineage);
+    autoSave->deleteARecoveryFile(others[0].autoSavedFile);
     EXPECT_FALSE(notice(L"missingReferences"));
 }
 

@@ -866,6 +866,7 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
     Document* const pin = design("Pin");
     const HString id = ToHString(pin->lineageId());
     Document* const holder = design("Holder", {pin});
+    pin->close();
     addBody(pin, L"Rod", 2);
     holder->activeAsset()->remove(root(holder)->instances().at(0));
     EXPECT_TRUE(Utility::hasDirtyXRefs(holder))
@@ -885,7 +886,7 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
     EXPECT_EQ(service.usedBy(id).size(), 1u);
 
     Document* const frame = design("Frame", {holder});
-    pin->close();
+    holder->close();
     addBody(pin, L"Cap", 3);
     frame->activeAsset()->remove(root(frame)->instances().at(0));
     save(frame);
@@ -906,6 +907,7 @@ TEST_F(LinkedDesignsTest, ASaveChangesOnlyAssembliesThatStillContainTheDesign) {
     holder->activeAsset()->remove(root(holder)->instances().at(0));
     save(holder);
     addBody(pin, L"Cap", 3);
+    EXPECT_FALSE(Utility::wouldLoseChanges(holder));
     save(pin);
     EXPECT_FALSE(holder->isDirty());
 }
@@ -932,6 +934,7 @@ TEST_F(LinkedDesignsTest, ADeletedComponentThatIsInNoProjectNoLongerPreventsSavi
     ASSERT_TRUE(pin->saveAs(ToIString(Tests::newFolder() / "Pin.v3d"), status));
     Document* const holder = design("Holder");
     insert(pin, holder);
+    pin->close();
     addBody(pin, L"Rod", 2);
     EXPECT_FALSE(holder->save(status));
     holder->activeAsset()->remove(root(holder)->instances().at(0));
