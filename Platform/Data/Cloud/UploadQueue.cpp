@@ -812,6 +812,10 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
             VersionPluginsService::reportCreation(item.lineageUrn, milestone, marked);
     }
     const auto arrived = service->item(created.itemId);
+    // A new design gets another name if somebody else has used its name in the meantime.
+    if (arrived && !known)
+        entry.job->update(
+            [&](const JSONRef& job) { job["name"] = fileNameOf(ToIString(arrived->name), item.extension); });
     cache_.change(item.localPath, [&](CloudFile& file) {
         file.id = file.lineageUrn = item.lineageUrn;
         file.versionUrn = created.id;

@@ -124,6 +124,9 @@ void Document::clearChange() {
     dirty_ = false;
     for (const auto& asset : assets_)
         asset->clearChange();
+    // Saving this design would still save the changes of its components.
+    if (open_ && Utility::hasDirtyXRefs(this))
+        activeAsset()->markSmudge();
     tellDirty(wasDirty);
 }
 
@@ -398,10 +401,6 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
     // components. So they count as changed.
     if (failed != savable.begin())
         std::for_each(failed, savable.end(), [](Document* left) { left->markDirty(false); });
-    // A component is still unsaved if its upload could not be queued, or if a colleague has reserved it.
-    // Saving this design again will save it.
-    if (Utility::hasDirtyXRefs(this))
-        activeAsset()->markSmudge();
     return failed == savable.end();
 }
 

@@ -34,10 +34,7 @@ public:
     void afterStep() {
         if (savedAt_ != lastStep() || document_.changeCount() != explained_)
             return;
-        const bool hasUnsavedComponents = document_.isSmudge();
         document_.clearChange();
-        if (hasUnsavedComponents)
-            document_.activeAsset()->markSmudge();
     }
     void forgetSaved() { savedAt_.reset(); }
 

@@ -28,6 +28,13 @@ public:
 
 private:
     void documentFullyOpened(Ks::DocumentEvent& event) override { check(event.document()); }
+    /// The notice contains the design's name, which Save As changes too.
+    void documentSaved(Ks::DocumentEvent& event) override { documentRenamed(event); }
+    void documentRenamed(Ks::DocumentEvent& event) override {
+        if (isShown(idOf(event.document())))
+            Ks::NotificationStore::get()->createNotification(
+                noticeOf(event.document(), told_[idOf(event.document())]));
+    }
     void documentClosing(Ks::DocumentEvent& event) override {
         if (told_.erase(idOf(event.document())))
             Ks::NotificationStore::get()->deleteNotification(idOf(event.document()));
@@ -59,6 +66,10 @@ private:
         return L"outOfDate" + std::to_wstring(document->sessionWideID());
     }
 
+    static bool isShown(const Ks::IString& id) {
+        return std::ranges::count(Ks::NotificationStore::get()->getNotifications(), id,
+                                  &Ks::NotificationInfo::id) > 0;
+    }
     void check(Ks::Document* document) {
         if (document->openedForReference())
             return;
@@ -78,11 +89,9 @@ private:
         if (before == newer)
             return;
         const bool isNews = !std::includes(before.begin(), before.end(), newer.begin(), newer.end());
-        const auto shown = store->getNotifications();
-        const bool isShown = std::ranges::find(shown, id, &Ks::NotificationInfo::id) != shown.end();
         if (newer.empty())
             store->deleteNotification(id);
-        else if (isNews || isShown)
+        else if (isNews || isShown(id))
             store->createNotification(noticeOf(document, newer));
     }
 

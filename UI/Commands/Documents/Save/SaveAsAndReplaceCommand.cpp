@@ -1,3 +1,4 @@
+#include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -23,12 +24,12 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Returns the design that the selected component shows. Null if it was never saved or has unsaved changes.
-const Ks::Document* selectedDesign(const CommandContext& context) {
+/// Returns the design that the selected component shows. Null if it was never saved.
+Ks::Document* selectedDesign(const CommandContext& context) {
     const auto* const instance = Ks::Comp::selectedComponent(SelectionMgr::activeSessionSelectionSet());
     const auto link = instance && instance->asset() == context.asset() ? instance->linkInfo() : nullptr;
-    const Ks::Document* const design = link ? link->toDocument() : nullptr;
-    return design && design->isOnDisk() && !design->isDirty() ? design : nullptr;
+    Ks::Document* const design = link ? link->toDocument() : nullptr;
+    return design && design->isOnDisk() ? design : nullptr;
 }
 
 /// Opens a copy of the file as a new design without a tab, to be shown as a component.
@@ -76,11 +77,9 @@ bool takeRecorded(const CommandContext& context, SaveQuestion& question) {
 }
 
 void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
-    const Ks::Document* const original = selectedDesign(context);
+    const Ks::StrongRef<Ks::Document> original = selectedDesign(context);
     if (!original)
-        return status.addError(
-            localizedString("SaveAsAndReplaceWhat", "Select a linked component without unsaved changes."));
-    const Ks::IString path = original->path();
+        return status.addError(localizedString("SaveAsAndReplaceWhat", "Select a linked component."));
     const Ks::HString versionUrn = Ks::ToHString(original->url());
     const auto selected = SelectionMgr::activeSessionSelectionSet()->selections();
     SaveQuestion question;
@@ -93,7 +92,10 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
         record(question);
     }
 
-    const auto copy = copyOf(path, versionUrn, status);
+    const Ks::TemporaryFile current(Ks::ToHString(original->documentType()->extension()));
+    const Ks::IString path = Ks::ToIString(current.path());
+    const auto copy =
+        original->saveCopyAs(path, status) ? copyOf(path, versionUrn, status) : Ks::StrongRef<Ks::Document>();
     if (!copy)
         return;
     if (!Utils::createCloudItemInFolder(
@@ -109,6 +111,10 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     replacing.addArgument(CommandContext::pathArgumentName(), copy->path());
     replacing.addArgument("ReplaceAllInstances", *question.replaceAllInstances ? L"1" : L"0");
     CommandDefinitionMgr::get()->executeCommand(L"ReplaceComponentCommand", replacing);
+    // As after Save As, unsaved changes belong to the copy only. The original returns to its stored state,
+    // which the remaining components show.
+    if (original->isDirty() && original->openedForReference() && original->close())
+        Utils::reopenForHolders(original.get(), original->lineageId());
 }
 
 }  // namespace

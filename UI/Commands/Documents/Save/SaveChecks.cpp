@@ -55,16 +55,20 @@ bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) 
 /// As of their assembly leaves these out.
 Ks::IString listOfUnsaved(const std::vector<const Ks::Document*>& components) {
     Ks::IString list;
-    bool canBeOpened = false;
+    bool canBeOpened = false, cannotBeOpened = false;
     for (const Ks::Document* component : components) {
         const Ks::DesignState state = Ks::DesignStates::get()->of(*component);
         list += L"<br><b>" + shownName(component) + L"</b>: " + Ks::Strings::sanitizeName(state.reason());
-        canBeOpened |= !state.isMissing();
+        (state.isMissing() ? cannotBeOpened : canBeOpened) = true;
     }
     if (canBeOpened)
         list += L"<br>" + localizedString("KeepComponentChanges",
                                           "To keep changes of a component, open it in its own tab and use "
                                           "Save As there.");
+    if (cannotBeOpened)
+        list += L"<br>" + localizedString("KeepMissingComponent",
+                                          "To keep a component that is no longer available, use Save As and "
+                                          "Replace in its menu in the browser.");
     return list;
 }
 
@@ -223,7 +227,8 @@ void tellWhySaveIsDisabled(const Ks::Document* document) {
             localizedString("EarlierVersionNotSavable",
                             "<b>%1%</b> is not the latest state. To save it, use Save As Latest or Save As.",
                             shownName(document)));
-    else if (!tellUnsavableComponents(document) && Ks::Utility::isPlainFile(*document) && document->isDirty())
+    else if (!tellUnsavableComponents(document) && Ks::Utility::isPlainFile(*document) &&
+             Ks::Utility::wouldLoseChanges(const_cast<Ks::Document*>(document)))
         notify(L"docutils_unsavable",
                localizedString("LocalFileNotSaved",
                                "<b>%1%</b> is a file on this computer. To keep your changes, use Save As, or "

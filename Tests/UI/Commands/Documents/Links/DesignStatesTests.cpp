@@ -955,6 +955,10 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
     online(true);
     ASSERT_TRUE(appears());
     activate(rack);
+    run("Test.Dialog editName \"Frame " + pinName + '"');
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    EXPECT_THAT(ToHString(notice(L"outOfDate")->message), HasSubstr("<b>Frame " + pinName));
     run("Commands.Start XRefsBUComputeCmd");
     Tests::waitUntil([] { return !notice(L"outOfDate"); });
     EXPECT_FALSE(notice(L"outOfDate"));
@@ -1215,6 +1219,23 @@ TEST_F(AssemblyWithComponent, IsKeptByItsUserWhenItsProjectWasDeleted) {
     Status status;
     EXPECT_TRUE(rack->save(status));
     EXPECT_FALSE(notice(L"deletedComponents")) << "only the box still shows the component";
+}
+
+TEST_F(AssemblyWithComponent, KeepsUnsavedChangesWithSaveAsAndReplaceWhenItsProjectWasDeleted) {
+    pin->close();
+    addBody(pin, L"Foot", 1);
+    const std::size_t bodies = root(pin)->bodies().size();
+    run("Store.DeleteProject \"" + project.name + '"');
+    settle();
+    selectComponent();
+    EXPECT_TRUE(isOffered(L"SaveAsAndReplaceCommand"));
+    run("Test.Dialog editName \"Copy " + pinName + '"');
+    click({L"SaveButton"});
+    run("Commands.Start SaveAsAndReplaceCommand");
+    const Document* const copy = componentOf(rack)->targetComponent()->asset()->document();
+    EXPECT_EQ(ToHString(copy->documentName()), "Copy " + pinName);
+    EXPECT_EQ(root(copy)->bodies().size(), bodies);
+    EXPECT_FALSE(pin->isOpen()) << "closing the assembly would ask about the changes again";
 }
 
 TEST_F(AssemblyWithComponent, IsNotMissedAfterItWasRemovedWithUnsavedChanges) {

@@ -912,6 +912,20 @@ TEST_F(LinkedDesignsTest, ASaveChangesOnlyAssembliesThatStillContainTheDesign) {
     EXPECT_FALSE(holder->isDirty());
 }
 
+TEST_F(LinkedDesignsTest, ChangedComponentsAreStillSavedAfterTheirAssemblyWasSavedToAnotherFile) {
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    const Document* const holder = design("Holder", {pin});
+    pin->close();
+    addBody(pin, L"Rod", 2);
+    run("KuCommands.SaveDocumentAsCmd \"" + (Tests::newFolder() / "Holder.v3d").string() + '"');
+    EXPECT_TRUE(holder->isSmudge());
+    run("Test.Answer Save");
+    run("KuClientCommands.CloseDocumentCmd");
+    waitForUploads();
+    EXPECT_EQ(service.versions(id).size(), 2u);
+}
+
 TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceEvenIfItsChangesCannotBeSaved) {
     Document* const pin = design("Pin");
     const HString id = ToHString(pin->lineageId());

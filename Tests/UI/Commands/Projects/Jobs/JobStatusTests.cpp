@@ -655,4 +655,22 @@ TEST_F(JobStatus, NamesAWaitingSaveAsAColleagueHasRenamedItsDesign) {
     waitForUploads();
 }
 
+TEST_F(JobStatus, NamesANewDesignAsItsProjectDoes) {
+    activate(design("Leg"));
+    online(false);
+    run("Test.Dialog editName Arm");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    Ks::Store::Version stored;
+    ASSERT_TRUE(
+        service
+            .addVersion({.folderId = home, .name = "Arm", .extension = "v3d", .file = file("Arm.v3d")},
+                        stored)
+            .isOk());
+    online(true);
+    waitForUploads();
+    showJobs();
+    EXPECT_THAT(rows(), testing::Contains("Arm (2).v3d: Complete"));
+}
+
 }  // namespace
