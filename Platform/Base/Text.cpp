@@ -23,7 +23,10 @@ QString toQString(std::string_view utf8) {
 namespace Strings {
 
 IString sanitizeName(std::wstring_view text) {
-    return QString::fromWCharArray(text.data(), qsizetype(text.size())).toHtmlEscaped().toStdWString();
+    return QString::fromWCharArray(text.data(), qsizetype(text.size()))
+        .toHtmlEscaped()
+        .replace("  ", " \u00A0")  // rich text would show only one blank
+        .toStdWString();
 }
 
 IString quote(std::wstring_view word) {

@@ -86,12 +86,12 @@ void markUnsaved(const QueueItem& item) {
     Document* const unsaved = documents->document(item.localPath);
     if (!unsaved)
         return;
+    unsaved->markDirty(false);
     for (int i = 0; i < documents->documents(); ++i) {
         Document* const design = documents->document(i);
         if (std::ranges::count(Utility::getTopologicallySortedChildren(design), unsaved) > 0)
             design->activeAsset()->markSmudge();
     }
-    unsaved->markDirty(false);
 }
 
 /// Tells the user that the upload was refused, and lets him save the design elsewhere.

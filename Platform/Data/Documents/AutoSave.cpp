@@ -253,6 +253,14 @@ void AutoSaveController::recoveryDialogShown() {
     }
 }
 
+/// Whether the document needs a new copy. The copy of a component belongs to that of the design which
+/// contains it, so a component also needs a new one after it was removed from that design, or has come back.
+bool AutoSaveController::isBackupDue(Document* document) {
+    const auto own = own_.find(document);
+    return document->needsAutoSave() || (document->isDirty() && own != own_.end() &&
+                                         own->second.context != contextOf(topLevelOf(document)));
+}
+
 void AutoSaveController::saveChanged() {
     if (++minutes_ < AutoSaveOptionsGroup::get()->crashRecoveryTime() || disabled_ ||
         inFileRecoveryProcess() || !isAutoSaveCrashRecoveryEnabled())
@@ -268,7 +276,7 @@ void AutoSaveController::saveChanged() {
     for (Document* document : DocumentMgr::get()->dirtyDocuments()) {
         if (!DocumentMgr::get()->isValid(document))
             continue;
-        if (document->needsAutoSave())
+        if (isBackupDue(document))
             backUp(document);
         // A component's copy is recovered together with the copy of the design that shows it, so that design
         // is copied too.
@@ -383,7 +391,7 @@ bool AutoSaveController::endBackup(Backup& backup) {
         // If the document was changed meanwhile, it needs another copy.
         if (document->changeCount() == backup.changeCount)
             document->autoSaved();
-        own_[document] = {file, backup.changeCount};
+        own_[document] = {file, backup.record.info.contextFolderName, backup.changeCount};
         failing_.erase(document);
         cancelled_.erase(document);
     } else if (LongWork::wasCancelled(backup.status)) {
@@ -416,7 +424,7 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
         return false;
     bool complete = true;
     for (Document* const reference : Utility::getTopologicallySortedChildren(document)) {
-        if (!reference->openedForReference() || !reference->needsAutoSave() || backUpNow(reference))
+        if (!reference->openedForReference() || !isBackupDue(reference) || backUpNow(reference))
             continue;
         if (isAutoSaveCancelled(reference))
             return false;
@@ -515,8 +523,8 @@ void AutoSaveController::claimAutoSave(const IString& file) {
 }
 
 void AutoSaveController::autoSavedFileOpened(Document* document, const IString& file) {
-    own_[document] = {file};
     const Record record = read(toPath(file));
+    own_[document] = {file, record.info.contextFolderName};
     if (!record.isReference)
         contexts_[document] = record.info.contextFolderName;
     if (!record.basis.empty() && record.basis == lastWriteOf(*document))

@@ -148,6 +148,7 @@ private:
     IString release(const Document* document);
     void forget(const Document* document);
     bool isOwn(const IString& file) const;
+    bool isBackupDue(Document* document);
     bool isCopyUpToDate(const Document* document) const;
 
     void noteOutcome(const Backup& backup);
@@ -164,6 +165,8 @@ private:
     std::optional<std::set<IString>> scanned_;
     struct Copy {
         IString file;
+        /// As `AutoSavedFileInfo::contextFolderName`.
+        IString context;
         /// The change count of the document when the copy was written. Empty for a copy from which the
         /// document was recovered.
         std::optional<std::uint64_t> changeCount{};

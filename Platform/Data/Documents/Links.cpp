@@ -124,14 +124,16 @@ void LinkMgr::place(const IString& name, const std::shared_ptr<LinkInfo>& link) 
     removed.push_back(going.mapped()->toDocument());
     for (Document* const component : removed) {
         if (component->isDirty() && component->isOnDisk())
-            removed_.emplace_back(component);
+            removed_.emplace_back(component, component->contextDocumentForRWOpen());
     }
 }
 
 std::vector<Document*> LinkMgr::removedComponents() const {
     std::vector<Document*> components;
-    for (const auto& component : removed_) {
-        if (component && component->isOpen() && component->isDirty() && component->openedForReference())
+    for (const auto& [component, context] : removed_) {
+        // If the user edits it in another design later, it is saved and closed with that one.
+        if (component && component->isOpen() && component->isDirty() && component->openedForReference() &&
+            component->contextDocumentForRWOpen().get() == context.get())
             components.push_back(component.get());
     }
     return components;

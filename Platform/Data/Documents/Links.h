@@ -113,7 +113,8 @@ private:
     Document* const document_;
     std::vector<LinkChange> changes_;
     LinkInfos links_;
-    std::vector<PassiveRef<Document>> removed_;
+    /// Removed components that had unsaved changes, and the designs in which the user had edited them.
+    std::vector<std::pair<PassiveRef<Document>, PassiveRef<Document>>> removed_;
     /// Files outside the design's folder that the user has chosen or has agreed to show.
     std::set<IString> agreed_;
 };

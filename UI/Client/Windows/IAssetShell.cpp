@@ -164,9 +164,9 @@ private:
         event.document()->openedForReference() ? updateAll() : update(event.document());
     }
     void documentPromotedForReadWrite(Ks::DocumentEvent&) override { updateAll(); }
-    /// An assembly may still show the closed design, and counts as changed if the last save of that design
-    /// was never uploaded. It is only opened again after this event.
-    void topLevelDocumentClosed(Ks::DocumentEvent&) override {
+    /// Assemblies may still show the closed design, and count as changed if it had unsaved changes or if its
+    /// last save was never uploaded. It is only opened again after this event.
+    void documentClosed(Ks::DocumentEvent&) override {
         if (!std::exchange(updatesLater_, true))
             Ks::Application::get()->tasks()->add(
                 [this] {

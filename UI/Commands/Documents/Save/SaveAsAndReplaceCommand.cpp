@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -113,8 +114,10 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     CommandDefinitionMgr::get()->executeCommand(L"ReplaceComponentCommand", replacing);
     // As after Save As, unsaved changes belong to the copy only. The original returns to its stored state,
     // which the remaining components show.
-    if (original->isDirty() && original->openedForReference() && original->close())
+    if (original->isDirty() && original->openedForReference() && original->close()) {
+        Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(original->path()));
         Utils::reopenForHolders(original.get(), original->lineageId());
+    }
 }
 
 }  // namespace

@@ -68,7 +68,8 @@ Ks::IString listOfUnsaved(const std::vector<const Ks::Document*>& components) {
     if (cannotBeOpened)
         list += L"<br>" + localizedString("KeepMissingComponent",
                                           "To keep a component that is no longer available, use Save As and "
-                                          "Replace in its menu in the browser.");
+                                          "Replace in its menu, in the browser of the design that contains "
+                                          "it. If you have deleted it there, undo that first.");
     return list;
 }
 
@@ -227,12 +228,19 @@ void tellWhySaveIsDisabled(const Ks::Document* document) {
             localizedString("EarlierVersionNotSavable",
                             "<b>%1%</b> is not the latest state. To save it, use Save As Latest or Save As.",
                             shownName(document)));
-    else if (!tellUnsavableComponents(document) && Ks::Utility::isPlainFile(*document) &&
-             Ks::Utility::wouldLoseChanges(const_cast<Ks::Document*>(document)))
+    else if (tellUnsavableComponents(document) || !Ks::Utility::isPlainFile(*document))
+        return;
+    else if (document->isDirty())
         notify(L"docutils_unsavable",
                localizedString("LocalFileNotSaved",
                                "<b>%1%</b> is a file on this computer. To keep your changes, use Save As, or "
                                "put the design into a project with Save Here in the data panel.",
+                               shownName(document)));
+    else if (Ks::Utility::hasDirtyXRefs(const_cast<Ks::Document*>(document)))
+        notify(L"docutils_unsavable",
+               localizedString("LocalFileComponentsNotSaved",
+                               "<b>%1%</b> is a file on this computer. Your changes to its components are "
+                               "saved when you close it and choose Save.",
                                shownName(document)));
 }
 

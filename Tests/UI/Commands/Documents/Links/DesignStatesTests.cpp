@@ -1235,14 +1235,15 @@ TEST_F(AssemblyWithComponent, KeepsUnsavedChangesWithSaveAsAndReplaceWhenItsProj
     const Document* const copy = componentOf(rack)->targetComponent()->asset()->document();
     EXPECT_EQ(ToHString(copy->documentName()), "Copy " + pinName);
     EXPECT_EQ(root(copy)->bodies().size(), bodies);
-    EXPECT_FALSE(pin->isOpen()) << "closing the assembly would ask about the changes again";
+    EXPECT_TRUE(DocumentMgr::get()->documentsByLineage(ToIString(lineage)).empty())
+        << "closing the assembly would ask about the changes again";
 }
 
 TEST_F(AssemblyWithComponent, IsNotMissedAfterItWasRemovedWithUnsavedChanges) {
     pin->close();
     addBody(pin, L"Foot", 1);
-    activate(rack);
     selectComponent();
+    run("Commands.Start AutoSaveFilesCommand");
     run("Commands.Start DeleteCommand");
     run("Commands.Start AutoSaveFilesCommand");
     colleague("trash");

@@ -942,6 +942,28 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceEvenIfItsChangesCannotBe
     EXPECT_TRUE(LinkMgr::readLinksFromDisk(holder->path()).empty());
 }
 
+TEST_F(LinkedDesignsTest, ADeletedComponentIsSavedAgainAfterItsUploadWasCancelled) {
+    auto* const store = CloudService::CloudFileStore::get();
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    Document* const holder = design("Holder", {pin});
+    pin->close();
+    addBody(pin, L"Rod", 2);
+    holder->activeAsset()->remove(root(holder)->instances().at(0));
+    store->stopUploadThreads();
+    Status status;
+    EXPECT_TRUE(holder->save(status));
+    for (const auto& item : store->getAllQueuedFiles()) {
+        if (item.lineageUrn == id)
+            EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(item.id)));
+    }
+    store->startUploadThreads();
+    EXPECT_TRUE(holder->isSmudge()) << "Save must be available";
+    save(holder);
+    waitForUploads();
+    EXPECT_EQ(service.versions(id).size(), 2u);
+}
+
 TEST_F(LinkedDesignsTest, ADeletedComponentThatIsInNoProjectNoLongerPreventsSaving) {
     Document* const pin = newDesign(L"Pin");
     Status status;
