@@ -302,6 +302,7 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
             return true;
         if (answer == MessageBox::dismissed)
             return false;
+        path = Ks::ToIString(Ks::toPath(path).filename());
     }
     return false;
 }
