@@ -26,7 +26,6 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     Status fetch(const Store::Item& item, int number, Path& path);
     bool findCached(const Store::Item& item, const CloudFile& wanted, const std::optional<CloudFile>& working,
                     Path& path);
-    Path findOffline(std::string_view urn, eDownloadContentStatus& status);
     Status keep(const CloudFile& file, const Path& content, const std::optional<CloudFile>& working,
                 std::filesystem::file_time_type savedBefore);
     /// Downloads the references of a version. Deleted ones and those without permission are no error.

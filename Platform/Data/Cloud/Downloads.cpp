@@ -330,33 +330,17 @@ Status CloudFileStore::Data::fetch(const Store::Item& item, int number, Path& pa
     return keep(file, content, working, savedBefore);
 }
 
-/// Finds a cached file while there is no connection. A user who had lost access before can only open his own
-/// saves that never arrived.
-CloudFileStore::Path CloudFileStore::Data::findOffline(std::string_view urn, eDownloadContentStatus& status) {
-    const LastKnownData whileOffline;
-    const auto* const service = LocalService::get();
-    auto cached = cache.byId(urn);
-    const auto item = cached ? service->item(cached->lineageUrn) : std::nullopt;
-    const auto project = item ? service->project(item->projectId) : std::nullopt;
-    const bool isClosed = project && BaseAuth::isGlobalInstanceAuthenticated() &&
-                          (project->archived || service->role(item->folderId) == Store::Role::none);
-    if (isClosed && !queue.hasSave(item->id) && !neverArrived(*cached)) {
-        lastFailure = closedPlace(*item);
-        cached.reset();
-    }
-    status = cached ? contentReady : noContent;
-    return cached ? cached->localPath : Path();
-}
-
 CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
                                               const std::function<int(int)>& choose,
                                               eDownloadContentStatus& contentStatusOut) {
     contentStatusOut = contentReady;
     // Opens the cache on this thread, not on the download's own, which may still run after a sign-out.
     lastFailure = data_->ensureOpen();
-    if (isOffline() || !isSignedIn())
-        return data_->findOffline(lineageUrn, contentStatusOut);
     const auto cached = data_->cache.byId(lineageUrn);
+    if (isOffline() || !isSignedIn()) {
+        contentStatusOut = cached ? contentReady : noContent;
+        return cached ? cached->localPath : Path();
+    }
     if (lastFailure.isError()) {
         contentStatusOut = cloudError;
         return {};
@@ -458,8 +442,11 @@ Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
 
 CloudFileStore::Path CloudFileStore::downloadVersion(std::string_view versionUrn,
                                                      eDownloadContentStatus& status) {
-    if (isOffline() && data_->cache.byId(versionUrn))
-        return data_->findOffline(versionUrn, status);
+    const auto cached = isOffline() ? data_->cache.byId(versionUrn) : std::nullopt;
+    if (cached) {
+        status = contentReady;
+        return cached->localPath;
+    }
     const int number = Store::numberOfVersion(versionUrn);
     return download(
         Store::lineageOfVersion(versionUrn), [number](int) { return number; }, status);

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Service/VersionDeletion.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Framework/InputControl.h"
@@ -248,14 +249,47 @@ TEST_F(Sharing, RightsAreTheSameOnAllWays) {
         EXPECT_EQ(visit(frameUrl + "/download").getCode() == 200, shares) << "as a component";
         EXPECT_EQ(ask("createPublicLink", part, "{}")["shared"].asBool(), shares);
         EXPECT_EQ(ask("createPublicLink", frame, "{}")["shared"].asBool(), shares) << "as a component";
+        for (const auto status : {OfflineFileCache::online, OfflineFileCache::offline}) {
+            closeAll();
+            OfflineFileCache::get()->offlineStatus(status);
+            EXPECT_EQ(open(id) != nullptr, opens) << "with the connection " << status;
+        }
         closeAll();
-        EXPECT_EQ(open(id) != nullptr, opens);
-        closeAll();
+        OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
         EXPECT_EQ(service.renameItem(id, HString(name) + " 2").isOk(), changes);
         EXPECT_EQ(service.moveItem(id, project.rootFolderId).isOk(), changes);
         EXPECT_EQ(service.moveItem(id, folder.id).isOk(), changes);
         EXPECT_EQ(service.trashFolder(folder.id).isOk(), changes);
     }
+}
+
+TEST_F(Sharing, TheOwnerIsToldWhichLinksABackupHasOpenedAgain) {
+    namespace fs = std::filesystem;
+    const fs::path data = PathInfo::userDataDirectory() / "service", backup = Tests::newFolder() / "service";
+    Document* const frame = design("Frame");
+    const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
+    ask("createPublicLink", frame, "{}");
+    const auto copy = [&](const fs::path& from, const fs::path& to) {
+        ServiceServer::get()->stop();
+        service.close();
+        fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+        ASSERT_TRUE(service.open().isOk());
+        ServiceServer::get()->address();
+    };
+    copy(data, backup);
+    ask("expirePublicLink", bracket);
+    EXPECT_EQ(visit(url).getCode(), 404);
+    copy(backup, data);
+    EXPECT_EQ(visit(url).getCode(), 200);
+    const auto told = [] {
+        for (const NotificationInfo& each : NotificationStore::get()->getNotifications()) {
+            if (each.id == L"RevivedLinks")
+                return ToHString(each.message);
+        }
+        return HString();
+    };
+    Tests::waitUntil([&] { return !told().empty(); });
+    EXPECT_THAT(told(), testing::AllOf(HasSubstr("Bracket"), Not(HasSubstr("Frame"))));
 }
 
 TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {
