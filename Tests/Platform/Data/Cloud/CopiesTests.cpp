@@ -345,6 +345,7 @@ TEST_F(Copies, AreAllKeptWhateverIsPutBackAndHow) {
     const fs::path older = backUp();
     save("two");
     const fs::path crashedOlder = crash();
+    backUp();  // ends the session, as a crash does
     save("three");
     const fs::path newest = backUp();
     save("four");
@@ -380,12 +381,17 @@ TEST_F(Copies, AreAllKeptWhateverIsPutBackAndHow) {
         return std::ranges::count_if(fs::directory_iterator(serviceFolder() / "put aside", missing),
                                      [](const auto& file) { return file.path().extension() != ".db-wal"; });
     };
+    /// A folder, and how many versions of the design its list has.
+    struct State {
+        const fs::path& folder;
+        std::size_t versions;
+    };
     const struct {
         const char* name;
-        const fs::path &backup, &closed, &crashed;
-    } backups[] = {{"older", older, newest, crashedNewest},
-                   {"newer", newest, older, crashedOlder},
-                   {"of another computer", another, newest, crashedNewest}};
+        State backup, closed, crashed;
+    } backups[] = {{"older", {older, 1}, {newest, 3}, {crashedNewest, 4}},
+                   {"newer", {newest, 3}, {older, 1}, {crashedOlder, 2}},
+                   {"of another computer", {another, 0}, {newest, 3}, {crashedNewest, 4}}};
     auto* const auth = Ks::BaseAuth::globalInstance();
     for (const auto& [name, backup, closed, crashed] : backups) {
         for (const char* what : {"", "service.db", "contents"}) {
@@ -395,14 +401,19 @@ TEST_F(Copies, AreAllKeptWhateverIsPutBackAndHow) {
                 auth->logOut();
                 service.close();
                 fs::remove_all(serviceFolder());
-                copyTo(how == HString("copied over after a crash") ? crashed : closed, serviceFolder());
+                const State& present = how == HString("copied over after a crash") ? crashed : closed;
+                copyTo(present.folder, serviceFolder());
                 if (how == HString("replaced"))
                     fs::remove_all(serviceFolder() / what);
-                copyTo(backup / what, serviceFolder() / what);
+                copyTo(backup.folder / what, serviceFolder() / what);
                 const auto before = onDisk(true);
 
                 const Ks::Status told = service.open();
                 ASSERT_TRUE(told.isOk()) << Ks::ToHString(told.toString());
+                const State& listed = what == HString("contents") ? present : backup;
+                EXPECT_EQ(service.versions(lineage).size(), listed.versions);
+                EXPECT_THAT(Ks::ToHString(service.check().toString()),
+                            testing::Not(testing::HasSubstr("database")));
                 const auto moved = filesAside();
                 EXPECT_EQ(Ks::ToHString(told.toString()).find(" were moved to ") != HString::npos, moved > 0)
                     << Ks::ToHString(told.toString());
