@@ -21,7 +21,7 @@ const forms = {
     replacePassword: {
         title: "Choose a new password",
         hint:
-            `The projects on this computer belong to ${owner}. The account is kept here only, and is as safe as its ` +
+            `The projects on this computer belong to ${owner || "you"}. The account is kept here only, and is as safe as its ` +
             "files are: whoever can use them can also choose a new password. Projects and designs stay as they are.",
         go: "Set Password and Sign In",
         other: hasAccount && "Back",

@@ -145,6 +145,13 @@ bool confirm(const IString& text) {
     return box.show() == ok;
 }
 
+/// Returns a name from a link for a message. It is cut to one short line, since whoever has made the link
+/// could otherwise write an advice of his own.
+IString shownName(const IString& given) {
+    constexpr int longest = 100;
+    return sanitizeName(Ks::toQString(given).simplified().left(longest).toStdWString());
+}
+
 /// If the design can't be opened, tells the user why, and what helps. Returns whether that is so.
 bool refuseMissing(const Link& link) {
     if (!Ks::DesignStates::get()->ask(Ks::ToHString(link.lineageUrn)).isMissing())
@@ -224,7 +231,7 @@ bool sendOpenEventToDashboard(const Link& link) {
     appLog(LogType::information, "sendOpenEventToDashboard");
     if (isDragging())
         return false;
-    const IString name = sanitizeName(link[L"documentName"]), wantedUser = link[L"userEmail"];
+    const IString name = shownName(link[L"documentName"]), wantedUser = link[L"userEmail"];
     IString user;
     Ks::BaseAuth::globalInstance()->getEmail(user);
     if (!wantedUser.empty() && !Ks::Strings::equalIgnoringCase(wantedUser, user)) {
@@ -232,7 +239,7 @@ bool sendOpenEventToDashboard(const Link& link) {
                 "AppSignInInconsistMsg",
                 "To continue opening %1%, you must sign out of your current account and sign in as "
                 "%2% \n\nWould you like to save your work and sign out?",
-                name, sanitizeName(wantedUser))))
+                name, shownName(wantedUser))))
             return true;
         runCommand(L"LoquoLogoutCommand");
         return false;
