@@ -1,6 +1,7 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
@@ -141,6 +142,57 @@ TEST_F(UnsavedWorkTest, IsSavedOrStaysOpenWhateverClosesTheDesign) {
             }
         }
     }
+}
+
+TEST_F(UnsavedWorkTest, GetsTheNameOfANewVersionOrTheReasonWhyNot) {
+    const HString answers = " isAccepted int::1 milestoneName string::Released";
+    const auto isNamed = [this](const HString& lineage) {
+        return std::ranges::count(service.versions(lineage), "Released", &Store::Version::milestone) > 0;
+    };
+    for (const State& state : states) {
+        for (const bool ofAssembly : {true, false}) {
+            SCOPED_TRACE(HString(ofAssembly ? "the assembly" : "the changed design") + " when " + state.name);
+            const HString changed = ToHString(state.make().design->lineageId()),
+                          shown = ToHString(this->shown()->lineageId()), named = ofAssembly ? shown : changed;
+            const auto result = attempt(
+                "Commands.Start CreateVersionCommand" + answers +
+                (ofAssembly ? HString()
+                            : " name string::Pin extUrn string::" + named + " fileUri string::" + named));
+            waitForUploads();
+            Tests::waitUntil([&] { return result.code != 0 || isNamed(named); });
+            if (result.code == 0)
+                EXPECT_TRUE(isStored(changed)) << "the name must not go to an older state";
+            else
+                EXPECT_THAT(ToHString(result.message), testing::HasSubstr("You must save your design"));
+            closeAll();
+        }
+    }
+}
+
+TEST_F(UnsavedWorkTest, LeavesNoNameForALaterVersionWhenItsSaveIsCancelled) {
+    Document* const made = design("Bracket");
+    const HString lineage = ToHString(made->lineageId());
+    addBody(made, L"Rod", 2);
+    ASSERT_TRUE(service.trashItem(lineage).isOk());
+    Ku::ScriptedAnswers::get()->add(L"Save");
+    auto& dialog = *Ku::DialogScript::get();
+    dialog.add(L"milestone", L"click");
+    dialog.add(L"milestoneName", L"Released");
+    dialog.add(L"save", L"click");
+    attempt("KuClientCommands.CloseDocumentCmd");
+    ASSERT_TRUE(made->isOpen() && made->isDirty()) << "nobody has agreed to restore the design";
+    EXPECT_TRUE(made->milestone().empty() && made->description().empty());
+}
+
+TEST_F(UnsavedWorkTest, OfAComponentIsRecoveredWithItsAssembly) {
+    Document* const rack = this->rack();
+    const Document* const pin = changeInside(rack, true);
+    auto* const recovery = AutoSaveController::get();
+    EXPECT_TRUE(recovery->backUpAll());
+    EXPECT_FALSE(recovery->getAutoSavedFile(pin).empty());
+    EXPECT_FALSE(recovery->getAutoSavedFile(rack).empty())
+        << "without its copy, nobody is told of the component's";
+    EXPECT_FALSE(rack->isDirty());
 }
 
 }  // namespace
