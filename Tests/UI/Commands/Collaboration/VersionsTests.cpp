@@ -540,7 +540,7 @@ TEST_F(Versions, ACancelledSaveOfAComponentIsSavedOrGivenUpWithItsAssembly) {
     run("Test.Answer \"Don't Save\"");
     run("KuClientCommands.CloseDocumentCmd");
     EXPECT_EQ(insertedBodies(open(frame)), 6);
-    EXPECT_FALSE(Utility::wouldLoseChanges(shown()));
+    EXPECT_TRUE(UnsavedWork(shown()).lost.empty());
 }
 
 TEST_F(Versions, AnOpenAssemblyCanSaveAComponentAgainWhoseUploadIsCancelled) {
@@ -1439,7 +1439,7 @@ TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
     run("Commands.Start UndoCommand");
     changeInPlace();
     EXPECT_NE(attempt("Commands.Start RedoCommand").code, 0);
-    EXPECT_TRUE(Utility::wouldLoseChanges(assembly)) << "closing the assembly must ask about these changes";
+    EXPECT_FALSE(UnsavedWork(assembly).lost.empty()) << "closing the assembly must ask about these changes";
 }
 
 TEST_F(Versions, AVersionSavedWithItsAssemblyIsInUseAsLongAsTheAssemblysHistoryShowsIt) {

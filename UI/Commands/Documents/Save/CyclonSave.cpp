@@ -194,21 +194,15 @@ bool CyclonSaveCmdDef::onIsApplicable(const CommandContext* context) const {
 
 bool CyclonSaveCmdDef::isApplicable(const CommandContext* context) {
     Ks::Document* document = savableDocument(context);
-    if (!document || document->isReadOnly(Ks::ROType::reserved) || document->isReadOnly(Ks::ROType::locked))
+    if (!document)
         return false;
     if (!document->isOnDisk())
-        return true;
-    if (!document->openedForEdit())
-        return Ks::Utility::hasDirtyXRefs(document);
-    if (!document->isCloud())
+        return !document->isReadOnly(Ks::ROType::reserved) && !document->isReadOnly(Ks::ROType::locked);
+    if (!document->isCloud() && document->openedForEdit())
         return false;
-    return hasChanges(document) || Ks::TranscriptMgr::get()->replaying();
-}
-
-bool CyclonSaveCmdDef::hasChanges(Ks::Document* document) {
-    // Changed components that can't be saved now don't count, since the new version would be like the last.
-    return document->isDirty() ||
-           (document->isSmudge() && Ks::Utility::getSavableDocuments(document).size() > 1);
+    // If the design itself can't be saved, its changed components still can.
+    return Ks::UnsavedWork(document).canBeSaved() ||
+           (document->openedForEdit() && Ks::TranscriptMgr::get()->replaying());
 }
 
 Info* CyclonSaveAsCmdDef::info() {
@@ -267,6 +261,7 @@ void CyclonSaveCmd::onExecute(Ks::Status& status) {
     // Keeps the document alive, since a sign-out can close it while a dialog is open.
     if (const Ks::StrongRef<Ks::Document> document = documentToSave(status)) {
         const BrowserEventWaitorScope waitor(document.get());
+        const Utils::ChoicesOfOneSave choices;
         save(document.get(), status);
     }
     if (context.runAPIMode())
@@ -408,8 +403,6 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
         Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
     }
     if (!saved_) {
-        document->description({});
-        document->milestone({});
         CommandTranscript::drop();
         return false;
     }
