@@ -296,6 +296,17 @@ bool isEarlierVersion(const Document& document) {
     return file && isEarlier(*file);
 }
 
+bool isLatest(const Document& document) {
+    const auto cached = recordOf(document);
+    const int newest = cached ? newestVersion(cached->lineageUrn) : 0;
+    if (CloudService::QueueItem queued;
+        !newest || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
+        return true;
+    const HString open = ToHString(document.url());
+    return (open.empty() ? cached->versionNumber : LinkUtility::versionNumFromVersionURI(open)) >= newest &&
+           !isEarlier(*cached);
+}
+
 IString designName(const Document& document) {
     const DesignState state = DesignStates::get()->of(document);
     // The open design gets a new name later than `DesignStates`.
