@@ -5,7 +5,7 @@ import { call, ticket } from "../common/bridge.js";
 import { iconButton, make, put } from "../common/dom.js";
 import { text, textsLoaded } from "../common/panel-texts.js";
 
-const [{ shareAPIURL, shareEncodedUrn, shareUrn, hasDerivedChildren }] = await Promise.all([call("getInformation"), textsLoaded]);
+const [{ shareAPIURL, shareEncodedUrn, shareUrn, hasDerivedChildren, missing }] = await Promise.all([call("getInformation"), textsLoaded]);
 
 const refusals = {
     ERROR_NO_FULLACCESS:
@@ -124,6 +124,7 @@ const warning =
 put(
     document.body,
     make("header", { className: "bar" }, make("h1", { className: "grow" }, text("Share")), spinner, iconButton("close", text("Close"), close)),
+    missing && make("p", { className: "warning", id: "missing" }, `${text("Visitors don't see your last work yet.")} ${missing}`),
     hasDerivedChildren === "true" && make("p", { className: "warning" }, text(warning)),
     make("label", {}, shared, text("Share the latest version with anyone using this link:")),
     details,

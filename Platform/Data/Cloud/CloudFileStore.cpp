@@ -449,10 +449,6 @@ bool CloudFileStore::isLineageUploading(std::string_view lineageUrn) const {
     return data_->queue.isMoving(lineageUrn);
 }
 
-bool CloudFileStore::isSaveQueued(const HString& lineageUrn) const {
-    return data_->queue.hasSave(lineageUrn);
-}
-
 bool CloudFileStore::isBeingConverted(const HString& lineageUrn) const {
     return data_->queue.isBeingConverted(lineageUrn);
 }

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -114,8 +115,9 @@ fs::path setAside(CloudFile file, const HString& versionUrn, Status& status) {
 fs::path fetch(const HString& versionUrn, Status& status) {
     CloudFileStore& store = *CloudFileStore::get();
     if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached))
-        return apartFromWorkingCopy(cached->localPath, status,
-                                    store.isSaveQueued(cached->lineageUrn) ? versionUrn : HString());
+        return apartFromWorkingCopy(
+            cached->localPath, status,
+            CloudService::lastSaveOf(versionUrn).isInProject() ? HString() : versionUrn);
     try {
         auto downloaded = CloudFileStore::cloudError;
         const auto file = store.fileByPath(store.downloadVersion(versionUrn, downloaded));
@@ -288,7 +290,7 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
 
 bool isEarlier(const CloudFile& file) {
     return file.versionNumber < newestVersion(file.lineageUrn) ||
-           (!isWorkingCopy(file) && CloudFileStore::get()->isSaveQueued(file.lineageUrn));
+           (!isWorkingCopy(file) && !CloudService::lastSaveOf(file.lineageUrn).isInProject());
 }
 
 bool isEarlierVersion(const Document& document) {
@@ -608,7 +610,7 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     }
     const HString lineage = Store::lineageOfVersion(versionUrn);
     const bool isNewest = Store::numberOfVersion(versionUrn) >= newestVersion(lineage) &&
-                          !CloudFileStore::get()->isSaveQueued(lineage);
+                          CloudService::lastSaveOf(lineage).isInProject();
     chosen->attributeValue(pinnedAttribute, isNewest ? L"" : L"true");
     chosen->versionUrn(ToIString(versionUrn));
     chosen->toPath(component->path());
