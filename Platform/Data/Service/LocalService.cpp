@@ -1,5 +1,6 @@
 #include "Platform/Data/Service/LocalServiceData.h"
 
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
@@ -80,7 +81,31 @@ std::mutex sealing;
 /// The change that this thread is making. Calls that the thread makes meanwhile belong to the same change.
 thread_local Store::Change* runningChange = nullptr;
 
-/// Locks the folder. The system removes the lock when this process ends in any way.
+constexpr std::string_view scriptsMark = "script";
+
+/// Writes into the lock file whether a script has the lock, so that other programs can tell their users.
+void noteHolder(int lock) {
+    const std::string_view mark =
+        CommandLineMgr::get()->actionInCommandLine("execute") ? scriptsMark : std::string_view();
+    [[maybe_unused]] const bool noted =
+        ::ftruncate(lock, 0) == 0 && ::pwrite(lock, mark.data(), mark.size(), 0) >= 0;
+}
+
+Store::Refusal refusalOfSecondProgram(int lock) {
+    std::array<char, scriptsMark.size()> mark{};
+    if (::pread(lock, mark.data(), mark.size(), 0) == ssize_t(mark.size()) &&
+        std::string_view(mark.data(), mark.size()) == scriptsMark)
+        return {"SCRIPT_RUNNING",
+                text("ScriptRunning",
+                     "A script is working with this data. Start again when it has ended, or use another data "
+                     "folder with the option -data.")};
+    return {"ALREADY_RUNNING", text("AlreadyRunning",
+                                    "The application is already running with this data. Use the "
+                                    "open window, or close it and start again.")};
+}
+
+/// Locks the folder. The system removes the lock when this process ends in any way. Other processes that it
+/// has forked, such as those of a Python script, don't keep the lock.
 int lockFolder(const fs::path& folder, int wait) {
     std::error_code error;
     fs::create_directories(folder, error);
@@ -92,14 +117,17 @@ int lockFolder(const fs::path& folder, int wait) {
         throw Store::Refusal(FileUtil::failure(folder, errno));
     for (int waited = 0; ::flock(lock, LOCK_EX | LOCK_NB) != 0; waited += 50) {
         if (waited >= wait) {
+            const auto refusal = refusalOfSecondProgram(lock);
             ::close(lock);
-            throw Store::Refusal("ALREADY_RUNNING",
-                                 text("AlreadyRunning",
-                                      "The application is already running with this data. Use the "
-                                      "open window, or close it and start again."));
+            throw refusal;
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
+    noteHolder(lock);
+    static std::atomic<int> held;
+    held = lock;
+    [[maybe_unused]] static const int registered =
+        ::pthread_atfork(nullptr, nullptr, [] { ::close(held.exchange(-1)); });
     return lock;
 }
 
