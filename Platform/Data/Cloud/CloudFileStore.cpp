@@ -244,6 +244,7 @@ Status CloudFileStore::Data::open() {
     cache.open(files);
     restoreWaitingSaves(cache, queue);
     keepLostVersions(cache, queue);
+    offerFilesOfFormerAccounts(user);
     queue.resume();
     return {};
 }

@@ -277,6 +277,7 @@ Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
     const auto file = CloudFileStore::get()->fileByPath(Ks::toPath(path));
     OpenDocumentUtil::OpenDocumentParams params(path, file ? file->name : L"", file != nullptr);
     params.activate = visible;
+    params.readOnly = opening.readOnly || opening.isEarlierVersion();
     params.commandContext = opening.context;
     params.lineageUrn = opening.uri;
     Ks::Document* const document = OpenDocumentUtil::openRecoveryDocumentIfPresent(params, opening.status);
@@ -364,18 +365,9 @@ void prepareAccess(AttachmentOpening& opening) {
 /// Stores in the document whether it is the latest version. If there are later ones, its file becomes
 /// read-only.
 void describeVersion(Ks::Document* document) {
+    document->isCloudTipVersion(Ks::EarlierVersions::isLatest(*document));
     const auto cached = CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
-    const int newest = cached ? Ks::EarlierVersions::newestVersion(cached->lineageUrn) : 0;
-    // A version that still waits for its upload will be the latest one.
-    if (Ks::CloudService::QueueItem queued;
-        !newest || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
-        return document->isCloudTipVersion(true);
-    const int open = document->url().empty()
-                         ? cached->versionNumber
-                         : Ks::LinkUtility::versionNumFromVersionURI(Ks::ToHString(document->url()));
-    const bool isEarlier = Ks::EarlierVersions::isEarlier(*cached);
-    document->isCloudTipVersion(open >= newest && !isEarlier);
-    if (isEarlier)
+    if (cached && !document->isCloudTipVersion() && Ks::EarlierVersions::isEarlier(*cached))
         Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));
 }
 
