@@ -147,8 +147,6 @@ TEST_F(LastWork, EachActionUsesItOrSaysWhyNot) {
          }}};
     for (const State state : states) {
         for (const auto& [name, act] : acts) {
-            if (state == unsaved && HString(name) == "Create Version in the data panel")
-                continue;
             SCOPED_TRACE(HString(stateNames[state]) + ": " + name);
             const HString outcome = act(make(state));
             if (!outcome.empty() || state == arrived)
