@@ -132,8 +132,12 @@ std::optional<Ks::Status> openUnlessHandedOver(bool isSuccessor) {
     Ks::Status data = Ks::LocalService::get()->open({}, patience);
     // If the running program is about to end, it no longer opens files from the inbox. Then this process
     // waits for its end, and opens them later.
-    while (data.matchingError("ALREADY_RUNNING") && QFile::exists(left))
+    for (bool isTold = false; data.matchingError("ALREADY_RUNNING") && QFile::exists(left); isTold = true) {
+        if (!isTold)
+            std::cerr << "The open window will take this as soon as it can, for example after the sign-in."
+                      << std::endl;
         data = Ks::LocalService::get()->open({}, patience);
+    }
     if (!left.isEmpty() && !QFile::exists(left))
         return {};
     // The user is told to open them again, since a script opens no files of others.
