@@ -1,7 +1,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/PythonAutorunScripts.h"
-#include "Platform/Base/Transcript.h"
+#include "Platform/Base/ReplayAnswers.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -242,13 +242,13 @@ bool ExitApplicationCmdDef::closeDocuments() {
 }
 
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForOptionsUpload() {
-    return Ks::TranscriptMgr::get()->replaying() || Ks::VASUtil::isVASContext() ||
+    return Ks::leaveDuringUploads.answered().value_or(false) || Ks::VASUtil::isVASContext() ||
            showOptionsUploadShutdownDialog();
 }
 
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForCloudFiles() {
-    if (Ks::TranscriptMgr::get()->replaying())
-        return true;
+    if (const auto answer = Ks::leaveDuringUploads.answered())
+        return *answer;
     if (auto* list = QTJobManagerDlg::get())
         list->closeUI();
     const Ks::JobManager::DontShowDialog noJobList(true);
