@@ -115,6 +115,7 @@ async function leaveProject([project]) {
         text: questions[project.projectType] ?? texts.leaveProjectSecretProjectModalMessage,
         confirm: texts.leaveProjectPrimaryCTA,
         cancel: texts.leaveProjectSecondaryCTA,
+        isFinal: true,
     });
     if (agreed) await leave(project);
 }
