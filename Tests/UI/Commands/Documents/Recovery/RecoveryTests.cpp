@@ -421,14 +421,19 @@ TEST_F(Recovery, ReplacesLaterWorkOnlyWithTheUsersConsent) {
             ASSERT_TRUE(shown());
             ASSERT_EQ(PartNumbers::of(*shown()), L"L-2");
             Ku::ScriptedAnswers::get()->clear();
-            EXPECT_NE(attempt(saves[road]).code, 0);
+            // For files of this computer, `Dashboard.SaveCmd` makes a new design in a project.
+            const HString save = isFile && road == 0 ? "Document.SaveAs " + file.string() : saves[road];
+            EXPECT_NE(attempt(save).code, 0);
             waitForUploads();
             EXPECT_EQ(stateOf(), later);
             ASSERT_TRUE(shown()) << "the recovered work must stay open";
 
             for (const wchar_t* answer : {isFile ? L"Replace" : L"Save As Latest", L"OK"})
                 Ku::ScriptedAnswers::get()->add(answer);
-            attempt(shown()->isReadOnlyOnDisk() ? "Commands.Start CyclonSaveAsLatestCommand" : saves[road]);
+            if (shown()->isReadOnlyOnDisk())
+                click({L"save"});
+            attempt(shown()->isReadOnlyOnDisk() ? "Commands.Start CyclonSaveAsLatestCommand" : save);
+            Ku::DialogScript::get()->clear();
             waitForUploads();
             EXPECT_NE(stateOf(), later) << "the user has agreed";
             Ku::ScriptedAnswers::get()->clear();
@@ -651,6 +656,48 @@ TEST_F(Recovery, OfTheNewestVersionReplacesItWhenAnEarlierOneIsOpened) {
     run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + first);
     Tests::waitUntil([&] { return shown() && PartNumbers::of(*shown()) == L"L-3"; });
     EXPECT_EQ(documents->documentsByLineage(ToIString(id)), std::vector{shown()});
+}
+
+TEST_F(Recovery, IsKeptWhenTheUserWantsToSeeAnEarlierVersion) {
+    const HString first = ToHString(design("Lever")->url());
+    edit(shown(), "L-2");
+    save(shown());
+    edit(shown(), "L-3");
+    crash(shown());
+    run("Test.Answer No");
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + first);
+    Tests::waitUntil([&] { return shown() != nullptr; });
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
+}
+
+TEST_F(Recovery, QuestionsNameTheComponentsWhoseChangesWouldBeDeletedToo) {
+    LastMessage message;
+    crashInsideAssembly();
+    Ku::ScriptedAnswers::get()->add(L"No");
+    click({L"DeleteButton"});
+    run("AutoSave.ShowCrashRecoveryDialog");
+    EXPECT_THAT(message.text, HasSubstr("Pin"));
+    message.text.clear();
+    Ku::ScriptedAnswers::get()->add(L"Close");
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + item("Holder", home).id);
+    EXPECT_THAT(message.text, HasSubstr("Pin"));
+}
+
+TEST_F(Recovery, BringsBackTheChangesOfAComponentThatHasLeftTheCache) {
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    Document* const holder = newDesign(L"Holder");
+    query<Comp::ComponentAssetAdapter>(holder->activeAsset()->adapter())->insert(pin, root(holder), {});
+    pin->close();
+    PartNumbers::set(*componentOf(holder), L"P-2");
+    componentOf(holder)->markDirty(true);
+    crash(holder);
+    Tests::clearCache();
+    run("AutoSave.Recovery");
+    ASSERT_TRUE(shown());
+    run("Dashboard.SaveCmd Saved Holder");
+    waitForUploads();
+    EXPECT_EQ(partNumber(service.item(id)->tipVersionId()), "P-2");
 }
 
 TEST_F(Recovery, KeepsDesignsApartFromTheirExportedCopies) {
