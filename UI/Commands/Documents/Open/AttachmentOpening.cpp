@@ -206,14 +206,14 @@ bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Seri
             return false;
         }
     }
-    if (opening.isEarlierVersion()) {
+    if (opening.earlier) {
         Ks::Status copied;
         opening.path =
-            Ks::EarlierVersions::apartFromWorkingCopy(opening.path, copied, opening.version->urn());
+            Ks::EarlierVersions::apartFromWorkingCopy(opening.path, copied, opening.earlier->urn());
         if (copied.isError())
             opening.requestInfo->setResponseInfo(Ks::ToHString(copied.toString()));
         if (!opening.graph && !opening.path.empty())
-            opening.graph = Ks::EarlierVersions::componentsOfThen(opening.version->urn(), opening.status);
+            opening.graph = Ks::EarlierVersions::componentsOfThen(opening.earlier->urn(), opening.status);
         if (Ks::LongWork::wasCancelled(opening.status)) {
             tellCancelled(opening);
             return false;
@@ -270,7 +270,8 @@ void tellAlreadyOpen(const Ks::Document& document, const Ks::CloudService::Cloud
 /// Offers the recovery copy of the design. Called before the download, since a recovery copy can be opened
 /// even if the download fails.
 Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
-    const Ks::IString path = opening.isNewDesign ? L"" : Ks::ToIString(opening.cachedPath());
+    const Ks::IString path =
+        opening.isNewDesign || opening.earlier ? L"" : Ks::ToIString(opening.cachedPath());
     if (path.empty() || Ks::DocumentMgr::get()->document(path))
         return nullptr;
     const auto file = CloudFileStore::get()->fileByPath(Ks::toPath(path));
@@ -322,7 +323,7 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
         return OpenDocumentUtil::completeOpen(params, opening.status);  // tells the user why
     // An earlier version shows its components as they were at that time. Otherwise the newest versions are
     // shown.
-    const Ks::ContextRGNodeForDocumentOpen references(opening.isEarlierVersion() ? opening.graph : nullptr);
+    const Ks::ContextRGNodeForDocumentOpen references(opening.earlier ? opening.graph : nullptr);
     return OpenDocumentCmd::OpenSingleFile(params, opening.status);
 }
 
@@ -352,7 +353,6 @@ bool saveToThisComputer(AttachmentOpening& opening) {
 void prepareAccess(AttachmentOpening& opening) {
     if (!CloudFileStore::get()->isCloudFile(opening.path))
         return;
-    opening.readOnly = opening.readOnly || opening.isEarlierVersion();
     // A design that the user works on already has to stay savable.
     if (Ks::Document* const open = Ks::DocumentMgr::get()->document(Ks::ToIString(opening.path));
         open && opening.readOnly && Ks::EarlierVersions::isInWork(*open))
@@ -487,7 +487,7 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
         // earlier versions.
         Ks::DRSEvent event(document, Ks::ROType::none);
         Ks::DRSEventSource::get()->fireReadOnlyStateChanged(event);
-        if (!opening.isEarlierVersion())
+        if (!opening.earlier)
             renewComponentsLater(document);
         static const auto* const timestamp = Ks::UniqueString::find("timestamp", true);
         if (opening.context && opening.context->hasArgument(timestamp))

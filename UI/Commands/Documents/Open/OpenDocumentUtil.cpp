@@ -14,6 +14,7 @@
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -151,6 +152,19 @@ bool dropLinks(Ks::Document* document, const CommandContext* context, Ks::Status
     return true;
 }
 
+/// The state of the place of a cached design that the user may no longer open. A cached copy outlives this
+/// right. Only the user's own saves that aren't in the project can still be opened.
+Ks::DesignState whyClosed(const Ks::CloudService::CloudFile& file) {
+    using Ks::DesignState;
+    const DesignState place = Ks::DesignStates::ofPlace(file.projectId, file.parentFolderUrn);
+    const bool isClosed = place.has(DesignState::archivedProject) ||
+                          place.has(DesignState::noProjectAccess) || place.has(DesignState::noFolderAccess);
+    return isClosed && !Ks::CloudService::CloudFileStore::get()->isSaveQueued(file.lineageUrn) &&
+                   file.isReady() && !Ks::CloudService::neverArrived(file)
+               ? place
+               : DesignState();
+}
+
 bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     Ks::Document* const document = params.document;
     if (isNewFromLocal(params.commandContext))
@@ -160,6 +174,10 @@ bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     // read-only.
     if (!file)
         return params.isCloud || params.readOnly || replaceMissing(document, status);
+    if (const Ks::DesignState place = whyClosed(*file); place.isMissing()) {
+        status.addError(place.reason());
+        return false;
+    }
     // Online, a drawing is only opened if its design is available or deleted for good. Offline it is always
     // opened, since the design may only be missing on this computer. Other designs are shown without the
     // missing components.
@@ -358,7 +376,7 @@ bool isReadAgain(Ks::Document* open) {
     Ks::Status damage;
     if (open->isCloud() || !open->isOvertaken() || !Ks::DesignFile::read(open->path(), damage))
         return false;
-    if (!Ks::Utility::wouldLoseChanges(open))
+    if (Ks::UnsavedWork(open).lost.empty())
         return true;
     MessageBox box;
     box.icon(MessageBox::warningIcon);

@@ -34,8 +34,6 @@ class CyclonSaveCmdDef : public CyclonSaveCmdDefBase {
 public:
     CyclonSaveCmdDef() : CyclonSaveCmdDefBase(info(), false) {}
     static Info* info();
-    /// Whether there is something to save, in the design or in its components.
-    static bool hasChanges(Ks::Document* document);
 
 protected:
     static bool isApplicable(const CommandContext* context);

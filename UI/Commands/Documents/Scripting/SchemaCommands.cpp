@@ -201,13 +201,17 @@ Result dumpFiles(const Parameters& parameters) {
     MetaTypeSchemaDumper dumper;
     Ks::Status status;
     for (const fs::path& file : files) {
-        if (fs::is_regular_file(file, error) && kinds.contains(kindOf(file)))
-            status += collectFile(file, dumper);
+        if (!fs::is_regular_file(file, error) || !kinds.contains(kindOf(file)))
+            continue;
+        // A damaged file in a folder is named, but the types of the others are still written.
+        if (const Ks::Status read = collectFile(file, dumper); isFolder && read.isError())
+            status.addWarning(read.toString());
+        else
+            status += read;
     }
     if (!dumper.write(Ks::ToIString(output)))
         return {1, L"Failed to dump out the meta type schemas"};
-    // The file contains everything that could be read. The errors are still returned.
-    if (status.isError())
+    if (!status.isOk() || status.isWarning())
         return Result(status);
     return {0, L"Meta type schemas were successfully dumped out to file " + Ks::ToIString(output)};
 }
