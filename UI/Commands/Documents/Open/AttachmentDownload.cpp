@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -29,14 +30,13 @@ Ks::HString timeOf(const Ks::CloudBrowser::FileVersion& version) {
     return time.toString(Qt::ISODateWithMs).toStdString();
 }
 
-/// Returns the version that `uri` names if the design has later work, in its project or only here.
+/// Returns the version that `uri` names if the design has later work.
 static std::shared_ptr<Ks::CloudBrowser::FileVersion> earlierVersion(const Ks::CloudBrowser::File* file,
                                                                      const Ks::IString& uri) {
     if (!file || !Ks::LinkUtility::isVersionURI(uri))
         return nullptr;
-    const auto last = Ks::CloudService::lastSaveOf(file->lineageUrn());
     const Ks::HString version = Ks::ToHString(uri);
-    return last.isInProject() && last.versionUrn == version ? nullptr : file->versions().find(version);
+    return Ks::EarlierVersions::hasLaterWork(version) ? file->versions().find(version) : nullptr;
 }
 
 AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& arguments, CommandContext* context,
