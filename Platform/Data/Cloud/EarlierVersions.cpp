@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -114,8 +115,9 @@ fs::path setAside(CloudFile file, const HString& versionUrn, Status& status) {
 fs::path fetch(const HString& versionUrn, Status& status) {
     CloudFileStore& store = *CloudFileStore::get();
     if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached))
-        return apartFromWorkingCopy(cached->localPath, status,
-                                    store.isSaveQueued(cached->lineageUrn) ? versionUrn : HString());
+        return apartFromWorkingCopy(
+            cached->localPath, status,
+            CloudService::lastSaveOf(versionUrn).isInProject() ? HString() : versionUrn);
     try {
         auto downloaded = CloudFileStore::cloudError;
         const auto file = store.fileByPath(store.downloadVersion(versionUrn, downloaded));
@@ -286,14 +288,34 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
     return file;
 }
 
+bool hasLaterWork(const HString& versionUrn) {
+    const auto last = CloudService::lastSaveOf(versionUrn);
+    const auto open = DocumentMgr::get()->documentsByLineage(ToIString(Store::lineageOfVersion(versionUrn)));
+    return !last.isInProject() || last.versionUrn != versionUrn ||
+           std::ranges::any_of(open, [](const Document* design) {
+               return design->isDirty() && !isBesideWorkingCopy(toPath(design->path()));
+           });
+}
+
 bool isEarlier(const CloudFile& file) {
     return file.versionNumber < newestVersion(file.lineageUrn) ||
-           (!isWorkingCopy(file) && CloudFileStore::get()->isSaveQueued(file.lineageUrn));
+           (!isWorkingCopy(file) && hasLaterWork(file.versionUrn));
 }
 
 bool isEarlierVersion(const Document& document) {
     const auto file = document.isReadOnlyOnDisk() ? recordOf(document) : nullptr;
     return file && isEarlier(*file);
+}
+
+bool isLatest(const Document& document) {
+    const auto cached = recordOf(document);
+    const int newest = cached ? newestVersion(cached->lineageUrn) : 0;
+    if (CloudService::QueueItem queued;
+        !newest || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
+        return true;
+    const HString open = ToHString(document.url());
+    return (open.empty() ? cached->versionNumber : LinkUtility::versionNumFromVersionURI(open)) >= newest &&
+           !isEarlier(*cached);
 }
 
 IString designName(const Document& document) {
@@ -318,7 +340,7 @@ bool isOutdated(const Document& document) {
 }
 
 bool isInWork(Document& document) {
-    return !document.openedForReference() || Utility::wouldLoseChanges(&document);
+    return !document.openedForReference() || !UnsavedWork(&document).lost.empty();
 }
 
 fs::path apartFromWorkingCopy(const fs::path& cached, Status& status, const HString& versionUrn) {
@@ -337,7 +359,7 @@ Status checkCanBecomeLatest(Document& document) {
             "LATEST_CIRCLE");
     const auto file = recordOf(document);
     Document* const open = file ? DocumentMgr::get()->document(workingCopyOf(*file).localPath) : nullptr;
-    return !open || open == &document || !Utility::wouldLoseChanges(open) ? Status() : latestHasChanges();
+    return !open || open == &document || UnsavedWork(open).lost.empty() ? Status() : latestHasChanges();
 }
 
 bool saveAsLatest(Document& document, Status& status, const std::function<bool()>& save) {
@@ -357,7 +379,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     const auto then = followComponents(document, status);
     // The user may have changed the former working copy while the components were downloaded.
     if (replaced && replaced.get() != &document && replaced->isOpen() &&
-        Utility::wouldLoseChanges(replaced.get()))
+        !UnsavedWork(replaced.get()).lost.empty())
         status += latestHasChanges();
     // Changed components are saved together with the document. If one of them isn't the newest version, its
     // save would hide newer changes. If `followComponents` has replaced no component, this isn't checked,
@@ -509,7 +531,7 @@ bool fetchNewerComponents(Document& design) {
     const Closing closing(design);
     std::vector<HString> newer;
     for (Document* const component : Utility::getTopologicallySortedChildren(&design)) {
-        const auto item = isOutdated(*component) && !Utility::wouldLoseChanges(component)
+        const auto item = isOutdated(*component) && UnsavedWork(component).lost.empty()
                               ? LocalService::get()->item(ToHString(component->lineageId()))
                               : std::nullopt;
         if (item && !MissingXRefUtil::isInTrash(*item))
@@ -572,7 +594,7 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     const auto replacesChanges = [&](const Document* by) {
         const auto now = holder.linkMgr()->linkInfo(link.name());
         Document* const replaced = now ? now->toDocument() : nullptr;
-        if (!replaced || replaced == by || !Utility::wouldLoseChanges(replaced))
+        if (!replaced || replaced == by || UnsavedWork(replaced).lost.empty())
             return false;
         status += changesOf(*replaced);
         return true;
@@ -597,7 +619,7 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     }
     const HString lineage = Store::lineageOfVersion(versionUrn);
     const bool isNewest = Store::numberOfVersion(versionUrn) >= newestVersion(lineage) &&
-                          !CloudFileStore::get()->isSaveQueued(lineage);
+                          CloudService::lastSaveOf(lineage).isInProject();
     chosen->attributeValue(pinnedAttribute, isNewest ? L"" : L"true");
     chosen->versionUrn(ToIString(versionUrn));
     chosen->toPath(component->path());

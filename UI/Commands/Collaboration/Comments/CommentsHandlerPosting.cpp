@@ -38,7 +38,7 @@ bool exists(const IString& path) {
 /// refer to the version in the project. The same applies if the user has only hidden parts to look inside:
 /// other people would miss them.
 bool needsSave(Ks::Document& document) {
-    return Ks::Utility::wouldLoseChanges(&document) && !document.isReadOnly() &&
+    return !document.isReadOnly() &&
            std::ranges::any_of(Ks::Utility::getSavableDocuments(&document), [](const Ks::Document* each) {
                return each->isDirty() && !Ks::StepOrder::areOfView(*each);
            });
@@ -135,7 +135,7 @@ void CommentsHandler::handlePost(Call& call) {
         if (needsSave(*post.document.get())) {
             Ks::Application::get()->tasks()->add([this, post] { postAfterSave(post); });
         } else {
-            if (Ks::Utility::wouldLoseChanges(post.document.get()))
+            if (!Ks::UnsavedWork(post.document.get()).isEmpty())
                 noticesAfterPosts_[post.requestToken] = withoutChangesText(*post.document.get());
             postNow(post);
         }
