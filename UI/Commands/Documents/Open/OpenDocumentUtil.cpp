@@ -13,7 +13,6 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/LastSave.h"
-#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -160,7 +159,9 @@ Ks::DesignState whyClosed(const Ks::CloudService::CloudFile& file) {
     const DesignState place = Ks::DesignStates::ofPlace(file.projectId, file.parentFolderUrn);
     const bool isClosed = place.has(DesignState::archivedProject) ||
                           place.has(DesignState::noProjectAccess) || place.has(DesignState::noFolderAccess);
-    return isClosed && Ks::CloudService::lastSaveOf(file.lineageUrn).isInProject() ? place : DesignState();
+    return isClosed && file.isReady() && Ks::CloudService::lastSaveOf(file.lineageUrn).isInProject()
+               ? place
+               : DesignState();
 }
 
 bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
