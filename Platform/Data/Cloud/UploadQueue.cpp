@@ -79,19 +79,10 @@ bool isSavedDesign(const QueueItem& item) {
     return item.arguments.exists("savedOffline");
 }
 
-/// Marks the open design as changed, since its project doesn't have this save. Also marks the designs that
-/// contain it, since saving one of them saves its components too.
+/// Marks the open design as changed, since its project doesn't have this save.
 void markUnsaved(const QueueItem& item) {
-    auto* const documents = DocumentMgr::get();
-    Document* const unsaved = documents->document(item.localPath);
-    if (!unsaved)
-        return;
-    unsaved->markDirty(false);
-    for (int i = 0; i < documents->documents(); ++i) {
-        Document* const design = documents->document(i);
-        if (std::ranges::count(Utility::getTopologicallySortedChildren(design), unsaved) > 0)
-            design->activeAsset()->markSmudge();
-    }
+    if (Document* const unsaved = DocumentMgr::get()->document(item.localPath))
+        unsaved->markDirty(false);
 }
 
 /// Tells the user that the upload was refused, and lets him save the design elsewhere.

@@ -167,18 +167,9 @@ std::shared_ptr<CloudBrowser::Tenant> hubOf(const Document* document) {
     return project && project->tenant() ? project->tenant() : CloudBrowser::Browser::get()->currentTenant();
 }
 
-/// The design whose window shows the document: the document itself, or the design that refers to it.
+/// The design with which the document is recovered. A removed component is recovered by itself.
 Document* topLevelOf(Document* document) {
-    if (!document->openedForReference())
-        return document;
-    for (Document* const open : DocumentMgr::get()->openDocuments()) {
-        if (open->openedForReference())
-            continue;
-        const auto children = Utility::getTopologicallySortedChildren(open, false);
-        if (std::find(children.begin(), children.end(), document) != children.end())
-            return open;
-    }
-    return document;
+    return Utility::topLevelOf(document, false);
 }
 
 }  // namespace
@@ -285,7 +276,7 @@ void AutoSaveController::saveChanged() {
     }
     // Changes that were undone must not come back after a crash.
     for (const auto& [document, copy] : std::map(own_)) {
-        if (!isCopyUpToDate(document) && !Utility::wouldLoseChanges(const_cast<Document*>(document)))
+        if (!isCopyUpToDate(document) && UnsavedWork(const_cast<Document*>(document)).lost.empty())
             forget(document);
     }
 }
@@ -437,7 +428,8 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
 bool AutoSaveController::backUpAll(const std::function<void(Document*)>& done) {
     bool complete = true;
     for (Document* const document : DocumentMgr::get()->dirtyDocuments()) {
-        if (!forceCrashRecoveryBackup(document))
+        Document* const top = topLevelOf(document);
+        if (!forceCrashRecoveryBackup(document) || !(isCopyUpToDate(top) || backUpNow(top)))
             complete = false;
         else if (done)
             done(document);

@@ -124,9 +124,6 @@ void Document::clearChange() {
     dirty_ = false;
     for (const auto& asset : assets_)
         asset->clearChange();
-    // Saving this design would still save the changes of its components.
-    if (open_ && Utility::hasDirtyXRefs(this))
-        activeAsset()->markSmudge();
     tellDirty(wasDirty);
 }
 
@@ -140,7 +137,9 @@ void Document::tellDirty(bool wasDirty) {
 }
 
 bool Document::isSmudge() const {
-    return std::any_of(assets_.begin(), assets_.end(), [](const auto& asset) { return asset->isSmudge(); });
+    return std::ranges::any_of(assets_, [](const auto& asset) { return asset->isSmudge(); }) ||
+           std::ranges::any_of(Utility::getTopologicallySortedChildren(const_cast<Document*>(this)),
+                               &Document::isDirty);
 }
 
 std::uint64_t Document::changeCount() const {
@@ -373,7 +372,9 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
         return false;
     }
     const auto savable = Utility::getSavableDocuments(this, asLatest);
-    if (savable.empty() || savable.back() != this) {
+    // If the design is unchanged and can't be saved, its components are saved without it.
+    const bool savesItself = !savable.empty() && savable.back() == this;
+    if (!savesItself && (savable.empty() || isDirty())) {
         status.addError(text("DesignReadOnly", "The design is read-only: ") + displayName());
         return false;
     }
@@ -431,8 +432,10 @@ static bool belongsToOther(const IString& path, const Document* document, Status
 bool Document::saveAs(const IString& path, Status& status) {
     if (belongsToOther(path, this, status))
         return false;
-    for (const Document* component : Utility::getSavableDocuments(this)) {
-        if (component != this && component->path_.empty()) {
+    auto components = Utility::getSavableDocuments(this);
+    std::erase(components, this);
+    for (const Document* component : components) {
+        if (component->path_.empty()) {
             status.addError(text("ComponentNeedsProject",
                                  "Save the design in a project first, where this component gets a file: ") +
                             component->displayName());
@@ -441,6 +444,10 @@ bool Document::saveAs(const IString& path, Status& status) {
     }
     if (!keepsItsComponents(this, status))
         return false;
+    for (Document* const component : components) {
+        if (!component->save(status))
+            return false;
+    }
     const IString nameBefore = documentName_;
     setDocumentNameSilently(ToIString(toPath(path).stem()));
     if (!write(path, status)) {

@@ -123,7 +123,8 @@ void LinkMgr::place(const IString& name, const std::shared_ptr<LinkInfo>& link) 
     std::vector<Document*> removed = Utility::getTopologicallySortedChildren(going.mapped()->toDocument());
     removed.push_back(going.mapped()->toDocument());
     for (Document* const component : removed) {
-        if (component->isDirty() && component->isOnDisk())
+        // A component that was made in place has no file yet. It is worth saving if the user has changed it.
+        if (component->isDirty() && (component->isOnDisk() || component->transactionMgr()->canUndo()))
             removed_.emplace_back(component, component->contextDocumentForRWOpen());
     }
 }

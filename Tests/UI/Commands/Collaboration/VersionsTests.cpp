@@ -540,7 +540,7 @@ TEST_F(Versions, ACancelledSaveOfAComponentIsSavedOrGivenUpWithItsAssembly) {
     run("Test.Answer \"Don't Save\"");
     run("KuClientCommands.CloseDocumentCmd");
     EXPECT_EQ(insertedBodies(open(frame)), 6);
-    EXPECT_FALSE(Utility::wouldLoseChanges(shown()));
+    EXPECT_TRUE(UnsavedWork(shown()).lost.empty());
 }
 
 TEST_F(Versions, AnOpenAssemblyCanSaveAComponentAgainWhoseUploadIsCancelled) {
@@ -1439,7 +1439,7 @@ TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
     run("Commands.Start UndoCommand");
     changeInPlace();
     EXPECT_NE(attempt("Commands.Start RedoCommand").code, 0);
-    EXPECT_TRUE(Utility::wouldLoseChanges(assembly)) << "closing the assembly must ask about these changes";
+    EXPECT_FALSE(UnsavedWork(assembly).lost.empty()) << "closing the assembly must ask about these changes";
 }
 
 TEST_F(Versions, AVersionSavedWithItsAssemblyIsInUseAsLongAsTheAssemblysHistoryShowsIt) {
@@ -2023,6 +2023,18 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     EXPECT_EQ(bodies(shown()), 2);
     EXPECT_TRUE(shown()->isReadOnly());
     EXPECT_FALSE(panel->isWebControlVisible());
+}
+
+TEST_F(Versions, ThePanelOffersNoVersionWhileAComponentHasUnsavedChanges) {
+    Document* const frame = design("Frame", {bracket});
+    bracket->close();
+    start(L"ShowHistoryCmd");
+    Tests::PageDriver page(ShowHistoryController::get()->webBrowser());
+    page.expect("find('#create').disabled", "false");
+    addBody(bracket, L"Lug", 3);
+    page.expect("find('#create').disabled", "true");
+    save(frame);
+    page.expect("find('#create').disabled", "false");
 }
 
 TEST_F(Versions, ThePanelOpensTheLatestVersionBesideASaveThatWaitsForItsUpload) {

@@ -73,6 +73,15 @@ std::set<Ks::Document*> automatedDrawings() {
     return drawings;
 }
 
+/// Closes the dialog for problem reports, which asks about an unfinished report.
+bool closeReport() {
+    for (QWidget* const window : QApplication::topLevelWidgets()) {
+        if (window->objectName() == "ReportProblemDialog" && window->isVisible())
+            return window->close() && !window->isVisible();
+    }
+    return true;
+}
+
 void abort(const Jobs& jobs) {
     for (const auto& job : jobs)
         job->abort(abortReason);
@@ -107,7 +116,7 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
     // again. Documents can change during the other questions, so the user is asked about changes repeatedly.
     // Scripts are asked last, since they end their work when they hear of the exit.
     for (const auto step :
-         {&confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation, &confirmChanges,
+         {&closeReport, &confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation, &confirmChanges,
           &confirmUploads, &confirmChanges, &confirmScripts, &confirmChanges, &closeDocuments}) {
         if (!step()) {
             cancelApplicationShutdownProcess();

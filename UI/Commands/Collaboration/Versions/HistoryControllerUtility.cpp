@@ -53,7 +53,7 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& 
     if (lineage.empty())
         return "CV_UNSUPPORTED";
     Ks::Document* const document = documentInWork(lineage);
-    const bool hasChanges = document && (document->isDirty() || Ks::Utility::hasDirtyXRefs(document));
+    const bool hasChanges = document && !Ks::UnsavedWork(document).isEmpty();
     const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineage);
     const Ks::HString code =
         getCurrentVersionState(document, false, hasChanges, file ? file->subType() : Ks::HString());

@@ -229,8 +229,7 @@ void HistoryPage::addVersionState(const Ks::JSONNode& json, bool isDirty, const 
 }
 
 bool HistoryPage::hasChanges(Ks::Document* document) {
-    return Ks::DocumentMgr::get()->isValid(document) &&
-           (document->isDirty() || Ks::Utility::hasDirtyXRefs(document));
+    return Ks::DocumentMgr::get()->isValid(document) && !Ks::UnsavedWork(document).isEmpty();
 }
 
 }  // namespace Ku

@@ -251,6 +251,8 @@ IString unavailable(const char* key, const char* reason) {
     return localizedString(key, HString("Create Version (unavailable) \n") + reason);
 }
 
+constexpr const char* unsavedText = "You must save your design before you can version it.";
+
 IString outOfDate() {
     return unavailable("CreateVersionOODTooltip", "This design is out of date and can't be versioned.");
 }
@@ -297,9 +299,8 @@ IString whyNoVersion(bool fromSelection) {
     if (!document)
         return unavailable("CreateVersionUnavailableTooltip", "Cannot create a version for this selection.");
     if (document->path().empty() ||
-        (document->openedForReference() && CyclonSaveCmdDef::hasChanges(document)))
-        return unavailable("CreateVersionDirtyTooltip",
-                           "You must save your design before you can version it.");
+        (document->openedForReference() && Ks::UnsavedWork(document).canBeSaved()))
+        return unavailable("CreateVersionDirtyTooltip", unsavedText);
     if (!document->isCloudTipVersion() ||
         (Ks::Utility::openAtTimeEnabled() && !Ks::DocumentMgr::get()->documentTimestamp(document).empty()))
         return outOfDate();
@@ -379,10 +380,14 @@ private:
         const IString reason = Ks::whyNoMilestone(
             file ? file->subType() : HString(),
             open ? Ks::DesignStates::get()->of(*open) : Ks::DesignStates::get()->ask(lineage_));
-        if (!reason.empty() || History::getCurrentVersionState(lineage_) == "CV_HISTORICAL") {
+        const HString state = History::getCurrentVersionState(lineage_);
+        if (!reason.empty() || state == "CV_HISTORICAL") {
             status.addError(reason.empty() ? outOfDate() : reason);
             return false;
         }
+        // A component that was changed inside an assembly can only be saved together with that.
+        if (state == "CV_NEEDSAVE" && !open)
+            return refuse("CreateVersionDirtyTooltip", unsavedText, L"Unsaved");
         if (!openDesign() && !Browser::get()->getFileById(lineage_))
             Ks::appLog(Ks::LogType::information,
                        "[CreateVersion] Could not retrieve file info for lineage: " + lineage_ +
@@ -402,10 +407,7 @@ private:
     /// Returns the open design if its changes have to be saved for the version, otherwise null.
     Ks::Document* changedDesign() const {
         Ks::Document* const document = openDesign();
-        return document && commandContext().commandAccessPoint() != CommandContext::programCode &&
-                       CyclonSaveCmdDef::hasChanges(document)
-                   ? document
-                   : nullptr;
+        return document && Ks::UnsavedWork(document).canBeSaved() ? document : nullptr;
     }
 
     Ks::Status saveWithVersion(Ks::Document* document, const IString& name) const {

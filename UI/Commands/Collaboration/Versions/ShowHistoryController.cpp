@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -346,8 +347,12 @@ void ShowHistoryController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& eve
 }
 
 void ShowHistoryController::designChanges(const Ks::Document* design) {
+    Ks::Document* const shown = attached_ ? request_.selectedDocument.get() : nullptr;
+    // Changes of a component are saved with the design, so a version of the design needs them too.
+    const bool isPart =
+        shown && std::ranges::count(Ks::Utility::getTopologicallySortedChildren(shown), design) > 0;
     // Delayed, since a save fires this event before the design is in the upload queue.
-    if (attached_ && design == request_.selectedDocument.get())
+    if (shown && (design == shown || isPart))
         Ks::Application::get()->tasks()->add([this] { onInputDataChange(); }, "ShowHistory");
 }
 

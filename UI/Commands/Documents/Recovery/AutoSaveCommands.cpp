@@ -69,7 +69,7 @@ void repeatBackup(const CommandContext& context) {
     const Ks::ClockPerfLog clock("AutoSaveCmd::clockTime Auto Save");
     const Ks::AutoSaveDisabler noOtherBackups;
     appLog(LogType::information, L"Initiating force auto save for: " + document->displayName());
-    if (document->isDirty() || Ks::Utility::hasDirtyXRefs(document))
+    if (!Ks::UnsavedWork(document).isEmpty())
         autoSave->forceCrashRecoveryBackup(document);
     const bool failed = document->needsAutoSave();
     appLog(failed ? LogType::warning : LogType::information,

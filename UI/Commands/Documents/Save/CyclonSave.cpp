@@ -194,21 +194,15 @@ bool CyclonSaveCmdDef::onIsApplicable(const CommandContext* context) const {
 
 bool CyclonSaveCmdDef::isApplicable(const CommandContext* context) {
     Ks::Document* document = savableDocument(context);
-    if (!document || document->isReadOnly(Ks::ROType::reserved) || document->isReadOnly(Ks::ROType::locked))
+    if (!document)
         return false;
     if (!document->isOnDisk())
-        return true;
-    if (!document->openedForEdit())
-        return Ks::Utility::hasDirtyXRefs(document);
-    if (!document->isCloud())
+        return !document->isReadOnly(Ks::ROType::reserved) && !document->isReadOnly(Ks::ROType::locked);
+    if (!document->isCloud() && document->openedForEdit())
         return false;
-    return hasChanges(document) || Ks::TranscriptMgr::get()->replaying();
-}
-
-bool CyclonSaveCmdDef::hasChanges(Ks::Document* document) {
-    // Changed components that can't be saved now don't count, since the new version would be like the last.
-    return document->isDirty() ||
-           (document->isSmudge() && Ks::Utility::getSavableDocuments(document).size() > 1);
+    // If the design itself can't be saved, its changed components still can.
+    return Ks::UnsavedWork(document).canBeSaved() ||
+           (document->openedForEdit() && Ks::TranscriptMgr::get()->replaying());
 }
 
 Info* CyclonSaveAsCmdDef::info() {
@@ -267,6 +261,7 @@ void CyclonSaveCmd::onExecute(Ks::Status& status) {
     // Keeps the document alive, since a sign-out can close it while a dialog is open.
     if (const Ks::StrongRef<Ks::Document> document = documentToSave(status)) {
         const BrowserEventWaitorScope waitor(document.get());
+        const Utils::ChoicesOfOneSave choices;
         save(document.get(), status);
     }
     if (context.runAPIMode())
@@ -353,7 +348,7 @@ void CyclonSaveCmd::saveLocally(Ks::Document* document, Ks::Status& status) cons
                                  : L"Document.SaveAs ";
     const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
     if (result.code == 0)
-        return commandManager()->cancelAll(true);
+        return commandManager()->finishSteps();
     // The status of a cancelled command says that it was cancelled, and isn't shown as an error.
     if (result.status.exitCode() != 0)
         status += result.status;
@@ -398,8 +393,8 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
         requestInfo(), &folder, saveAsLatest_, dialogs, &context);
     if (result == Ks::IDocMgmtHandler::done) {
         saved_ = document;
-        // Ends the command that this save has paused, since its changes were saved too.
-        commandManager()->cancelAll(true);
+        // The steps of a command that has run during the save were saved too.
+        commandManager()->finishSteps();
     }
     if (wasRecovered) {
         Ks::AutoSaveEvent event(document->path(), document, Ks::Event::plain);
@@ -408,8 +403,6 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
         Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
     }
     if (!saved_) {
-        document->description({});
-        document->milestone({});
         CommandTranscript::drop();
         return false;
     }

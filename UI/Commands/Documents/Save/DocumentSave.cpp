@@ -196,7 +196,7 @@ void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& sav
             if (isSaved(one->get())) {
                 passedSaved = true;
             } else if (passedSaved) {
-                if (containsSaved(*one->get()))
+                if (Ks::Utility::isSavedWithComponents(*one->get()) && containsSaved(*one->get()))
                     one->get()->markDirty(false);
                 break;
             }
@@ -360,6 +360,17 @@ OpCode saveAsNew(const Save& save) {
 
 }  // namespace
 
+ChoicesOfOneSave::~ChoicesOfOneSave() {
+    if (--depth_ > 0)
+        return;
+    for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
+        document->description({});
+        document->milestone({});
+        document->newRootPartNumber({});
+        document->replaceableVersion(0);
+    }
+}
+
 DocumentIdentity::DocumentIdentity(Ks::Document* document)
     : document_(document),
       identifier_(document->identifier()),
@@ -381,7 +392,7 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       replacesOtherWork_(document->replacesOtherWork()),
       // Includes unsaved changes of components. If these are saved and then the save of the design fails, the
       // design still has to be saved.
-      dirty_(document->isDirty() || Ks::Utility::hasDirtyXRefs(document)) {
+      dirty_(!Ks::UnsavedWork(document).isEmpty()) {
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         if (!Ks::EarlierVersions::isPinned(*link))
             following_.emplace_back(link, link->versionUrn());

@@ -85,20 +85,6 @@ std::vector<const Ks::Document*> unsavableComponents(const Ks::Document* documen
     return components;
 }
 
-/// The design is saved without the changes of components that can't be saved now. A user is told of them. An
-/// automated run fails instead, since nobody reads its notices.
-bool checkComponents(const Ks::Document* document, Ks::Status& status) {
-    const auto components = unsavableComponents(document);
-    if (components.empty())
-        return true;
-    if (ScriptedAnswers::get()->automated())
-        return refuse(components.front(), status, "READ_ONLY");
-    notify(L"docutils_leftout",
-           localizedString("ComponentsLeftOut", "<b>%1%</b> will be saved without your changes to:%2%",
-                           shownName(document), leftOutComponents(document)));
-    return true;
-}
-
 /// Tells the user which changed components can't be saved. Returns false if there are none.
 bool tellUnsavableComponents(const Ks::Document* document) {
     const Ks::IString components = leftOutComponents(document);
@@ -236,7 +222,7 @@ void tellWhySaveIsDisabled(const Ks::Document* document) {
                                "<b>%1%</b> is a file on this computer. To keep your changes, use Save As, or "
                                "put the design into a project with Save Here in the data panel.",
                                shownName(document)));
-    else if (Ks::Utility::hasDirtyXRefs(const_cast<Ks::Document*>(document)))
+    else if (!Ks::UnsavedWork(const_cast<Ks::Document*>(document)).isEmpty())
         notify(L"docutils_unsavable",
                localizedString("LocalFileComponentsNotSaved",
                                "<b>%1%</b> is a file on this computer. Your changes to its components are "
@@ -245,11 +231,27 @@ void tellWhySaveIsDisabled(const Ks::Document* document) {
 }
 
 bool checkSavable(const Ks::Document* document, Ks::Status& status) {
-    if (!tellWhyUnsavable(document))
+    // An unchanged design needn't be savable itself, since its components are saved without it.
+    const bool savesComponents =
+        !document->isDirty() && Ks::UnsavedWork(const_cast<Ks::Document*>(document)).canBeSaved();
+    if (savesComponents || !tellWhyUnsavable(document))
         return true;
     const auto components = unsavableComponents(document);
     return refuse(document->isDirty() || components.empty() ? document : components.front(), status,
                   "READ_ONLY");
+}
+
+bool checkComponents(const Ks::Document* document, Ks::Status& status) {
+    const auto components = unsavableComponents(document);
+    if (components.empty())
+        return true;
+    // Nobody reads the notices of an automated run.
+    if (ScriptedAnswers::get()->automated())
+        return refuse(components.front(), status, "READ_ONLY");
+    notify(L"docutils_leftout",
+           localizedString("ComponentsLeftOut", "<b>%1%</b> will be saved without your changes to:%2%",
+                           shownName(document), leftOutComponents(document)));
+    return true;
 }
 
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
@@ -260,7 +262,7 @@ bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Statu
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
     // Doesn't contain an earlier version that the user has opened, unless it is saved with Save As Latest.
     const auto savable = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), asLatest);
-    if (savable.empty() || savable.back() != document)
+    if (document->isDirty() && (savable.empty() || savable.back() != document))
         return true;
     for (Ks::Document* const each : savable) {
         if (!each->isCloud() || each->isCloudTipVersion() || (each == document && asLatest))

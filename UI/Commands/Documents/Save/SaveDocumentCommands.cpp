@@ -155,8 +155,7 @@ protected:
         const bool savedElsewhere = document->isReadOnlyOnDisk() || document->isCloud();
         if (savedElsewhere && !Ks::TranscriptMgr::get()->replaying())
             return false;
-        return document->isDirty() || !document->isOnDisk() ||
-               (document->isSmudge() && Ks::Utility::hasDirtyXRefs(document));
+        return !document->isOnDisk() || !Ks::UnsavedWork(document).isEmpty();
     }
     bool onIsVisible(const CommandContext* context) const override {
         return inDebugEnvironment() && onIsApplicable(context);
@@ -309,6 +308,14 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
 /// A design that is saved to another file becomes a new design. Later saves go to that file, and other
 /// designs keep referring to the former one.
 bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks::Status& status) {
+    // Changed components get new versions of their own. The design itself goes elsewhere, so that it can't
+    // replace newer versions.
+    bool asLatest = true;
+    if (!Utils::checkComponents(&document, status) || !Utils::checkNewerVersions(&document, asLatest, status))
+        return false;
+    const Utils::ChoicesOfOneSave choices;
+    for (Ks::Document* const saved : Ks::Utility::getSavableDocuments(&document, true))
+        saved->description(Utils::defaultDescriptionText());
     const bool isCopy = document.isOnDisk() && document.path() != path && !isInProject(path);
     const bool leavesProject = isCopy && document.isCloud();
     const Utils::DocumentIdentity before(&document);

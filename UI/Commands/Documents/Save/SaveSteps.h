@@ -31,6 +31,19 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
 /// Whether saving the design converts it to a configured one, or asks the user about that.
 bool isConfigurationPending(Ks::Document* document);
 
+/// What the user chooses for one save lies in the documents: the description, the names of version and part,
+/// and the newer version that may be replaced. This object lives as long as the save, and clears all of it,
+/// so that the next save doesn't take what belonged to a cancelled one. Inside another one, it does nothing.
+class ChoicesOfOneSave {
+public:
+    ChoicesOfOneSave() { ++depth_; }
+    ~ChoicesOfOneSave();
+    Q_DISABLE_COPY_MOVE(ChoicesOfOneSave)
+
+private:
+    static inline int depth_ = 0;
+};
+
 /// The parameters of `querySaveNewDocument`, which asks where to save a design that gets a new place, and
 /// creates the item there.
 struct NewDocumentSave {

@@ -61,7 +61,7 @@ Ks::HString buildCameraOverride(const Ks::IString& viewName) {
 
 /// Saves the design if it has changes. Returns false if it still has changes afterwards.
 bool saveForCloudRender(Ks::Document& document) {
-    if (!hasChanges(document))
+    if (Ks::UnsavedWork(&document).isEmpty())
         return true;
     showNotification(
         localizedString("NimboRenderCmd_E41", "Saving Document"),
@@ -73,7 +73,7 @@ bool saveForCloudRender(Ks::Document& document) {
     context.addArgument(CyclonStringsUtils::newItemCmdlabelArgument(),
                         localizedString("NimboRenderCmd_E43", "Save for cloud rendering"));
     CommandDefinitionMgr::get()->executeCommand(CyclonStringsUtils::saveCmdKey(), context);
-    return !hasChanges(document);
+    return Ks::UnsavedWork(&document).isEmpty();
 }
 
 /// Returns the design and those of its components that are in projects.
