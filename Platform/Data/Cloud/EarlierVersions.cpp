@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -114,8 +115,9 @@ fs::path setAside(CloudFile file, const HString& versionUrn, Status& status) {
 fs::path fetch(const HString& versionUrn, Status& status) {
     CloudFileStore& store = *CloudFileStore::get();
     if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached))
-        return apartFromWorkingCopy(cached->localPath, status,
-                                    store.isSaveQueued(cached->lineageUrn) ? versionUrn : HString());
+        return apartFromWorkingCopy(
+            cached->localPath, status,
+            CloudService::lastSaveOf(versionUrn).isInProject() ? HString() : versionUrn);
     try {
         auto downloaded = CloudFileStore::cloudError;
         const auto file = store.fileByPath(store.downloadVersion(versionUrn, downloaded));
@@ -286,14 +288,34 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
     return file;
 }
 
+bool hasLaterWork(const HString& versionUrn) {
+    const auto last = CloudService::lastSaveOf(versionUrn);
+    const auto open = DocumentMgr::get()->documentsByLineage(ToIString(Store::lineageOfVersion(versionUrn)));
+    return !last.isInProject() || last.versionUrn != versionUrn ||
+           std::ranges::any_of(open, [](const Document* design) {
+               return design->isDirty() && !isBesideWorkingCopy(toPath(design->path()));
+           });
+}
+
 bool isEarlier(const CloudFile& file) {
     return file.versionNumber < newestVersion(file.lineageUrn) ||
-           (!isWorkingCopy(file) && CloudFileStore::get()->isSaveQueued(file.lineageUrn));
+           (!isWorkingCopy(file) && hasLaterWork(file.versionUrn));
 }
 
 bool isEarlierVersion(const Document& document) {
     const auto file = document.isReadOnlyOnDisk() ? recordOf(document) : nullptr;
     return file && isEarlier(*file);
+}
+
+bool isLatest(const Document& document) {
+    const auto cached = recordOf(document);
+    const int newest = cached ? newestVersion(cached->lineageUrn) : 0;
+    if (CloudService::QueueItem queued;
+        !newest || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
+        return true;
+    const HString open = ToHString(document.url());
+    return (open.empty() ? cached->versionNumber : LinkUtility::versionNumFromVersionURI(open)) >= newest &&
+           !isEarlier(*cached);
 }
 
 IString designName(const Document& document) {
@@ -597,7 +619,7 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     }
     const HString lineage = Store::lineageOfVersion(versionUrn);
     const bool isNewest = Store::numberOfVersion(versionUrn) >= newestVersion(lineage) &&
-                          !CloudFileStore::get()->isSaveQueued(lineage);
+                          CloudService::lastSaveOf(lineage).isInProject();
     chosen->attributeValue(pinnedAttribute, isNewest ? L"" : L"true");
     chosen->versionUrn(ToIString(versionUrn));
     chosen->toPath(component->path());

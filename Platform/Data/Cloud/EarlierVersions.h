@@ -18,14 +18,18 @@ std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
 /// thread, versions that others have saved since the program went offline don't count. Can be called on any
 /// thread.
 int newestVersion(const HString& lineageUrn);
-/// Whether the cached file has a version that isn't the newest one, or won't be once a save that waits for
-/// its upload has arrived.
+/// Whether the user's newest work on a design is later than this version: there is a newer one, a last save
+/// that isn't in the project, or an open working copy with unsaved changes.
+bool hasLaterWork(const HString& versionUrn);
+/// Whether the cached file has a version for which `hasLaterWork` is true, but not the later work itself.
 bool isEarlier(const CloudService::CloudFile& file);
 /// Whether the document is a read-only copy of such a version.
 bool isEarlierVersion(const Document& document);
 /// Returns the present name of the design for users. The document name of an earlier version ends with its
 /// number. Can be called on any thread for a document that isn't open.
 IString designName(const Document& document);
+/// Whether the open design is its newest version, or becomes it with an upload that still waits.
+bool isLatest(const Document& document);
 /// Whether the file is a separate copy and not the working copy of its design. Can be called on any thread.
 bool isBesideWorkingCopy(const std::filesystem::path& path);
 /// Whether somebody has saved a newer version since this working copy was opened.

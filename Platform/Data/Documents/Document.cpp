@@ -64,7 +64,17 @@ void Document::path(const IString& path) {
 
 void Document::clearPath() {
     path({});
+    base({});
     onDisk_ = false;
+}
+
+bool Document::replacesOtherWork() const {
+    const HString content = DesignFile::contentOf(path_);
+    return !content.empty() && content != base();
+}
+
+bool Document::isOvertaken() const {
+    return isCloud() ? !isCloudTipVersion() : onDisk_ && replacesOtherWork();
 }
 
 void Document::documentName(const IString& name) {
@@ -366,6 +376,19 @@ static bool hasComponentsInProjects(const std::vector<Document*>& saved, Status&
     return names.empty();
 }
 
+/// Refuses to replace ordinary files that were changed since they were opened, since they have no history.
+/// The commands that save ask the user before.
+static bool keepsNewerFiles(const std::vector<Document*>& saved, Status& status) {
+    const auto overtaken = std::ranges::find_if(
+        saved, [](const Document* document) { return !document->isCloud() && document->isOvertaken(); });
+    if (overtaken != saved.end())
+        status.addError(text("FileHasNewerChanges",
+                             "The file has changes that the open design lacks. Use Save As to keep both: ") +
+                            (*overtaken)->path(),
+                        "NEWER_VERSION");
+    return overtaken == saved.end();
+}
+
 bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInfo>& request, bool asLatest) {
     if (path_.empty()) {
         status.addError(text("NoFileYet", "The design has no file yet."));
@@ -378,7 +401,8 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
         status.addError(text("DesignReadOnly", "The design is read-only: ") + displayName());
         return false;
     }
-    if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, status))
+    if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, status) ||
+        !keepsNewerFiles(savable, status))
         return false;
     for (const Document* document : savable)
         noteShownVersions(*document);
@@ -407,6 +431,7 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
 
 void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) {
     onDisk_ = true;
+    base(DesignFile::contentOf(path_));
     previousSavePath(std::exchange(savedPath_, path_));
     std::ranges::for_each(assets_, [](const auto& asset) { DesignFile::reserveIds(*asset); });
     clearChange();

@@ -109,6 +109,18 @@ std::vector<Document*> getTopologicallySortedChildren(Document* document, bool w
     return sorted;
 }
 
+std::set<const Document*> shownDocuments() {
+    std::set<const Document*> shown;
+    for (Document* const document : DocumentMgr::get()->openDocuments()) {
+        if (document->openedForReference())
+            continue;
+        const auto components = getTopologicallySortedChildren(document);
+        shown.insert(components.begin(), components.end());
+        shown.insert(document);
+    }
+    return shown;
+}
+
 bool containsItself(Document* document) {
     if (!document->linkMgr()->hasLinks())
         return false;

@@ -34,6 +34,9 @@ bool isSavedWithComponents(const Document& document);
 /// All open designs that the document shows as components, each once and after its own components. With
 /// `withRemoved`, they include removed components that have unsaved changes.
 std::vector<Document*> getTopologicallySortedChildren(Document* document, bool withRemoved = true);
+/// The open designs that the user can see: those with a tab of their own, and all their components. A removed
+/// component stays in memory for Undo, but counts only while it has unsaved changes.
+std::set<const Document*> shownDocuments();
 /// Whether the document is among its own components.
 bool containsItself(Document* document);
 /// Whether the document is an ordinary file on this computer, neither in a project nor a recovery copy.

@@ -224,6 +224,7 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
             throw Store::Refusal(kept);
         fs::rename(first, target);
     }
+    checkLog();
     openDatabase(target);
     tidyContents();
     opener = std::thread::id();
@@ -240,8 +241,6 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
     // The first content is flushed at its end, and needs no log. Later, each commit is on the disk before its
     // call returns.
     const bool isFirst = file.filename() == "first.db";
-    writer->script(isFirst ? "PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF;"
-                           : "PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
     const auto version = writer->value<int>("PRAGMA user_version").value_or(0);
     if (version > schemaVersion)
         throw Store::Refusal("DATABASE", text("NewerData",
@@ -249,13 +248,18 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
                                               "application. Install that version to open it."));
     if (version <= 0 && !isFirst)
         throw Store::Refusal(damagedDatabase());
+    if (isFirst)
+        writer->script("PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF;");
+    else
+        beginLog();
     if (version == 0)
         writer->script((HString("BEGIN IMMEDIATE;") + schema +
                         "PRAGMA user_version = " + std::to_string(schemaVersion) + "; COMMIT;")
                            .c_str());
     writer->script(
         "CREATE TABLE IF NOT EXISTS uses(item TEXT, user TEXT, since INTEGER, PRIMARY KEY(item, user));"
-        "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);");
+        "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);"
+        "CREATE TABLE IF NOT EXISTS released(content TEXT PRIMARY KEY) WITHOUT ROWID;");
     // These indexes are for the lists of large folders, which are sorted by name and show milestones, and for
     // the search in projects.
     writer->script(
@@ -271,6 +275,9 @@ void LocalService::Data::closeDatabase() {
     readers = std::make_shared<Readers>();
     lastKnown.reset();
     writer.reset();
+    std::error_code ignored;
+    if (!folder.empty() && !fs::exists(folder / "service.db-wal", ignored))
+        fs::remove(folder / logOwnerName, ignored);
 }
 
 std::unique_ptr<Store::Database> LocalService::Data::presentState() const {
@@ -319,6 +326,7 @@ void LocalService::Data::closeHere() {
             const std::lock_guard guard(writing);
             checkFolder();
             keepDatabase();
+            noteRefused();
         }));
     }
     opener = std::thread::id();

@@ -2210,15 +2210,16 @@ TEST_F(VersionWidgets, TheDialogHasTwoWordingsAndNeverAnswersAnEmptyName) {
           {false, 0, "Create Milestone", L"Milestone"},
           {true, 5, "Create Version", L"Version 6"}}) {
         Ks::Utility::isVersionRebrandingEnabled.set(rebranded);
-        QTCreateMilestoneDialog dialog(number, L"<i>");
+        QTCreateMilestoneDialog dialog(number, L"<i>", L"V7");
         EXPECT_EQ(dialog.windowTitle(), title);
         auto* const edit = dialog.findChild<QLineEdit*>("editName");
         edit->setText(QString(1200, 'x'));
         EXPECT_EQ(edit->text().size(), rebranded ? 1000 : 1200);
         if (rebranded)
             EXPECT_FALSE(dialog.findChild<QLabel*>("warningMessage")->isHidden());
-        else
-            EXPECT_TRUE(dialog.findChild<QLabel*>("fileNameLabel")->text().contains("&lt;i&gt; (Version"));
+        EXPECT_TRUE(dialog.findChild<QLabel*>("fileNameLabel")
+                        ->text()
+                        .contains(rebranded ? "&lt;i&gt; (V7)" : "&lt;i&gt; (Version"));
         edit->setText(" ");
         dialog.findChild<QPushButton*>("SaveButton")->click();
         EXPECT_EQ(dialog.nameText(), name);

@@ -6,8 +6,8 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Layout/LayoutWindow.h"
@@ -204,8 +204,7 @@ Ks::HString ShowHistoryController::selectedDesignUrn() const {
 
 bool ShowHistoryController::showsWaitingSave() const {
     const Ks::Document* const document = request_.selectedDocument.get();
-    return document &&
-           Ks::CloudService::CloudFileStore::get()->isSaveQueued(Ks::ToHString(document->lineageId())) &&
+    return document && !Ks::CloudService::lastSaveOf(Ks::ToHString(document->lineageId())).isInProject() &&
            !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(document->path()));
 }
 

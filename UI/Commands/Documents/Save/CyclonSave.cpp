@@ -290,8 +290,11 @@ void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     if (saveAs_ && !canSaveAs(document, status))
         return;
     const bool getsItem = !commandContext().argumentAsString(Args::itemName()).empty();
+    const auto file = Ks::toPath(commandContext().argumentAsString(CommandContext::pathArgumentName()));
+    if (file.is_absolute() && file != Ks::toPath(document->path()) && !getsItem)
+        return saveLocally(document, file, status);
     if (!document->path().empty() && !document->isCloud() && !getsItem)
-        return saveLocally(document, status);
+        return saveLocally(document, {}, status);
     if (!saveToProject(document, status) && status.isOk())
         explainCancel(status);
     targetDocType_ = extensionOf(document);
@@ -340,12 +343,14 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
     return true;
 }
 
-/// Saves a design that lies in an ordinary folder instead of a project.
-void CyclonSaveCmd::saveLocally(Ks::Document* document, Ks::Status& status) const {
-    const Ks::IString line = document->isOnDisk() && !saveAs_
-                                 ? L"Document.Save " + Ks::Strings::quote(document->path()) + L" " +
-                                       std::to_wstring(document->sessionWideID())
-                                 : L"Document.SaveAs ";
+/// Saves a design in an ordinary folder instead of a project, by default in its own file.
+void CyclonSaveCmd::saveLocally(Ks::Document* document, const std::filesystem::path& file,
+                                Ks::Status& status) const {
+    const Ks::IString line =
+        !file.empty() || (document->isOnDisk() && !saveAs_)
+            ? L"Document.Save " + Ks::Strings::quote(file.empty() ? document->path() : Ks::ToIString(file)) +
+                  L" " + std::to_wstring(document->sessionWideID())
+            : L"Document.SaveAs ";
     const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
     if (result.code == 0)
         return commandManager()->finishSteps();

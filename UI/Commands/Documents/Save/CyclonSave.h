@@ -74,7 +74,7 @@ protected:
 private:
     Ks::Document* documentToSave(Ks::Status& status);
     void save(Ks::Document* document, Ks::Status& status);
-    void saveLocally(Ks::Document* document, Ks::Status& status) const;
+    void saveLocally(Ks::Document* document, const std::filesystem::path& file, Ks::Status& status) const;
     bool saveToProject(Ks::Document* document, Ks::Status& status);
     void explainCancel(Ks::Status& status) const;
     void record(const Ks::Document* document, bool isNew);

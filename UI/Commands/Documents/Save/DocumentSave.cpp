@@ -382,6 +382,7 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       partNumber_(Ks::PartNumbers::of(*document)),
       folderUrn_(document->parentFolderUrn()),
       projectId_(document->projectId()),
+      base_(document->base()),
       isConfigured_(document->isConfiguredDesign()),
       hasRules_(Ks::ConfigurationTable::of(document) && Ks::ConfigurationTable::of(document)->hasRules()),
       onDisk_(document->isOnDisk()),
@@ -389,7 +390,6 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       isLatest_(document->isCloudTipVersion()),
       isConfigMember_(document->isConfigMember()),
       isRecovered_(document->isRecoveredFile()),
-      replacesOtherWork_(document->replacesOtherWork()),
       // Includes unsaved changes of components. If these are saved and then the save of the design fails, the
       // design still has to be saved.
       dirty_(!Ks::UnsavedWork(document).isEmpty()) {
@@ -408,8 +408,7 @@ void DocumentIdentity::restore() const {
     document_->identifier(identifier_);
     document_->path(path_);
     // The failed save may already have written the new file.
-    if (!replacesOtherWork_)
-        document_->containsItsFile();
+    document_->base(base_);
     document_->isRecoveredFile(isRecovered_);
     document_->onDisk(onDisk_);
     document_->setDocumentNameSilently(name_);

@@ -47,6 +47,8 @@ protected:
             status += cancelledByUser();
             return;
         }
+        if ((status += checkTarget(Ks::toPath(path))).isError())
+            return;
         // Stores a preview in the file, so that other users can see what it contains.
         auto& preview = Ks::GeneralOptionGroup::get()->savePreviewEnabled;
         const bool before = preview();

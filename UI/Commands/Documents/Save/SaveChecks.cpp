@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
@@ -42,9 +43,13 @@ Ks::IString helpLink(const wchar_t* topic) {
 
 /// Adds the reason to the status for scripts. Users have already been told.
 bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) {
-    const Ks::IString text = localizedString(
-        "NotSavedReadOnly", "%1% was not saved to its project. Use Save As to keep the changes.",
-        document->displayName());
+    const Ks::IString text =
+        document->isCloud()
+            ? localizedString("NotSavedReadOnly",
+                              "%1% was not saved to its project. Use Save As to keep the changes.",
+                              document->displayName())
+            : localizedString("FileNotSaved", "%1% was not saved. Use Save As to keep the changes.",
+                              document->displayName());
     status.addError(Ks::Strings::trimmed(text + L" " + Ks::DesignStates::get()->of(*document).reason()),
                     code);
     status.reported(true);
@@ -94,6 +99,26 @@ bool tellUnsavableComponents(const Ks::Document* document) {
                                "Your changes to components of <b>%1%</b> can't be saved now:%2%",
                                shownName(document), components));
     return !components.empty();
+}
+
+/// Asks whether the design may replace an ordinary file that was changed since the design was opened.
+bool passesNewerFile(Ks::Document* document) {
+    // Read before the question, since the file can change again while it is shown.
+    const Ks::HString content = Ks::DesignFile::contentOf(document->path());
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    box.title(localizedString("SaveOverNewerFileTitle", "The File Has Newer Changes"));
+    box.text(
+        localizedString("SaveOverNewerFile",
+                        "The file of <b>%1%</b> was changed after the state that you have open. If you save "
+                        "yours there, those changes are lost. To keep both, use Save As.",
+                        shownName(document)));
+    const int replace = box.addButton(localizedString("ReplaceNewerFile", "Replace"));
+    box.addButton(MessageBox::cancel, true);
+    if (box.show() != replace)
+        return false;
+    document->base(content);
+    return true;
 }
 
 bool passesNewerVersion(Ks::Document* document) {
@@ -265,11 +290,11 @@ bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status
     if (document->isDirty() && (savable.empty() || savable.back() != document))
         return true;
     for (Ks::Document* const each : savable) {
-        if (!each->isCloud() || each->isCloudTipVersion() || (each == document && asLatest))
+        if (!each->isOvertaken() || (each == document && asLatest))
             continue;
-        if (!passesNewerVersion(each))
+        if (!(each->isCloud() ? passesNewerVersion(each) : passesNewerFile(each)))
             return refuse(document, status, "NEWER_VERSION");
-        asLatest |= each == document;
+        asLatest |= each == document && each->isCloud();
     }
     return true;
 }

@@ -51,7 +51,7 @@ bool checkComponents(const Ks::Document* document, Ks::Status& status);
 /// newer version and the user doesn't want to save over it. `asLatest` is set when he does.
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status);
 /// The last check of `checkMaySaveInPlace`. Asks about each design that would be saved, including changed
-/// components, if another user has saved a newer version of it.
+/// components, if it would take the place of newer work, see `Document::isOvertaken`.
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status);
 
 /// Called when a design was saved and will be closed. Returns false, and tells the user, when this would lose

@@ -5,6 +5,7 @@
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
+#include "UI/Commands/Documents/CommandDocument.h"
 #include "UI/Commands/Support/CommandRun.h"
 
 #include <boost/algorithm/string/case_conv.hpp>
@@ -96,6 +97,14 @@ private:
     std::map<Ks::HString, Type> types_;
 };
 
+/// Returns an error if the dump can't be written there or would replace a design.
+Ks::Status checkDump(const Ks::IString& file) {
+    const fs::path path = Ks::FileUtil::fullPath(file);
+    if (Ks::DocumentMgr::get()->documentType(Ks::ToIString(path.extension())))
+        return Ks::StatusCode::makeError(L"The dump is XML. This would replace a design: " + file);
+    return checkTarget(path);
+}
+
 /// Returns the reason why the file can't be written, or an empty text.
 Ks::IString refusal(const Parameters& parameters) {
     if (!parameters.parameters())
@@ -104,7 +113,7 @@ Ks::IString refusal(const Parameters& parameters) {
         return L"The dumping file path is empty error";
     if (Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing))
         return L"There is no active document as program in closing process";
-    return Ks::FileUtil::checkFolder(Ks::FileUtil::fullPath(parameters[0])).toString();
+    return checkDump(parameters[0]).toString();
 }
 
 Result dumpActive(const Parameters& parameters) {
@@ -170,6 +179,8 @@ Result dumpFiles(const Parameters& parameters) {
                             : L"Input file for opening doesn't exist error"};
     if (!fs::exists(fs::absolute(output, error).parent_path(), error))
         return {1, L"Output xml file's parent folder doesn't exist error"};
+    if (const Ks::Status refused = checkDump(parameters[1]); refused.isError())
+        return Result(refused);
 
     std::set<Ks::HString> kinds;
     for (const char* kind : {"v3d", "vsim", "vcam"}) {

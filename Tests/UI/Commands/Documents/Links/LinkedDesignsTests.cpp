@@ -138,7 +138,7 @@ TEST_F(LinkedDesignsTest, AConversionOfHalfAFileSaysSo) {
     FileUtil::writeFile(half.file, "solid\nvertex 0 0 0\nvertex 9 0 0\nvertex 0 9 0\nendloop\n");
     Store::Version stored;
     ASSERT_TRUE(service.addVersion(half, stored).isOk());
-    CloudService::convertToVeltra({stored.id, home, L"Half"});
+    CloudService::convertToVeltra({stored.itemId, home, L"Half"});
     Tests::waitUntil([] { return notice(L"conversionWarning").has_value(); });
     EXPECT_TRUE(notice(L"conversionWarning"));
     waitForUploads();
