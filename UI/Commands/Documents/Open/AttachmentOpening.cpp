@@ -277,7 +277,7 @@ Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
     const auto file = CloudFileStore::get()->fileByPath(Ks::toPath(path));
     OpenDocumentUtil::OpenDocumentParams params(path, file ? file->name : L"", file != nullptr);
     params.activate = visible;
-    params.readOnly = opening.readOnly || opening.isEarlierVersion();
+    params.readOnly = opening.readOnly;
     params.commandContext = opening.context;
     params.lineageUrn = opening.uri;
     Ks::Document* const document = OpenDocumentUtil::openRecoveryDocumentIfPresent(params, opening.status);
