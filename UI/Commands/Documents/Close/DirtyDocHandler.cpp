@@ -2,7 +2,6 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Framework/CommandMgr.h"
-#include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 
@@ -11,15 +10,9 @@ namespace Ks {
 /// What the user has entered into the dialog of a command becomes a change of the design, as if he had
 /// pressed OK, so that he is asked about it too.
 static void keepEnteredValues(const Document& document) {
-    const Ku::AssetSession* const session = Ku::SessionMgr::assetSession(document.activeAsset());
-    Ku::CommandMgr* const manager = session ? session->commandManager() : nullptr;
-    auto* const command = manager ? query<Ku::InteractiveCommandBase>(manager->activeCommand()) : nullptr;
-    if (!command)
-        return;
-    const StrongRef<Ku::InteractiveCommandBase> alive(command);
-    command->getCmdUIData()->takeTyped();
-    if (command->hasEnteredValues())
-        command->commit();
+    if (Ku::CommandMgr* const commands =
+            Ku::CommandMgr::find(Ku::SessionMgr::assetSession(document.activeAsset())))
+        commands->finishSteps();
 }
 
 /// Asks about unsaved changes before designs are closed, one design after the other.
