@@ -322,8 +322,9 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledIsKeptUntilTheUserGivesItUp) {
 
     const auto steps = Tests::newFolder() / "steps.txt";
     FileUtil::writeFile(steps, HString("KuClientCommands.CloseDocumentCmd\n"));
-    run("Transcripting.Replay \"" + steps.string() + '"');
-    EXPECT_EQ(documents->documents(), 0);
+    EXPECT_NE(attempt("Transcripting.Replay \"" + steps.string() + '"').code, 0)
+        << "only the user decides about his changes";
+    closeAll();
     EXPECT_EQ(bodies(open(lineage)), before + 1) << "the user hasn't given the changes up";
     EXPECT_TRUE(JobManager::Manager::get()->getJob(job));
 
