@@ -170,6 +170,8 @@ private:
             return;
         JSONNode more("{}");
         describeReferences(*document, more["references"]);
+        for (const auto& [lineage, shown] : EarlierVersions::shownNow(*document))
+            more["shown"][lineage] = shown;
         describeConfigurations(*document, more);
         more["properties"] = JSONNode(PartNumbers::versionProperties(*document));
         describeMilestone(*document, more);

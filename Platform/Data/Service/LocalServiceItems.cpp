@@ -28,10 +28,39 @@ Item usableItem(Change& change, const HString& id) {
 }
 
 /// The version that this upload has already stored, if it is sent again after a crash.
-std::optional<Version> madeBefore(Database& db, const NewVersion& version) {
-    return version.requestId.empty()
+std::optional<Version> madeBefore(Database& db, const HString& requestId) {
+    return requestId.empty()
                ? std::nullopt
-               : db.one<Version>("WHERE id = (SELECT version FROM requests WHERE id = ?)", version.requestId);
+               : db.one<Version>("WHERE id = (SELECT version FROM requests WHERE id = ?)", requestId);
+}
+
+/// Adds the components to the version's properties that the design doesn't show as `Composition` would find
+/// them without this: in the version that the reference names, or else in the newest one.
+void noteShownComponents(Change& change, const NewVersion& request, Version& version) {
+    const JSONNode properties(version.properties.empty() ? "{}" : version.properties);
+    // The caller may have copied the properties of another version.
+    const bool hadOthers = properties.detachChild("shown").isValid();
+    std::map<HString, int> referenced;
+    for (const Reference& reference : request.references) {
+        if (reference.kind == "XREF" && reference.toVersion)
+            referenced[reference.toItemId] = reference.toVersion;
+    }
+    for (const auto& [lineage, shown] : request.shown) {
+        const auto uploaded = isVersionId(shown) ? std::nullopt : madeBefore(change.db, shown);
+        const HString& known = uploaded ? uploaded->id : shown;
+        const auto usual = referenced.find(lineage);
+        const int number =
+            usual != referenced.end()
+                ? usual->second
+                : change.db
+                      .value<int>("SELECT max(number) FROM versions WHERE item = ? AND created <= ?", lineage,
+                                  change.time)
+                      .value_or(0);
+        if (known != versionId(lineage, number))
+            properties["shown"][lineage] = known;
+    }
+    if (hadOthers || properties.exists("shown"))
+        version.properties = properties.stringify();
 }
 
 /// Refuses if the user may not add the version. Returns its item, if there is one.
@@ -187,7 +216,8 @@ std::vector<Item> LocalService::trashedItems(const HString& projectId) const {
 }
 
 Status LocalService::takeFiles(NewVersion& version) {
-    if (!version.storedFile.empty() || data_->read([&](Database& db) { return madeBefore(db, version); }))
+    if (!version.storedFile.empty() ||
+        data_->read([&](Database& db) { return madeBefore(db, version.requestId); }))
         return {};
     Status status;
     // Checks the place before the file is stored, unless the folder is made together with the version.
@@ -204,7 +234,7 @@ Status LocalService::takeFiles(NewVersion& version) {
 }
 
 Status LocalService::addVersion(const NewVersion& asked, Version& created) {
-    if (const auto made = data_->read([&](Database& db) { return madeBefore(db, asked); })) {
+    if (const auto made = data_->read([&](Database& db) { return madeBefore(db, asked.requestId); })) {
         created = *made;
         return {};
     }
@@ -251,6 +281,7 @@ Status LocalService::addVersion(const NewVersion& asked, Version& created) {
         version.created = change.time;
         version.description = request.description;
         version.properties = request.properties;
+        noteShownComponents(change, request, version);
 
         change.db.save(item);
         change.db.save(version);
@@ -271,6 +302,10 @@ Status LocalService::addVersion(const NewVersion& asked, Version& created) {
 
 std::optional<Version> LocalService::version(const HString& versionId) const {
     return data_->read([&](Database& db) { return db.one<Version>("WHERE id = ?", versionId); });
+}
+
+std::optional<Version> LocalService::versionOfUpload(const HString& requestId) const {
+    return data_->read([&](Database& db) { return madeBefore(db, requestId); });
 }
 
 std::vector<Version> LocalService::versions(const HString& itemId) const {
