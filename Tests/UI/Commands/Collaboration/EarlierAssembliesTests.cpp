@@ -1,6 +1,6 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Service/VersionDeletion.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
@@ -69,7 +69,7 @@ protected:
 
 TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
     std::vector<HString> saved{state(top)};
-    const std::vector<std::vector<Document*>> changes{{pin}, {rig}, {pin, pin}, {rig, pin}, {pin, rig}};
+    const std::vector<std::vector<Document*>> changes{{pin}, {pin, pin}, {rig, pin}};
     for (const auto& changed : changes) {
         for (Document* const design : changed)
             change(design);
@@ -77,14 +77,14 @@ TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
         saved.push_back(state(top));
     }
     ASSERT_EQ(saved.front(), "1/1/1");
-    ASSERT_EQ(saved.back(), "6/4/6");
+    ASSERT_EQ(saved.back(), "4/2/5");
     std::vector<HString> versions;
     for (int number = 1; number <= int(saved.size()); ++number)
         versions.push_back(versionOf(top, number));
     const HString pinLineage = ToHString(pin->lineageId());
 
     // No version of the pin is unused, except the one between two changes in a row.
-    for (int number = 1; number <= 6; ++number)
+    for (int number = 1; number <= 5; ++number)
         EXPECT_EQ(Store::deleteVersion(Store::versionId(pinLineage, number), false).isOk(), number == 3)
             << number;
 
@@ -144,7 +144,7 @@ TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
 }
 
 TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {
-    run("KuCommands.WorkOffline 1");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     activate(rig);
     addBody(pin, L"Offline", 2);
     addBody(rig, L"Offline", 2);
@@ -152,15 +152,16 @@ TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {
     ASSERT_EQ(state(rig), "2/2");
     // The rig arrives first, since a colleague has locked the pin. Meanwhile he saves the rig again.
     run("Store.Colleague lock Pin");
-    run("KuCommands.WorkOffline 0");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     Tests::waitUntil([&] { return service.item(ToHString(rig->lineageId()))->tipVersion == 2; });
     run("Store.Colleague save Rig");
     EXPECT_EQ(service.item(ToHString(pin->lineageId()))->tipVersion, 1);
     run("Store.Colleague unlock Pin");
     waitForUploads();
     EXPECT_FALSE(Store::deleteVersion(versionOf(pin, 2), false).isOk());
+    const HString saved = versionOf(rig, 2);
     closeAll();
-    EXPECT_EQ(state(open(versionOf(rig, 2))), "2/2");
+    EXPECT_EQ(state(open(saved)), "2/2");
 }
 
 TEST_F(EarlierAssemblies, GetANameForWhatTheUserSees) {

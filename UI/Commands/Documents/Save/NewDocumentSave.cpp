@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/SaveTexts.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
@@ -144,7 +145,10 @@ static int choosePlace(CloudPlace& place, bool interactive) {
 static void applyChoices(Ks::Document* document, const CloudPlace& place) {
     auto* const drawings = Ks::DocumentSaveAsMgr::get();
     drawings->setCurrentCmdCopyDrawings(place.includeDrawings || drawings->currentCmdCopyDrawings());
-    document->newRootPartNumber(place.show ? place.partNumber : Ks::IString());
+    // An empty answer means that the copy shares the part number.
+    if (place.show && place.offerPartNumber)
+        document->newRootPartNumber(place.partNumber.empty() ? Ks::PartNumbers::of(*document)
+                                                             : place.partNumber);
     if (auto* const table = Ks::ConfigurationTable::of(document))
         table->hasRules(place.includeConfigurationRules);
     Ks::DocumentSaveAsEvent event(document, 1);
