@@ -27,10 +27,15 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
     const main = confirm && make("button", { className: "main" }, confirm);
     const leave = make("button", { type: "button", onclick: () => dialog.close() }, cancel);
     let isWorking = false;
+    // The work has begun with the present input, so that can't change now.
+    const setWorking = (value) => {
+        main.setAttribute("aria-busy", (isWorking = value));
+        for (const input of dialog.querySelectorAll("input, textarea")) input.readOnly = value;
+    };
     const onsubmit = async (event) => {
         event.preventDefault();
         if (isWorking || !main) return;
-        main.setAttribute("aria-busy", (isWorking = true));
+        setWorking(true);
         refusal.textContent = "";
         try {
             await work?.();
@@ -42,7 +47,7 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
             refusal.textContent = error.message;
             dialog.querySelector("input, textarea")?.select();
         }
-        main.setAttribute("aria-busy", (isWorking = false));
+        setWorking(false);
     };
     const onkeydown = (event) => {
         event.stopPropagation();

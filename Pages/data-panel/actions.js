@@ -88,9 +88,10 @@ async function giveUp(project, leave) {
 const convert = ({ id, versionUrn, parentId, projectId, name }) =>
     call("convertToVeltra", { lineageURN: id, versionUrn, parentFolderURN: parentId, projectId, fileName: name });
 
-function createMilestone({ id, versionUrn, name, extension }) {
+/** Names the newest work on a design. The version in its row may be an older one. */
+function createMilestone({ id, name, extension }) {
     const command = app.commands.includes("CreateVersionCommand") ? "CreateVersionCommand" : "DashboardCreateMilestoneCommand";
-    return run(command, { extUrn: id, fileUri: versionUrn, name, fileType: extension });
+    return run(command, { extUrn: id, fileUri: id, name, fileType: extension });
 }
 
 // ---- the menu

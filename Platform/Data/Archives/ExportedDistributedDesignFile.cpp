@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -204,7 +205,7 @@ private:
     /// Whether the file is stored in the service. This is always true for earlier versions.
     static bool hasArrived(const CloudService::CloudFile& cached) {
         return EarlierVersions::isBesideWorkingCopy(cached.localPath) ||
-               !CloudFileStore::get()->isLineageQueued(cached.lineageUrn);
+               CloudService::lastSaveOf(cached.lineageUrn).isInProject();
     }
 
     void describeStored(V3zNode& node, bool isRoot) {

@@ -25,10 +25,15 @@ struct Cached {
     /// When the design was used last. Downloading, saving and opening change the time of its folder.
     fs::file_time_type used = fs::file_time_type::min();
 
-    bool hasArrived() const {
+    bool canBeDownloaded() const {
+        const auto isOnlyHere = [](const CloudFile& file) {
+            const LocalService& service = *LocalService::get();
+            std::error_code error;
+            return !file.isReady() || neverArrived(file) || !service.project(file.projectId) ||
+                   !fs::exists(service.content(file.versionUrn), error);
+        };
         return !CloudFileStore::get()->isLineageQueued(files.front().lineageUrn) &&
-               std::ranges::none_of(
-                   files, [](const CloudFile& file) { return !file.isReady() || neverArrived(file); });
+               std::ranges::none_of(files, isOnlyHere);
     }
 };
 
@@ -110,7 +115,7 @@ std::vector<HString> surplus(std::uintmax_t bytes) {
     for (const Cached* const design : byTime) {
         if (total <= bytes || Progress::current().isCancelled())
             break;
-        if (!design->hasArrived())
+        if (!design->canBeDownloaded())
             continue;
         total -= design->size;
         lineages.push_back(design->files.front().lineageUrn);

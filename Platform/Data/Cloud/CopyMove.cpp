@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/Components.h"
@@ -63,17 +64,20 @@ public:
     /// Index of the destination in the list of the copy's folders.
     static constexpr std::size_t destination = 0;
 
-    Copier(const HString& folderId, bool keepsPartNumbers)
-        : folders_{{folderId, {}, destination}}, keepsPartNumbers_(keepsPartNumbers) {}
+    /// `unsaved` has the designs with unsaved changes.
+    Copier(const HString& folderId, bool keepsPartNumbers, std::set<HString> unsaved = {})
+        : folders_{{folderId, {}, destination}},
+          keepsPartNumbers_(keepsPartNumbers),
+          unsaved_(std::move(unsaved)) {}
 
     /// Each item is copied only once, even if it is added several times. With an empty `name` the copy has
     /// the item's name. `shown` says why another copied design shows this one.
     void addItem(const HString& versionUrn, std::size_t folder, const HString& name = {},
                  const HString& requestId = {},
                  const std::optional<EarlierVersions::ShownDesign>& shown = {}) {
-        // The upload queue is asked before the item is read. If it were asked afterwards and the last save
-        // arrived in between, the copy would lack that save without a warning.
-        const bool isOnItsWay = CloudFileStore::get()->isLineageQueued(lineageOfVersion(versionUrn));
+        // Asked before the item is read. If the last save arrived in between, the copy would lack it without
+        // a warning.
+        const bool isInProject = CloudService::lastSaveOf(versionUrn).isInProject();
         const auto item = service().item(lineageOfVersion(versionUrn));
         const auto version = service().version(versionUrn);
         if (!item || !version || item->trashed || service().role(item->folderId) == Role::none) {
@@ -85,7 +89,7 @@ public:
         if (!successors_.try_emplace(item->id, Successor{versionId(lineage, 1), versionUrn, isNewest}).second)
             return;
         copiesByUrn_.insert({{item->id, lineage}, {versionUrn, versionId(lineage, 1)}});
-        if (isOnItsWay && version->number == item->tipVersion)
+        if ((!isInProject || unsaved_.contains(item->id)) && version->number == item->tipVersion)
             withoutLastSave_.insert(item->name);
         NewVersion copy;
         copy.itemId = lineage;
@@ -173,8 +177,8 @@ public:
         return status_.isOk() ? service().atomically([&] { return store(versions); }) : status_;
     }
 
-    /// The names of copied designs whose last save had not arrived in the project, so that the copies lack
-    /// it.
+    /// The names of copied designs with changes that had not arrived in the project, so that the copies lack
+    /// them.
     const std::set<HString>& withoutLastSave() const { return withoutLastSave_; }
 
 private:
@@ -378,6 +382,7 @@ private:
 
     std::vector<NewFolder> folders_;
     const bool keepsPartNumbers_;
+    const std::set<HString> unsaved_;
     std::vector<Copy> copies_;
     std::map<HString, Successor> successors_;
     /// For `LinkInfo::keepCopies`.
@@ -403,14 +408,14 @@ void tellWhatIsMissing(const std::set<HString>& designs) {
         L" " + names);
 }
 
-Status copy(const JSONRef& items, const HString& folderId) {
+Status copy(const JSONRef& items, const HString& folderId, const std::set<HString>& unsaved) {
     const bool components = includes(items, "XREFS"), drawings = includes(items, "DRAWINGS");
     const Status answer = service().answer("copy");
     if ((components || drawings) && !LongWork::wasCancelled(answer))
         CopyJobsOutageDetector::get()->record(answer.isOk());
     if (answer.isError())
         return answer;
-    Copier copier(folderId, includes(items, "PART_NUMBERS"));
+    Copier copier(folderId, includes(items, "PART_NUMBERS"), unsaved);
     for (const JSONRef& entry : items.children()) {
         const HString id = entry["id"].asHString(), version = entry["versionUrn"].asHString();
         const auto item = service().item(id);
@@ -507,8 +512,14 @@ Status Browser::doCopyMove(bool moves, const HString& itemsJson, const IString& 
     Status status;
     if (isOnline()) {
         showSpinners(true);
-        LongWork::run(moves ? text("Moving", "Moving") : text("Copying", "Copying"),
-                      [&](Progress&) { status = moves ? move(items, folderId) : copy(items, folderId); });
+        std::set<HString> unsaved;
+        for (const Document* const design : DocumentMgr::get()->openDocuments()) {
+            if (design->isDirty())
+                unsaved.insert(ToHString(design->lineageId()));
+        }
+        LongWork::run(moves ? text("Moving", "Moving") : text("Copying", "Copying"), [&](Progress&) {
+            status = moves ? move(items, folderId) : copy(items, folderId, unsaved);
+        });
         showSpinners(false);
     } else {
         status.addError(text("CopyOffline", "You are working offline. Go online, then try again."),

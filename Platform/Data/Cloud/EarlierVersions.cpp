@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -129,7 +130,7 @@ fs::path setAside(CloudFile file, const HString& versionUrn, const fs::path& fol
 fs::path fetch(const HString& versionUrn, const Store::Composition& composition, Status& status) {
     CloudFileStore& store = *CloudFileStore::get();
     const auto apart = [&](const CloudFile& file) {
-        const bool isNewest = composition.isNewest() && !store.isSaveQueued(file.lineageUrn);
+        const bool isNewest = composition.isNewest() && CloudService::lastSaveOf(versionUrn).isInProject();
         return apartFromWorkingCopy(file.localPath, status, isNewest ? HString() : versionUrn, composition);
     };
     if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached))
@@ -294,6 +295,17 @@ bool isEarlierVersion(const Document& document) {
     return file && isEarlier(*file);
 }
 
+bool isLatest(const Document& document) {
+    const auto cached = recordOf(document);
+    const int newest = cached ? newestVersion(cached->lineageUrn) : 0;
+    if (CloudService::QueueItem queued;
+        !newest || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
+        return true;
+    const HString open = ToHString(document.url());
+    return (open.empty() ? cached->versionNumber : LinkUtility::versionNumFromVersionURI(open)) >= newest &&
+           !isEarlier(*cached);
+}
+
 IString designName(const Document& document) {
     const DesignState state = DesignStates::get()->of(document);
     // The open design gets a new name later than `DesignStates`.
@@ -316,7 +328,7 @@ bool isOutdated(const Document& document) {
 }
 
 bool isInWork(Document& document) {
-    return !document.openedForReference() || Utility::wouldLoseChanges(&document);
+    return !document.openedForReference() || !UnsavedWork(&document).lost.empty();
 }
 
 fs::path apartFromWorkingCopy(const fs::path& cached, Status& status, const HString& versionUrn,
@@ -341,7 +353,7 @@ Status checkCanBecomeLatest(Document& document) {
             "LATEST_CIRCLE");
     const auto file = recordOf(document);
     Document* const open = file ? DocumentMgr::get()->document(workingCopyOf(*file).localPath) : nullptr;
-    return !open || open == &document || !Utility::wouldLoseChanges(open) ? Status() : latestHasChanges();
+    return !open || open == &document || UnsavedWork(open).lost.empty() ? Status() : latestHasChanges();
 }
 
 bool saveAsLatest(Document& document, Status& status, const std::function<bool()>& save) {
@@ -367,7 +379,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     const auto then = followComponents(document, status);
     // The user may have changed the former working copy while the components were opened.
     if (replaced && replaced.get() != &document && replaced->isOpen() &&
-        Utility::wouldLoseChanges(replaced.get()))
+        !UnsavedWork(replaced.get()).lost.empty())
         status += latestHasChanges();
     // Changed components are saved together with the document. If one of them isn't the newest version, its
     // save would hide newer changes. If `followComponents` has replaced no component, this isn't checked,
@@ -653,7 +665,7 @@ bool fetchNewerComponents(Document& design) {
     const Closing closing(design);
     std::vector<HString> newer;
     for (Document* const component : Utility::getTopologicallySortedChildren(&design)) {
-        const auto item = isOutdated(*component) && !Utility::wouldLoseChanges(component)
+        const auto item = isOutdated(*component) && UnsavedWork(component).lost.empty()
                               ? LocalService::get()->item(ToHString(component->lineageId()))
                               : std::nullopt;
         if (item && !MissingXRefUtil::isInTrash(*item))
@@ -716,7 +728,7 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     const auto replacesChanges = [&](const Document* by) {
         const auto now = holder.linkMgr()->linkInfo(link.name());
         Document* const replaced = now ? now->toDocument() : nullptr;
-        if (!replaced || replaced == by || !Utility::wouldLoseChanges(replaced))
+        if (!replaced || replaced == by || UnsavedWork(replaced).lost.empty())
             return false;
         status += changesOf(*replaced);
         return true;
@@ -741,7 +753,7 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     }
     const HString lineage = Store::lineageOfVersion(versionUrn);
     const bool isNewest = Store::numberOfVersion(versionUrn) >= newestVersion(lineage) &&
-                          !CloudFileStore::get()->isSaveQueued(lineage);
+                          CloudService::lastSaveOf(lineage).isInProject();
     chosen->attributeValue(pinnedAttribute, isNewest ? L"" : L"true");
     chosen->versionUrn(ToIString(versionUrn));
     chosen->keptVersions({});

@@ -26,6 +26,8 @@ bool isEarlierVersion(const Document& document);
 /// Returns the present name of the design for users. The document name of an earlier version ends with its
 /// number. Can be called on any thread for a document that isn't open.
 IString designName(const Document& document);
+/// Whether the open design is its newest version, or becomes it with an upload that still waits.
+bool isLatest(const Document& document);
 /// Whether the file is a separate copy and not the working copy of its design. Can be called on any thread.
 bool isBesideWorkingCopy(const std::filesystem::path& path);
 /// Whether somebody has saved a newer version since this working copy was opened.

@@ -64,7 +64,17 @@ void Document::path(const IString& path) {
 
 void Document::clearPath() {
     path({});
+    base({});
     onDisk_ = false;
+}
+
+bool Document::replacesOtherWork() const {
+    const HString content = DesignFile::contentOf(path_);
+    return !content.empty() && content != base();
+}
+
+bool Document::isOvertaken() const {
+    return isCloud() ? !isCloudTipVersion() : onDisk_ && replacesOtherWork();
 }
 
 void Document::documentName(const IString& name) {
@@ -124,9 +134,6 @@ void Document::clearChange() {
     dirty_ = false;
     for (const auto& asset : assets_)
         asset->clearChange();
-    // Saving this design would still save the changes of its components.
-    if (open_ && Utility::hasDirtyXRefs(this))
-        activeAsset()->markSmudge();
     tellDirty(wasDirty);
 }
 
@@ -140,7 +147,9 @@ void Document::tellDirty(bool wasDirty) {
 }
 
 bool Document::isSmudge() const {
-    return std::any_of(assets_.begin(), assets_.end(), [](const auto& asset) { return asset->isSmudge(); });
+    return std::ranges::any_of(assets_, [](const auto& asset) { return asset->isSmudge(); }) ||
+           std::ranges::any_of(Utility::getTopologicallySortedChildren(const_cast<Document*>(this)),
+                               &Document::isDirty);
 }
 
 std::uint64_t Document::changeCount() const {
@@ -367,17 +376,33 @@ static bool hasComponentsInProjects(const std::vector<Document*>& saved, Status&
     return names.empty();
 }
 
+/// Refuses to replace ordinary files that were changed since they were opened, since they have no history.
+/// The commands that save ask the user before.
+static bool keepsNewerFiles(const std::vector<Document*>& saved, Status& status) {
+    const auto overtaken = std::ranges::find_if(
+        saved, [](const Document* document) { return !document->isCloud() && document->isOvertaken(); });
+    if (overtaken != saved.end())
+        status.addError(text("FileHasNewerChanges",
+                             "The file has changes that the open design lacks. Use Save As to keep both: ") +
+                            (*overtaken)->path(),
+                        "NEWER_VERSION");
+    return overtaken == saved.end();
+}
+
 bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInfo>& request, bool asLatest) {
     if (path_.empty()) {
         status.addError(text("NoFileYet", "The design has no file yet."));
         return false;
     }
     const auto savable = Utility::getSavableDocuments(this, asLatest);
-    if (savable.empty() || savable.back() != this) {
+    // If the design is unchanged and can't be saved, its components are saved without it.
+    const bool savesItself = !savable.empty() && savable.back() == this;
+    if (!savesItself && (savable.empty() || isDirty())) {
         status.addError(text("DesignReadOnly", "The design is read-only: ") + displayName());
         return false;
     }
-    if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, status))
+    if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, status) ||
+        !keepsNewerFiles(savable, status))
         return false;
     for (const Document* document : savable)
         noteShownVersions(*document);
@@ -406,6 +431,7 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
 
 void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) {
     onDisk_ = true;
+    base(DesignFile::contentOf(path_));
     previousSavePath(std::exchange(savedPath_, path_));
     std::ranges::for_each(assets_, [](const auto& asset) { DesignFile::reserveIds(*asset); });
     clearChange();
@@ -431,8 +457,10 @@ static bool belongsToOther(const IString& path, const Document* document, Status
 bool Document::saveAs(const IString& path, Status& status) {
     if (belongsToOther(path, this, status))
         return false;
-    for (const Document* component : Utility::getSavableDocuments(this)) {
-        if (component != this && component->path_.empty()) {
+    auto components = Utility::getSavableDocuments(this);
+    std::erase(components, this);
+    for (const Document* component : components) {
+        if (component->path_.empty()) {
             status.addError(text("ComponentNeedsProject",
                                  "Save the design in a project first, where this component gets a file: ") +
                             component->displayName());
@@ -441,6 +469,10 @@ bool Document::saveAs(const IString& path, Status& status) {
     }
     if (!keepsItsComponents(this, status))
         return false;
+    for (Document* const component : components) {
+        if (!component->save(status))
+            return false;
+    }
     const IString nameBefore = documentName_;
     setDocumentNameSilently(ToIString(toPath(path).stem()));
     if (!write(path, status)) {

@@ -144,15 +144,11 @@ void EIPMgr::endEditInPlace(Document* document) {
         return;
     const EntityChange change(const_cast<Comp::ComponentInstance*>(instance));
     const Asset* const edited = editingAsset(document);
-    if (edited && edited->document()->isDirty()) {
-        // The component keeps this design as its context, so that closing this design without saving also
-        // discards the component's changes. If the component was opened again since the editing began, it has
-        // lost its context. A context that another design has set stays.
-        if (!edited->document()->contextDocumentForRWOpen())
-            edited->document()->contextDocumentForRWOpen(document);
-        // This design counts as changed, since saving it also saves the changes of the component.
-        document->activeAsset()->markSmudge();
-    }
+    // The component keeps this design as its context, so that closing this design without saving also
+    // discards the component's changes. If the component was opened again since the editing began, it has
+    // lost its context. A context that another design has set stays.
+    if (edited && edited->document()->isDirty() && !edited->document()->contextDocumentForRWOpen())
+        edited->document()->contextDocumentForRWOpen(document);
     std::erase_if(sessions_, [document](const Session& session) {
         return !session.document || !session.instance || session.document.get() == document;
     });

@@ -152,6 +152,7 @@ std::vector<Item> LocalService::search(const HString& hubId, const HString& text
 Status LocalService::renameItem(const HString& id, const HString& name) {
     return data_->change([&](Change& change) {
         Item item = usableItem(change, id);
+        change.refuseLocked(id);
         item.name = checkedName(name);
         if (taken(change.db, item.folderId, item.name, item))
             throw Refusal("NAME_TAKEN", StringTable::getLocalizedString(
@@ -168,6 +169,7 @@ Status LocalService::renameItem(const HString& id, const HString& name) {
 Status LocalService::moveItem(const HString& id, const HString& folderId) {
     return data_->change([&](Change& change) {
         Item item = usableItem(change, id);
+        change.refuseLocked(id);
         const auto target = change.need<Store::Folder>(folderId);
         change.allow(folderId, Role::editor);
         const HString former = std::exchange(item.folderId, folderId);
@@ -194,6 +196,7 @@ Status LocalService::trashItem(const HString& id, bool trashed) {
         Item item = usableItem(change, id);
         if (item.trashed == trashed)
             return;
+        change.refuseLocked(id);
         if (!trashed)
             item.name = freeItemName(change, item.name, item);
         item.trashed = trashed;
@@ -349,7 +352,8 @@ Status LocalService::setThumbnail(const HString& versionId, const std::filesyste
     if (const Status status = data_->contents->add(picture, false, name); status.isError())
         return status;
     return data_->change([&](Change& change) {
-        changeVersion(change, versionId, [&](Version& version) { version.thumbnail = name; });
+        changeVersion(change, versionId,
+                      [&](Version& version) { change.release(std::exchange(version.thumbnail, name)); });
     });
 }
 

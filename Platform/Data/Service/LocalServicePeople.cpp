@@ -135,10 +135,24 @@ std::vector<Reservation> LocalService::reservations() const {
     return data_->read([](Database& db) { return db.all<Reservation>("ORDER BY created"); });
 }
 
-void Change::allowWork(const HString& itemId) {
+void Change::refuseLocked(const HString& itemId) {
     if (db.value<int>("SELECT 1 FROM locks WHERE item = ?", itemId))
         throw Refusal("RESERVED",
                       StringTable::getLocalizedString("LocalService", "Locked", "This file is locked."));
+}
+
+void Change::refuseLockedIn(const std::vector<HString>& folderIds) {
+    for (const HString& folderId : folderIds) {
+        if (const auto name = db.value<HString>(
+                "SELECT name FROM items JOIN locks ON item = id WHERE folder = ? AND trashed = 0", folderId))
+            throw Refusal("RESERVED", StringTable::getLocalizedString("LocalService", "LockedInside",
+                                                                      "A file in this folder is locked: ") +
+                                          ToIString(*name));
+    }
+}
+
+void Change::allowWork(const HString& itemId) {
+    refuseLocked(itemId);
     const auto known = db.one<Reservation>("WHERE item = ?", itemId);
     if (known && known->userId != userId)
         throw Refusal("RESERVED", ToIString(need<User>(known->userId).name()) +

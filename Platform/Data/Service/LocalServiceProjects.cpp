@@ -454,6 +454,7 @@ Status LocalService::moveFolder(const HString& id, const HString& parentId) {
             throw Refusal("INVALID_NAME", text("MoveIntoItself",
                                                "A folder can't be moved into itself. Choose another "
                                                "place."));
+        change.refuseLockedIn(inside);
         const HString former = std::exchange(folder.parentId, parentId);
         folder.name = freeFolderName(change, folder, parentId);
         folder.modified = change.time;
@@ -484,6 +485,7 @@ Status LocalService::trashFolder(const HString& id, bool trashed) {
         const int from = trashed ? 0 : 2;
         const int to = trashed ? 2 : 0;
         const auto inside = change.db.values<HString>(subtree("WHERE trashed = ?"), id, from);
+        change.refuseLockedIn(inside);
         for (const HString& each : inside) {
             change.db.run("UPDATE folders SET trashed = ? WHERE id = ?", to, each);
             change.db.run("UPDATE items SET trashed = ? WHERE folder = ? AND trashed = ?", to, each, from);

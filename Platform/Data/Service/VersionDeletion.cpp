@@ -40,6 +40,8 @@ Status deleteVersion(const HString& versionId, bool force) {
         const bool isUsed = isShown(change.db, version);
         if (version.number == item.tipVersion || (isUsed && !force))
             throw Refusal("IN_USE", L"This version is in use.");
+        change.release(version.content);
+        change.release(version.thumbnail);
         change.db.run("DELETE FROM versions WHERE id = ?", versionId);
         change.db.run("DELETE FROM refs WHERE fromVersion = ?", versionId);
         change.announce(LocalServiceEvent::version, LocalServiceEvent::removed, versionId, item.id);

@@ -84,7 +84,7 @@ std::set<Ks::IString> openLatestInTabs(Ks::Document& design, Ks::Status& status)
     std::vector<Ks::StrongRef<Ks::Document>> outdated;
     for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(&design)) {
         if (hasTab(component) && Ks::EarlierVersions::isOutdated(*component) &&
-            !Ks::Utility::wouldLoseChanges(component) && !Ks::DesignStates::get()->of(*component).isMissing())
+            Ks::UnsavedWork(component).lost.empty() && !Ks::DesignStates::get()->of(*component).isMissing())
             outdated.emplace_back(component);
     }
     std::set<Ks::IString> lineages;

@@ -355,6 +355,8 @@ TEST_F(WorkingTogether, saving_at_the_close_asks_about_a_deletion_and_a_newer_ve
         EXPECT_EQ(DocumentUtils::handleUnsavedDoc(current()), DocumentUtils::OpCode::keepOpen);
         EXPECT_TRUE(current()->isDirty());
 
+        run(L"Test.Answer Save");
+        run(L"Test.Dialog save click");
         run(L"Test.Answer " + Ks::Strings::quote(answer));
         EXPECT_EQ(DocumentUtils::handleUnsavedDoc(current()), DocumentUtils::OpCode::done);
         // The reservation is released soon after the upload.

@@ -540,7 +540,7 @@ TEST_F(Versions, ACancelledSaveOfAComponentIsSavedOrGivenUpWithItsAssembly) {
     run("Test.Answer \"Don't Save\"");
     run("KuClientCommands.CloseDocumentCmd");
     EXPECT_EQ(insertedBodies(open(frame)), 6);
-    EXPECT_FALSE(Utility::wouldLoseChanges(shown()));
+    EXPECT_TRUE(UnsavedWork(shown()).lost.empty());
 }
 
 TEST_F(Versions, AnOpenAssemblyCanSaveAComponentAgainWhoseUploadIsCancelled) {
@@ -1427,7 +1427,7 @@ TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
     run("Commands.Start UndoCommand");
     changeInPlace();
     EXPECT_NE(attempt("Commands.Start RedoCommand").code, 0);
-    EXPECT_TRUE(Utility::wouldLoseChanges(assembly)) << "closing the assembly must ask about these changes";
+    EXPECT_FALSE(UnsavedWork(assembly).lost.empty()) << "closing the assembly must ask about these changes";
 }
 
 TEST_F(Versions, AVersionSavedWithItsAssemblyIsInUseAsLongAsTheAssemblysHistoryShowsIt) {
@@ -2186,15 +2186,16 @@ TEST_F(VersionWidgets, TheDialogHasTwoWordingsAndNeverAnswersAnEmptyName) {
           {false, 0, "Create Milestone", L"Milestone"},
           {true, 5, "Create Version", L"Version 6"}}) {
         Ks::Utility::isVersionRebrandingEnabled.set(rebranded);
-        QTCreateMilestoneDialog dialog(number, L"<i>");
+        QTCreateMilestoneDialog dialog(number, L"<i>", L"V7");
         EXPECT_EQ(dialog.windowTitle(), title);
         auto* const edit = dialog.findChild<QLineEdit*>("editName");
         edit->setText(QString(1200, 'x'));
         EXPECT_EQ(edit->text().size(), rebranded ? 1000 : 1200);
         if (rebranded)
             EXPECT_FALSE(dialog.findChild<QLabel*>("warningMessage")->isHidden());
-        else
-            EXPECT_TRUE(dialog.findChild<QLabel*>("fileNameLabel")->text().contains("&lt;i&gt; (Version"));
+        EXPECT_TRUE(dialog.findChild<QLabel*>("fileNameLabel")
+                        ->text()
+                        .contains(rebranded ? "&lt;i&gt; (V7)" : "&lt;i&gt; (Version"));
         edit->setText(" ");
         dialog.findChild<QPushButton*>("SaveButton")->click();
         EXPECT_EQ(dialog.nameText(), name);

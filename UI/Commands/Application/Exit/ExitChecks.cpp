@@ -214,11 +214,22 @@ bool ExitApplicationCmdDef::confirmScripts() {
     appLog(LogType::information, "Signal shutdown to script manager");
     Ks::Status status;
     const bool mayClose = Ks::PythonAutorunScripts::get()->fireClosingDown(status);
-    if (status.isError())
-        MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
-    if (!mayClose)
-        appLog(LogType::information, "Script manager shut down canceled");
-    return mayClose;
+    const Ks::IString text = Ks::Strings::sanitizeName(status.toString());
+    if (mayClose) {
+        if (status.isError())
+            MessageBox::error(text);
+        return true;
+    }
+    // Otherwise a script with a mistake would keep the program open for ever.
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    box.text(text);
+    const int quit = box.addButton(localizedString("AppClose_QuitAnyway", "Quit Anyway"));
+    box.addButton(MessageBox::cancel, true);
+    if (box.show() == quit)
+        return true;
+    appLog(LogType::information, "Script manager shut down canceled");
+    return false;
 }
 
 bool ExitApplicationCmdDef::closeDocuments() {

@@ -36,8 +36,7 @@ bool exists(const IString& path) {
 /// Whether the design or one of its components has changes that can be saved. If it has only others, comments
 /// refer to the version in the project.
 bool needsSave(Ks::Document& document) {
-    return Ks::Utility::wouldLoseChanges(&document) && !document.isReadOnly() &&
-           std::ranges::any_of(Ks::Utility::getSavableDocuments(&document), &Ks::Document::isDirty);
+    return !document.isReadOnly() && Ks::UnsavedWork(&document).canBeSaved();
 }
 
 /// Says that other people see the design without the changes that can't be saved, and why they can't.
@@ -123,7 +122,7 @@ void CommentsHandler::handlePost(Call& call) {
         if (needsSave(*post.document.get())) {
             Ks::Application::get()->tasks()->add([this, post] { postAfterSave(post); });
         } else {
-            if (Ks::Utility::wouldLoseChanges(post.document.get()))
+            if (!Ks::UnsavedWork(post.document.get()).isEmpty())
                 noticesAfterPosts_[post.requestToken] = withoutChangesText(*post.document.get());
             postNow(post);
         }

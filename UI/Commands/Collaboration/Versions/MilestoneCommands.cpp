@@ -5,10 +5,10 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -46,6 +46,7 @@ namespace {
 using Ks::HString;
 using Ks::IString;
 using Ks::CloudBrowser::Browser;
+using Ks::CloudService::LastSave;
 namespace MilestoneCloudUtil = Ks::CloudBrowser::MilestoneCloudUtil;
 namespace History = HistoryControllerUtility;
 
@@ -59,10 +60,10 @@ HString descriptionIn(const CommandContext& context) {
 }
 
 /// Asks for the name and adds the answer to the context, so that it is recorded. Scripts usually have the
-/// answer in the context.
-bool askForName(CommandContext& context, int versionNumber, Ks::Status& status) {
+/// answer in the context. `state` says what gets the name.
+bool askForName(CommandContext& context, int versionNumber, const IString& state, Ks::Status& status) {
     if (!context.hasArgument("isAccepted")) {
-        QTCreateMilestoneDialog dialog(versionNumber, context.argumentAsString("name"));
+        QTCreateMilestoneDialog dialog(versionNumber, context.argumentAsString("name"), state);
         dialog.selectNameText();
         const bool accepted = dialog.doModal() == QDialog::Accepted;
         context.addArgument("isAccepted", int(accepted));
@@ -119,6 +120,24 @@ Ks::Document* recordedDesign(const CommandContext& context, Ks::Document* active
     return active && (name.empty() || name == Ks::EarlierVersions::designName(*active)) ? active : nullptr;
 }
 
+IString unavailable(const char* key, const char* reason) {
+    return localizedString(key, HString("Create Version (unavailable) \n") + reason);
+}
+
+IString outOfDate() {
+    return unavailable("CreateVersionOODTooltip", "This design is out of date and can't be versioned.");
+}
+
+/// Returns the version that gets the name. A lineage means the newest work on the design, which has to be in
+/// its project.
+HString versionToName(const HString& urn, Ks::Status& status) {
+    if (!Ks::Store::isLineageId(urn))
+        return urn;
+    if (const IString lacking = Ks::CloudService::whatProjectLacks(urn); !lacking.empty())
+        status.addError(lacking);
+    return Ks::CloudService::lastSaveOf(urn).versionUrn;
+}
+
 /// Returns the URN of the active design's version or, if the design shows a file of another program, that of
 /// the file's version. Replays use it if the recorded version doesn't exist here.
 HString replayDocumentUri(const CommandContext& context) {
@@ -139,10 +158,19 @@ public:
 private:
     void onExecute(Ks::Status& status) override {
         CommandContext& context = commandContext();
-        HString version = textOf(context, "fileUri");
+        const HString wanted = textOf(context, "fileUri");
+        HString version = versionToName(wanted, status);
+        if (status.isError())
+            return;
         if (version.empty() || textOf(context, "extUrn").empty())
             return status.addError(localizedString("MilestoneNeedsVersion", "Choose a version first."));
-        if (!askForName(context, Ks::Store::numberOfVersion(version), status))
+        const int number = Ks::Store::numberOfVersion(version);
+        if (!askForName(context, number, L"V" + std::to_wstring(number), status))
+            return;
+        // The design may have been saved while the user was asked. The name wasn't meant for that version.
+        if (versionToName(wanted, status) != version && status.isOk())
+            status.addError(outOfDate());
+        if (status.isError())
             return;
         if (Ks::TranscriptMgr::get()->replaying() && !Ks::LocalService::get()->version(version))
             version = replayDocumentUri(context);
@@ -259,13 +287,7 @@ const TranscriptedCommandTextCommand textCommands[] = {
 
 // ---- versions
 
-IString unavailable(const char* key, const char* reason) {
-    return localizedString(key, HString("Create Version (unavailable) \n") + reason);
-}
-
-IString outOfDate() {
-    return unavailable("CreateVersionOODTooltip", "This design is out of date and can't be versioned.");
-}
+constexpr const char* unsavedText = "You must save your design before you can version it.";
 
 IString readOnly() {
     return unavailable("CreateVersionReadOnlyTooltip", "Unavailable for read-only designs.");
@@ -309,9 +331,8 @@ IString whyNoVersion(bool fromSelection) {
     if (!document)
         return unavailable("CreateVersionUnavailableTooltip", "Cannot create a version for this selection.");
     if (document->path().empty() ||
-        (document->openedForReference() && CyclonSaveCmdDef::hasChanges(document)))
-        return unavailable("CreateVersionDirtyTooltip",
-                           "You must save your design before you can version it.");
+        (document->openedForReference() && Ks::UnsavedWork(document).canBeSaved()))
+        return unavailable("CreateVersionDirtyTooltip", unsavedText);
     if (!document->isCloudTipVersion() ||
         (Ks::Utility::openAtTimeEnabled() && !Ks::DocumentMgr::get()->documentTimestamp(document).empty()))
         return outOfDate();
@@ -351,7 +372,9 @@ private:
             status += Ks::MilestoneDataCache::checkIsNoMilestone(Ks::Store::versionId(lineage_, latest));
         if (status.isError())
             return;
-        if (!askForName(context, int(Ks::MilestoneDataCache::getAllMilestoneVersions(lineage_).size()),
+        const IString state = changedDesign() ? localizedString("VersionOfChanges", "with your changes")
+                                              : L"V" + std::to_wstring(latest);
+        if (!askForName(context, int(Ks::MilestoneDataCache::getAllMilestoneVersions(lineage_).size()), state,
                         status))
             return addAnalyticsReport(CreateVersionStatus::cancelled);
         const IString name = context.argumentAsString("milestoneName");
@@ -383,19 +406,29 @@ private:
             return refuse("CreateVersionPIMTooltip",
                           "Service unavailable at the moment: please try again later.",
                           L"Service_Unavailable");
-        if (Ks::CloudService::CloudFileStore::get()->isLineageQueued(lineage_))
+        const auto last = Ks::CloudService::lastSaveOf(lineage_);
+        if (last.place == LastSave::onItsWay)
             return refuse("CreateVersionUploadingTooltip",
                           "Cannot create a version while a file is uploading.", L"Uploading");
+        // If the design is open, the version contains what was not sent, since it is saved again.
+        if (last.place == LastSave::refused || (last.place == LastSave::notSent && !openDesign())) {
+            status.addError(last.reason());
+            return false;
+        }
         // Pages may not know yet that the design is locked or reserved.
         const auto file = Browser::get()->getCachedFileById(lineage_);
         const Ks::Document* const open = openDesign();
         const IString reason = Ks::whyNoMilestone(
             file ? file->subType() : HString(),
             open ? Ks::DesignStates::get()->of(*open) : Ks::DesignStates::get()->ask(lineage_));
-        if (!reason.empty() || History::getCurrentVersionState(lineage_) == "CV_HISTORICAL") {
+        const HString state = History::getCurrentVersionState(lineage_);
+        if (!reason.empty() || state == "CV_HISTORICAL") {
             status.addError(reason.empty() ? outOfDate() : reason);
             return false;
         }
+        // A component that was changed inside an assembly can only be saved together with that.
+        if (state == "CV_NEEDSAVE" && !open)
+            return refuse("CreateVersionDirtyTooltip", unsavedText, L"Unsaved");
         if (!openDesign() && !Browser::get()->getFileById(lineage_))
             Ks::appLog(Ks::LogType::information,
                        "[CreateVersion] Could not retrieve file info for lineage: " + lineage_ +
@@ -416,11 +449,10 @@ private:
     /// components than those with which it was saved.
     Ks::Document* changedDesign() const {
         Ks::Document* const document = openDesign();
-        const bool hasChanges = document &&
-                                commandContext().commandAccessPoint() != CommandContext::programCode &&
-                                CyclonSaveCmdDef::hasChanges(document);
-        return hasChanges || (document && Ks::EarlierVersions::showsNewerComponents(*document)) ? document
-                                                                                                : nullptr;
+        return document && (Ks::UnsavedWork(document).canBeSaved() ||
+                            Ks::EarlierVersions::showsNewerComponents(*document))
+                   ? document
+                   : nullptr;
     }
 
     Ks::Status saveWithVersion(Ks::Document* document, const IString& name) const {

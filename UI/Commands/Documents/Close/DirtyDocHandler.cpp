@@ -21,15 +21,16 @@ protected:
         std::set<const Document*> givenUp;
         const auto needsQuestion = [&](const StrongRef<Document>& document) {
             return open->isValid(document.get()) && !document->openedForReference() &&
-                   !givenUp.contains(document.get()) && Utility::wouldLoseChanges(document.get());
+                   !givenUp.contains(document.get()) && !UnsavedWork(document.get()).lost.empty();
         };
         for (;;) {
             const auto next = std::ranges::find_if(ordered, needsQuestion);
             if (next == ordered.end())
                 return done;
-            if (Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(next->get(), name) == keepOpen)
+            const auto answer = Ku::Commands::Utils::DocumentUtils::settleUnsavedWork(next->get(), name);
+            if (answer == keepOpen || answer == saveFailed)
                 return keepOpen;
-            if (needsQuestion(*next))
+            if (answer == dontSave)
                 givenUp.insert(next->get());
         }
     }

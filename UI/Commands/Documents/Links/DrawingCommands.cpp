@@ -124,10 +124,6 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     if (const Ks::IString named = argument(context, "versionUrn"); !named.empty())
         return Ks::ToHString(named);
     Ks::Document* const design = context.asset() ? context.asset()->document() : nullptr;
-    // Includes unsaved changes of components, which the drawing would not show.
-    const auto hasChanges = [&] {
-        return std::ranges::any_of(Ks::Utility::getSavableDocuments(design), &Ks::Document::isDirty);
-    };
     if (!design || !design->isCloud()) {
         // Save As would put a design that is a file on this computer into another such file.
         status.addError(localizedString("DrawingNeedsSave",
@@ -135,7 +131,7 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
                                         "the data panel first."));
         return {};
     }
-    if (design->isDirty() || hasChanges()) {
+    if (design->isDirty() || Ks::UnsavedWork(design).canBeSaved()) {
         status.addError(askForSave(*design));
         return {};
     }

@@ -179,9 +179,18 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
     auto* store = CloudFileStore::get();
     if (const auto reserved = store->fileByPath(localPath))
         store->removeFromCache(reserved->lineageUrn);
-    if (before && Ks::DocumentMgr::get()->isValid(document)) {
+    if (!Ks::DocumentMgr::get()->isValid(document))
+        return false;
+    if (before) {
         before->restore();
         kinds->set(true);
+    } else {
+        // The new design stays open and can be saved somewhere else.
+        document->isCloud(false);
+        document->url({});
+        document->projectId({});
+        document->parentFolderUrn({});
+        document->clearPath();
     }
     return false;
 }

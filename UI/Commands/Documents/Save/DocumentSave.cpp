@@ -198,7 +198,7 @@ void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& sav
             if (isSaved(one->get())) {
                 passedSaved = true;
             } else if (passedSaved) {
-                if (containsSaved(*one->get()))
+                if (Ks::Utility::isSavedWithComponents(*one->get()) && containsSaved(*one->get()))
                     one->get()->markDirty(false);
                 break;
             }
@@ -369,6 +369,17 @@ OpCode saveAsNew(const Save& save) {
 
 }  // namespace
 
+ChoicesOfOneSave::~ChoicesOfOneSave() {
+    if (--depth_ > 0)
+        return;
+    for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
+        document->description({});
+        document->milestone({});
+        document->newRootPartNumber({});
+        document->replaceableVersion(0);
+    }
+}
+
 DocumentIdentity::DocumentIdentity(Ks::Document* document)
     : document_(document),
       identifier_(document->identifier()),
@@ -380,6 +391,7 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       partNumber_(Ks::PartNumbers::of(*document)),
       folderUrn_(document->parentFolderUrn()),
       projectId_(document->projectId()),
+      base_(document->base()),
       isConfigured_(document->isConfiguredDesign()),
       hasRules_(Ks::ConfigurationTable::of(document) && Ks::ConfigurationTable::of(document)->hasRules()),
       onDisk_(document->isOnDisk()),
@@ -387,10 +399,9 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       isLatest_(document->isCloudTipVersion()),
       isConfigMember_(document->isConfigMember()),
       isRecovered_(document->isRecoveredFile()),
-      replacesOtherWork_(document->replacesOtherWork()),
       // Includes unsaved changes of components. If these are saved and then the save of the design fails, the
       // design still has to be saved.
-      dirty_(document->isDirty() || Ks::Utility::hasDirtyXRefs(document)),
+      dirty_(!Ks::UnsavedWork(document).isEmpty()),
       numbering_(*document) {
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         if (!Ks::EarlierVersions::isPinned(*link))
@@ -407,8 +418,7 @@ void DocumentIdentity::restore() const {
     document_->identifier(identifier_);
     document_->path(path_);
     // The failed save may already have written the new file.
-    if (!replacesOtherWork_)
-        document_->containsItsFile();
+    document_->base(base_);
     document_->isRecoveredFile(isRecovered_);
     document_->onDisk(onDisk_);
     document_->setDocumentNameSilently(name_);

@@ -240,7 +240,7 @@ std::filesystem::path QTSaveFileOptions::getLocalSavePath() const {
 }
 
 void QTSaveFileOptions::on_BrowseLocalSave_clicked() {
-    Ks::IString path = Ks::ToIString(getLocalSavePath()), fileType = getFileType().toStdWString();
+    Ks::IString path = Ks::ToIString(getLocalSavePath().filename()), fileType = getFileType().toStdWString();
     QStringList types;
     for (int i = 0; m_comboType && i < m_comboType->count(); ++i)
         types += m_comboType->itemText(i);

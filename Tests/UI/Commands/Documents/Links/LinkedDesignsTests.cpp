@@ -138,7 +138,7 @@ TEST_F(LinkedDesignsTest, AConversionOfHalfAFileSaysSo) {
     FileUtil::writeFile(half.file, "solid\nvertex 0 0 0\nvertex 9 0 0\nvertex 0 9 0\nendloop\n");
     Store::Version stored;
     ASSERT_TRUE(service.addVersion(half, stored).isOk());
-    CloudService::convertToVeltra({stored.id, home, L"Half"});
+    CloudService::convertToVeltra({stored.itemId, home, L"Half"});
     Tests::waitUntil([] { return notice(L"conversionWarning").has_value(); });
     EXPECT_TRUE(notice(L"conversionWarning"));
     waitForUploads();
@@ -869,7 +869,7 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
     pin->close();
     addBody(pin, L"Rod", 2);
     holder->activeAsset()->remove(root(holder)->instances().at(0));
-    EXPECT_TRUE(Utility::hasDirtyXRefs(holder))
+    EXPECT_FALSE(UnsavedWork(holder).isEmpty())
         << "the component has unsaved changes, so closing must ask about them";
     const auto archive = Tests::newFolder() / "Holder.v3z";
     Status status = ExportedDistributedDesignFile(archive).write(*holder, {});
@@ -907,23 +907,23 @@ TEST_F(LinkedDesignsTest, ASaveChangesOnlyAssembliesThatStillContainTheDesign) {
     holder->activeAsset()->remove(root(holder)->instances().at(0));
     save(holder);
     addBody(pin, L"Cap", 3);
-    EXPECT_FALSE(Utility::wouldLoseChanges(holder));
+    EXPECT_TRUE(UnsavedWork(holder).lost.empty());
     save(pin);
     EXPECT_FALSE(holder->isDirty());
 }
 
-TEST_F(LinkedDesignsTest, ChangedComponentsAreStillSavedAfterTheirAssemblyWasSavedToAnotherFile) {
+TEST_F(LinkedDesignsTest, ChangedComponentsAreSavedWhenTheirAssemblyIsSavedToAnotherFile) {
     Document* const pin = design("Pin");
     const HString id = ToHString(pin->lineageId());
-    const Document* const holder = design("Holder", {pin});
+    Document* const holder = design("Holder", {pin});
     pin->close();
     addBody(pin, L"Rod", 2);
-    run("KuCommands.SaveDocumentAsCmd \"" + (Tests::newFolder() / "Holder.v3d").string() + '"');
-    EXPECT_TRUE(holder->isSmudge());
-    run("Test.Answer Save");
-    run("KuClientCommands.CloseDocumentCmd");
+    const HString file = '"' + (Tests::newFolder() / "Holder.v3d").string() + '"';
+    EXPECT_NE(attempt("Document.CopyToDesktop " + file).code, 0) << "the copy would lack the rod";
+    run("KuCommands.SaveDocumentAsCmd " + file);
     waitForUploads();
     EXPECT_EQ(service.versions(id).size(), 2u);
+    EXPECT_TRUE(UnsavedWork(holder).isEmpty());
 }
 
 TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceEvenIfItsChangesCannotBeSaved) {
@@ -937,7 +937,7 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceEvenIfItsChangesCannotBe
     Status status;
     EXPECT_TRUE(holder->save(status));
     waitForUploads();
-    EXPECT_TRUE(Utility::wouldLoseChanges(holder)) << "closing must ask about the rod";
+    EXPECT_FALSE(UnsavedWork(holder).lost.empty()) << "closing must ask about the rod";
     EXPECT_TRUE(service.usedBy(id).empty()) << "others would be told that a component is missing";
     EXPECT_TRUE(LinkMgr::readLinksFromDisk(holder->path()).empty());
 }
@@ -975,7 +975,7 @@ TEST_F(LinkedDesignsTest, ADeletedComponentThatIsInNoProjectNoLongerPreventsSavi
     EXPECT_FALSE(holder->save(status));
     holder->activeAsset()->remove(root(holder)->instances().at(0));
     save(holder);
-    EXPECT_FALSE(Utility::wouldLoseChanges(holder) || pin->isDirty());
+    EXPECT_TRUE(UnsavedWork(holder).lost.empty() && !pin->isDirty());
 }
 
 TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
@@ -1094,7 +1094,7 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     ASSERT_TRUE(made) << "the link doesn't find the component, which has got another lineage at the save";
     addBody(made->asset()->document(), L"Rod", 2);
     ASSERT_TRUE(holder->transactionMgr()->undo());
-    EXPECT_TRUE(Utility::hasDirtyXRefs(holder))
+    EXPECT_FALSE(UnsavedWork(holder).isEmpty())
         << "the component has unsaved changes, so closing must ask about them";
 
     closeAll();
@@ -1148,7 +1148,7 @@ TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsCompo
     EXPECT_NE(attempt("Commands.Start XRefsBUComputeCmd").code, 0)
         << "the update would remove a component with unsaved changes, so it must be refused";
     ASSERT_TRUE(open(id));
-    EXPECT_TRUE(part->isDirty() && Utility::hasDirtyXRefs(holder))
+    EXPECT_TRUE(part->isDirty() && !UnsavedWork(holder).isEmpty())
         << "the component still has unsaved changes, so closing must ask about them";
 }
 
@@ -1161,7 +1161,7 @@ TEST_F(LinkedDesignsTest, ADesignTakesTheChangesThatWereMadeInsideItAlongWhenItI
         Document* const inner = open(hinge);
         editInside(isInside ? inner : holder, isInside ? std::vector{0} : std::vector{0, 0});
         inner->close();
-        EXPECT_EQ(Utility::hasDirtyXRefs(holder), !isInside);
+        EXPECT_EQ(UnsavedWork(holder).isEmpty(), isInside);
         const Comp::Component* const pin =
             root(holder)->instances().at(0)->targetComponent()->instances().at(0)->targetComponent();
         ASSERT_TRUE(pin);
@@ -1181,7 +1181,7 @@ TEST_F(LinkedDesignsTest, AnUpdateWithoutNewsDuringEditInPlaceLeavesTheAssemblyU
         L"XRefsBUComputeCmd", Ku::CommandContext::activeContext(Ku::CommandContext::click));
     EXPECT_THAT(ToHString(notice(L"references_uptodate").value_or(NotificationInfo()).message),
                 HasSubstr("up to date already"));
-    EXPECT_FALSE(holder->isDirty() || holder->isSmudge());
+    EXPECT_FALSE(holder->isDirty());
     EIPMgr::get()->endEditInPlace(holder);
 }
 
@@ -1343,7 +1343,7 @@ TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
     EXPECT_TRUE(hinge->isDirty() && door->isDirty())
         << "the save has failed, so both designs must remain changed";
     const HString id = save(door);
-    EXPECT_FALSE(Utility::hasDirtyXRefs(door)) << "everything is saved, so closing must not ask";
+    EXPECT_TRUE(UnsavedWork(door).isEmpty()) << "everything is saved, so closing must not ask";
     stored = {};
     ASSERT_TRUE(stored.load(id).isOk());
     EXPECT_EQ(visibleBodies(stored.document().activeAsset()).size(), 5u);
@@ -1363,7 +1363,7 @@ TEST_F(LinkedDesignsTest, AComponentThatCouldNotBeQueuedCanBeSavedAgainFromItsAs
     pin->path(path);
     EXPECT_TRUE(isOffered(L"CyclonSaveCommand"));
     save(holder);
-    EXPECT_FALSE(Utility::wouldLoseChanges(holder));
+    EXPECT_TRUE(UnsavedWork(holder).lost.empty());
     EXPECT_EQ(item("Pin", home).tipVersion, 2);
 }
 

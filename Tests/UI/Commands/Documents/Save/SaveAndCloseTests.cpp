@@ -95,17 +95,17 @@ TEST_F(UnsavedChanges, WhoseSaveIsCancelledKeepTheDesignOpenWithoutAQuestion) {
     EXPECT_EQ(save.status().toString(), Ks::LongWork::cancelled().toString()) << "nothing has failed";
 }
 
-TEST_F(UnsavedChanges, AreSavedWithoutAQuestionWhenTheUserWantsThat) {
+TEST_F(UnsavedChanges, OfAFileAreNeverSavedWithoutAQuestionSinceItHasNoHistory) {
     Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(true);
-    EXPECT_EQ(close({}), OpCode::done);
-    EXPECT_TRUE(isSaved());
+    EXPECT_EQ(close({}), OpCode::keepOpen);
+    EXPECT_FALSE(isSaved());
     Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(false);
 }
 
-TEST_F(UnsavedChanges, AreSavedAutomaticallyOnlyAfterAnAnswerThatWasNotCancelled) {
+TEST_F(UnsavedChanges, AreSavedAutomaticallyOnlyAfterSaveWasPressed) {
     auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
     Ku::ScriptedAnswers::get()->automated(false);
-    for (const QString& answer : {"Cancel", "Don't Save"}) {
+    for (const QString& answer : {"Cancel", "Don't Save", "Save"}) {
         QTimer user;
         user.callOnTimeout([&] {
             const QWidget* const box = QApplication::activeModalWidget();
@@ -119,7 +119,7 @@ TEST_F(UnsavedChanges, AreSavedAutomaticallyOnlyAfterAnAnswerThatWasNotCancelled
         });
         user.start(5);
         DocumentUtils::handleUnsavedDoc(document);
-        EXPECT_EQ(automatic(), answer != "Cancel");
+        EXPECT_EQ(automatic(), answer == "Save");
     }
     automatic(false);
 }
