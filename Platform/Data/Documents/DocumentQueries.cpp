@@ -197,6 +197,9 @@ Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, 
 namespace Ks {
 
 UnsavedWork::UnsavedWork(Document* document) {
+    // Mostly nothing is unsaved, and looking through a large assembly takes a moment.
+    if (!document->isDirty() && DocumentMgr::get()->dirtyDocuments().empty())
+        return;
     savable = Utility::getSavableDocuments(document, unsavable);
     if (document->isDirty())
         lost.push_back(document);

@@ -65,7 +65,7 @@ namespace Ks {
 struct UnsavedWork {
     explicit UnsavedWork(Document* document);
 
-    /// See `getSavableDocuments`. Unchanged documents are in these lists too.
+    /// See `getSavableDocuments`. Unchanged documents are in these lists too, unless nothing is unsaved.
     std::vector<Document*> savable;
     Utility::UnsavableDocuments unsavable;
     /// The documents whose changes are lost if the design is closed without saving. Components that have a

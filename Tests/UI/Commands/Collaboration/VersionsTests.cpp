@@ -2013,6 +2013,18 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     EXPECT_FALSE(panel->isWebControlVisible());
 }
 
+TEST_F(Versions, ThePanelOffersNoVersionWhileAComponentHasUnsavedChanges) {
+    Document* const frame = design("Frame", {bracket});
+    bracket->close();
+    start(L"ShowHistoryCmd");
+    Tests::PageDriver page(ShowHistoryController::get()->webBrowser());
+    page.expect("find('#create').disabled", "false");
+    addBody(bracket, L"Lug", 3);
+    page.expect("find('#create').disabled", "true");
+    save(frame);
+    page.expect("find('#create').disabled", "false");
+}
+
 TEST_F(Versions, ThePanelOpensTheLatestVersionBesideASaveThatWaitsForItsUpload) {
     auto* const store = CloudService::CloudFileStore::get();
     store->stopUploadThreads();

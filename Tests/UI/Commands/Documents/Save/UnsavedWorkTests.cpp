@@ -169,6 +169,48 @@ TEST_F(UnsavedWorkTest, GetsTheNameOfANewVersionOrTheReasonWhyNot) {
     }
 }
 
+TEST_F(UnsavedWorkTest, IsSavedOrStaysOpenWhenTheUserSignsOut) {
+    AutoSaveOptionsGroup::get()->performAutoSaveOnClose(true);
+    for (const State& state : states) {
+        SCOPED_TRACE(state.name);
+        const HString lineage = ToHString(state.make().design->lineageId());
+        click({L"goOnButton"});
+        run("KuCommands.LoquoLogoutCmd");
+        Tests::waitUntil([] { return !BaseAuth::isGlobalInstanceAuthenticated(); });
+        Ku::DialogScript::get()->clear();
+        BaseAuth::globalInstance()->login(false);
+        OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+        EXPECT_TRUE(isStored(lineage));
+    }
+    AutoSaveOptionsGroup::get()->performAutoSaveOnClose(false);
+}
+
+TEST_F(UnsavedWorkTest, InAComponentIsSavedWithoutAnAssemblyThatCannotOrNeedNotBeSaved) {
+    struct Assembly {
+        const char* colleague;
+        int version;
+    };
+    for (const auto& [colleague, version] : {Assembly{"lock", 1}, Assembly{"save", 2}}) {
+        for (const bool closes : {false, true}) {
+            SCOPED_TRACE(HString(colleague) + (closes ? ", close" : ", Save"));
+            Document* const rack = this->rack();
+            const HString assembly = ToHString(rack->lineageId());
+            const HString component = ToHString(changeInside(rack, true)->lineageId());
+            run(HString("Store.Colleague ") + colleague + " \"" + ToHString(rack->documentName()) + '"');
+            Tests::waitUntil([&] { return rack->isReadOnly() || !rack->isCloudTipVersion(); });
+            EXPECT_TRUE(isOffered(L"CyclonSaveCommand"));
+            Ku::ScriptedAnswers::get()->add(L"Save");
+            click({L"save"});
+            run(closes ? "KuClientCommands.CloseDocumentCmd" : "Commands.Start CyclonSaveCommand");
+            Ku::ScriptedAnswers::get()->clear();
+            Ku::DialogScript::get()->clear();
+            EXPECT_TRUE(isStored(component));
+            EXPECT_EQ(service.item(assembly)->tipVersion, version);
+            closeAll();
+        }
+    }
+}
+
 TEST_F(UnsavedWorkTest, LeavesNoNameForALaterVersionWhenItsSaveIsCancelled) {
     Document* const made = design("Bracket");
     const HString lineage = ToHString(made->lineageId());
