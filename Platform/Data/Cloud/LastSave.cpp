@@ -96,8 +96,7 @@ static HString componentOnItsWay(const HString& lineage) {
 IString whatProjectLacks(const HString& urn) {
     const HString lineage = Store::lineageOf(urn);
     const auto open = DocumentMgr::get()->documentsByLineage(ToIString(lineage));
-    if (std::ranges::any_of(
-            open, [](Document* design) { return design->isDirty() || Utility::hasDirtyXRefs(design); }))
+    if (std::ranges::any_of(open, [](Document* design) { return !UnsavedWork(design).isEmpty(); }))
         return text("ChangesUnsaved", "There are unsaved changes. Save the design first.");
     if (const LastSave own = lastSaveOf(lineage); !own.isInProject())
         return own.reason();

@@ -376,7 +376,7 @@ bool isReadAgain(Ks::Document* open) {
     Ks::Status damage;
     if (open->isCloud() || !open->isOvertaken() || !Ks::DesignFile::read(open->path(), damage))
         return false;
-    if (!Ks::Utility::wouldLoseChanges(open))
+    if (Ks::UnsavedWork(open).lost.empty())
         return true;
     MessageBox box;
     box.icon(MessageBox::warningIcon);
