@@ -159,10 +159,10 @@ private:
             return;
         JSONNode more("{}");
         describeReferences(*document, more["references"]);
-        for (const auto& [lineage, shown] : EarlierVersions::shownNow(*document))
-            more["shown"][lineage] = shown;
         describeConfigurations(*document, more);
         more["properties"] = JSONNode(PartNumbers::versionProperties(*document));
+        for (const auto& [lineage, shown] : EarlierVersions::shownNow(*document))
+            more["properties"]["shown"][lineage] = shown;
         describeMilestone(*document, more);
         more["recent"] = !document->openedForReference();
         more["savedOffline"] = store->isOffline();

@@ -156,8 +156,6 @@ Store::NewVersion versionOf(const QueueItem& item) {
         reference.name = each["name"].asHString();
         version.references.push_back(std::move(reference));
     }
-    for (const JSONRef& component : arguments["shown"].children())
-        version.shown[component.name()] = component.asHString();
     return version;
 }
 

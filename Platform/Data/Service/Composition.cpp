@@ -1,9 +1,18 @@
 #include "Platform/Data/Service/Composition.h"
 
 #include "Platform/Base/Json.h"
-#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/LocalServiceData.h"
 
 namespace Ks::Store {
+
+/// Returns the version that an upload has created. If it hasn't arrived, returns nothing.
+static std::optional<HString> versionOfUpload(const HString& id) {
+    std::optional<HString> version;
+    makeChange([&](Change& change) {
+        version = change.db.value<HString>("SELECT version FROM requests WHERE id = ?", id);
+    });
+    return version;
+}
 
 Composition Composition::make(Data data) {
     Composition made;
@@ -25,9 +34,9 @@ Composition Composition::savedIn(const HString& versionUrn) {
     for (const JSONRef& component : properties["shown"].children()) {
         const HString shown = component.asHString();
         // A component that was saved together with the design may have arrived later.
-        const auto uploaded = isVersionId(shown) ? std::nullopt : service.versionOfUpload(shown);
+        const auto uploaded = isVersionId(shown) ? std::nullopt : versionOfUpload(shown);
         if (isVersionId(shown) || uploaded)
-            data.versions[component.name()] = uploaded ? uploaded->id : shown;
+            data.versions[component.name()] = uploaded.value_or(shown);
     }
     return make(std::move(data));
 }

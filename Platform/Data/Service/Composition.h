@@ -12,7 +12,8 @@ class Composition {
 public:
     /// All components in their newest versions.
     Composition() = default;
-    /// The components with which this version was saved.
+    /// The components with which this version was saved. The properties of the version have, as "shown",
+    /// those that were neither the newest nor named by its references.
     static Composition savedIn(const HString& versionUrn);
     /// The versions that were the newest ones at this time.
     static Composition at(Time time);

@@ -117,8 +117,6 @@ public:
     /// wait, `addVersion` then has only to store the records.
     Status takeFiles(Store::NewVersion& version);
     std::optional<Store::Version> version(const HString& versionId) const;
-    /// The version that an upload has created, if it has arrived.
-    std::optional<Store::Version> versionOfUpload(const HString& requestId) const;
     /// Newest first.
     std::vector<Store::Version> versions(const HString& itemId) const;
     std::vector<Store::Version> milestones(const HString& itemId) const;

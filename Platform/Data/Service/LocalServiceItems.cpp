@@ -34,20 +34,21 @@ std::optional<Version> madeBefore(Database& db, const HString& requestId) {
                : db.one<Version>("WHERE id = (SELECT version FROM requests WHERE id = ?)", requestId);
 }
 
-/// Adds the components to the version's properties that the design doesn't show as `Composition` would find
-/// them without this: in the version that the reference names, or else in the newest one.
-void noteShownComponents(Change& change, const NewVersion& request, Version& version) {
-    const JSONNode properties(version.properties.empty() ? "{}" : version.properties);
-    // The caller may have copied the properties of another version.
-    const bool hadOthers = properties.detachChild("shown").isValid();
+/// `properties` has "shown" from `EarlierVersions::shownNow`. Leaves out the components that `Composition`
+/// finds without it: in the version that the reference names, or else in the newest one.
+void noteShownComponents(Change& change, const NewVersion& request, HString& properties) {
+    const JSONNode all(properties.empty() ? "{}" : properties), shown = all.detachChild("shown");
+    if (!shown.isValid())
+        return;
     std::map<HString, int> referenced;
     for (const Reference& reference : request.references) {
         if (reference.kind == "XREF" && reference.toVersion)
             referenced[reference.toItemId] = reference.toVersion;
     }
-    for (const auto& [lineage, shown] : request.shown) {
-        const auto uploaded = isVersionId(shown) ? std::nullopt : madeBefore(change.db, shown);
-        const HString& known = uploaded ? uploaded->id : shown;
+    for (const JSONRef& component : shown.children()) {
+        const HString lineage = component.name(), version = component.asHString();
+        const auto uploaded = isVersionId(version) ? std::nullopt : madeBefore(change.db, version);
+        const HString& known = uploaded ? uploaded->id : version;
         const auto usual = referenced.find(lineage);
         const int number =
             usual != referenced.end()
@@ -57,10 +58,9 @@ void noteShownComponents(Change& change, const NewVersion& request, Version& ver
                                   change.time)
                       .value_or(0);
         if (known != versionId(lineage, number))
-            properties["shown"][lineage] = known;
+            all["shown"][lineage] = known;
     }
-    if (hadOthers || properties.exists("shown"))
-        version.properties = properties.stringify();
+    properties = all.stringify();
 }
 
 /// Refuses if the user may not add the version. Returns its item, if there is one.
@@ -284,7 +284,7 @@ Status LocalService::addVersion(const NewVersion& asked, Version& created) {
         version.created = change.time;
         version.description = request.description;
         version.properties = request.properties;
-        noteShownComponents(change, request, version);
+        noteShownComponents(change, request, version.properties);
 
         change.db.save(item);
         change.db.save(version);
@@ -305,10 +305,6 @@ Status LocalService::addVersion(const NewVersion& asked, Version& created) {
 
 std::optional<Version> LocalService::version(const HString& versionId) const {
     return data_->read([&](Database& db) { return db.one<Version>("WHERE id = ?", versionId); });
-}
-
-std::optional<Version> LocalService::versionOfUpload(const HString& requestId) const {
-    return data_->read([&](Database& db) { return madeBefore(db, requestId); });
 }
 
 std::vector<Version> LocalService::versions(const HString& itemId) const {

@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <filesystem>
-#include <map>
 #include <vector>
 
 /// The records of the local service. They are copies: changing one changes nothing in the service.
@@ -120,7 +119,7 @@ struct Version {
     HString milestone;
     HString milestoneDescription;
     /// Further data as JSON: what `PartNumbers::versionProperties` returns, and keys that callers add, such
-    /// as "row" for a configuration. `addVersion` adds "shown", which `Composition` reads.
+    /// as "row" for a configuration.
     HString properties;
     /// The names of its content and of its picture in the store. Equal names mean equal bytes.
     HString content;
@@ -156,10 +155,6 @@ struct NewVersion {
     /// A small picture (PNG), if there is one.
     std::filesystem::path thumbnail;
     std::vector<Reference> references;
-    /// The components at all levels that follow their newest versions, by their lineages: the versions that
-    /// the design shows now, or the ids of uploads that still wait. Those without an entry are shown in their
-    /// newest versions. The service keeps what differs from that, for `Composition`.
-    std::map<HString, HString> shown;
     /// The id of the upload. When the same upload is sent again after a crash, the version that it has
     /// already created is returned.
     HString requestId;
