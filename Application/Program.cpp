@@ -35,6 +35,7 @@
 #include <unistd.h>
 
 #include <iostream>
+#include <span>
 
 namespace Veltra {
 
@@ -81,11 +82,22 @@ bool findHome() {
            Ks::CommandLineMgr::get()->option("data");
 }
 
-void prepareEnvironment(bool automated) {
-    // A script shows no window, in which the user's next clicks would change its design, and which would end
-    // it with the desktop's session. The option -platform still shows one.
-    if (automated && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+/// Whether somebody has said where the program shows its window.
+bool isPlatformNamed(std::span<char* const> arguments) {
+    return qEnvironmentVariableIsSet("QT_QPA_PLATFORM") ||
+           std::ranges::any_of(arguments, [](std::string_view word) {
+               return word.starts_with("-platform") || word.starts_with("--platform");
+           });
+}
+
+void prepareEnvironment(bool isHidden) {
+    // A script shows no window, in which the user's next clicks would change its design. It doesn't use the
+    // display for drawing either, since it would end with the desktop's session.
+    if (isHidden) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
+        qunsetenv("DISPLAY");
+        qunsetenv("WAYLAND_DISPLAY");
+    }
     Ks::OS::prepareWebEngine();
     if (qEnvironmentVariableIsSet("QTWEBENGINE_CHROMIUM_FLAGS"))
         return;
@@ -120,8 +132,12 @@ std::optional<Ks::Status> openUnlessHandedOver(bool isSuccessor) {
     Ks::Status data = Ks::LocalService::get()->open({}, patience);
     // If the running program is about to end, it no longer opens files from the inbox. Then this process
     // waits for its end, and opens them later.
-    while (data.matchingError("ALREADY_RUNNING") && QFile::exists(left))
+    for (bool isTold = false; data.matchingError("ALREADY_RUNNING") && QFile::exists(left); isTold = true) {
+        if (!isTold)
+            std::cerr << "The open window will take this as soon as it can, for example after the sign-in."
+                      << std::endl;
         data = Ks::LocalService::get()->open({}, patience);
+    }
     if (!left.isEmpty() && !QFile::exists(left))
         return {};
     // The user is told to open them again, since a script opens no files of others.
@@ -170,7 +186,7 @@ int Program::run() {
         return 1;
     }
     const bool isSuccessor = waitForPredecessor();
-    prepareEnvironment(automated_);
+    prepareEnvironment(automated_ && !isPlatformNamed({arguments_, std::size_t(count_)}));
     Ks::PathInfo::dataDirectory(Ks::CommandLineMgr::get()->option("data").value_or(""));
     Ks::AppLogMgr::get()->open(Ks::PathInfo::logDirectory());
     qInstallMessageHandler(logQtMessage);

@@ -59,10 +59,12 @@ function onDragStart(item, event) {
     event.preventDefault();
     if (item?.type !== "File") return;
     const picture = event.target.querySelector(".picture img")?.src;
-    if (isDesign(item)) return run("ContinueDragFromDashboardCommand", { fileId: item.id, DragDropThumbnail: picture });
+    const items = list.selection.includes(item) ? list.selection : [item];
+    const other = items.find((each) => !isDesign(each));
+    if (!other) return run("ContinueDragFromDashboardCommand", { fileId: items.map(({ id }) => id).join(" "), DragDropThumbnail: picture });
     call("displayNotification", {
         image: "warning",
-        title: text("%s can't be inserted.", item.name),
+        title: text("%s can't be inserted.", other.name),
         description: text("Only Veltra designs can be dragged into a design."),
     });
 }

@@ -281,6 +281,15 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
     return file;
 }
 
+bool hasLaterWork(const HString& versionUrn) {
+    const auto last = CloudService::lastSaveOf(versionUrn);
+    const auto open = DocumentMgr::get()->documentsByLineage(ToIString(Store::lineageOfVersion(versionUrn)));
+    return !last.isInProject() || last.versionUrn != versionUrn || hasNewerComponents(versionUrn) ||
+           std::ranges::any_of(open, [](const Document* design) {
+               return design->isDirty() && !isBesideWorkingCopy(toPath(design->path()));
+           });
+}
+
 bool isEarlier(const CloudFile& file) {
     return file.versionNumber < newestVersion(file.lineageUrn) || !isWorkingCopy(file);
 }

@@ -18,8 +18,11 @@ std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
 /// thread, versions that others have saved since the program went offline don't count. Can be called on any
 /// thread.
 int newestVersion(const HString& lineageUrn);
-/// Whether the cached file has a version that isn't the newest one, or won't be once a save that waits for
-/// its upload has arrived.
+/// Whether the user's newest work on a design is later than this version: there is a newer one, a last save
+/// that isn't in the project, an open working copy with unsaved changes, or a component that is newer than
+/// the one with which this version was saved.
+bool hasLaterWork(const HString& versionUrn);
+/// Whether the cached file has a version for which `hasLaterWork` is true, but not the later work itself.
 bool isEarlier(const CloudService::CloudFile& file);
 /// Whether the document is a read-only copy of such a version.
 bool isEarlierVersion(const Document& document);

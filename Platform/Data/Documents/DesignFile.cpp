@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/LongWork.h"
+#include "Platform/Base/LongRead.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
@@ -626,15 +626,15 @@ DesignFile::ReadAhead::~ReadAhead() {
 }
 
 StrongRef<Document> DesignFile::load(const IString& path, bool toBeShown, Status& status) {
-    Loaded loaded;
+    const auto loaded = std::make_shared<Loaded>();
     bool wanted = true;
     if (auto ahead = readAhead.extract(path))
-        loaded = std::move(ahead.mapped());
+        *loaded = std::move(ahead.mapped());
     else
-        wanted = LongWork::run(text("OpeningDesign", "Opening ") + ToIString(toPath(path).stem()),
-                               [&](Progress&) { loaded = loadNow(path, toBeShown); });
-    status += wanted ? loaded.status : LongWork::cancelled();
-    return wanted ? loaded.document : nullptr;
+        wanted = LongWork::read(text("OpeningDesign", "Opening ") + ToIString(toPath(path).stem()),
+                                [=](Progress&) { *loaded = loadNow(path, toBeShown); });
+    status += wanted ? loaded->status : LongWork::cancelled();
+    return wanted ? loaded->document : nullptr;
 }
 
 HString DesignFile::readPart(const IString& path, const HString& part, Status& status) {

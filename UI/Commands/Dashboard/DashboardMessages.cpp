@@ -235,7 +235,8 @@ void convertToVeltra(Arguments arguments) {
     const IString lineage = arguments["lineageURN"].asIString();
     track(L"start");
     const bool isNew = Ks::CloudService::convertToVeltra(
-        {Ks::ToHString(lineage), arguments["parentFolderURN"].asHString(), arguments["fileName"].asIString()},
+        {Ks::Store::lineageOf(arguments["versionUrn"].asHString()), arguments["parentFolderURN"].asHString(),
+         arguments["fileName"].asIString()},
         [track, lineage](const Ks::Status& status) {
             track(status.isOk() ? L"done" : L"error");
             DataPanel::showSpinnerOnFileOrFolder(false, lineage);

@@ -1,7 +1,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/PythonAutorunScripts.h"
-#include "Platform/Base/Transcript.h"
+#include "Platform/Base/ReplayAnswers.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -73,6 +73,15 @@ std::set<Ks::Document*> automatedDrawings() {
     return drawings;
 }
 
+/// Closes the dialog for problem reports, which asks about an unfinished report.
+bool closeReport() {
+    for (QWidget* const window : QApplication::topLevelWidgets()) {
+        if (window->objectName() == "ReportProblemDialog" && window->isVisible())
+            return window->close() && !window->isVisible();
+    }
+    return true;
+}
+
 void abort(const Jobs& jobs) {
     for (const auto& job : jobs)
         job->abort(abortReason);
@@ -107,7 +116,7 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
     // again. Documents can change during the other questions, so the user is asked about changes repeatedly.
     // Scripts are asked last, since they end their work when they hear of the exit.
     for (const auto step :
-         {&confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation, &confirmChanges,
+         {&closeReport, &confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation, &confirmChanges,
           &confirmUploads, &confirmChanges, &confirmScripts, &confirmChanges, &closeDocuments}) {
         if (!step()) {
             cancelApplicationShutdownProcess();
@@ -242,13 +251,13 @@ bool ExitApplicationCmdDef::closeDocuments() {
 }
 
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForOptionsUpload() {
-    return Ks::TranscriptMgr::get()->replaying() || Ks::VASUtil::isVASContext() ||
+    return Ks::leaveDuringUploads.answered().value_or(false) || Ks::VASUtil::isVASContext() ||
            showOptionsUploadShutdownDialog();
 }
 
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForCloudFiles() {
-    if (Ks::TranscriptMgr::get()->replaying())
-        return true;
+    if (const auto answer = Ks::leaveDuringUploads.answered())
+        return *answer;
     if (auto* list = QTJobManagerDlg::get())
         list->closeUI();
     const Ks::JobManager::DontShowDialog noJobList(true);

@@ -10,6 +10,7 @@
 #include "UI/Commands/Canvas/Camera/CameraTextCommands.h"
 
 #include <QtCore/QBuffer>
+#include <QtCore/QScopedValueRollback>
 
 namespace Ku::Commands {
 
@@ -85,7 +86,7 @@ Result snapshot(const Parameters& parameters) {
     return status.isError() ? Ks::TextCommandResult(status) : Ks::TextCommandResult(0, L"Camera Snapshot");
 }
 
-/// Calls a function of a script for each change of a camera.
+/// Calls a function of a script for each change of a camera. The function may close the design.
 class PythonCameraChangeEventSite : public Ks::Scene::CameraEventSite {
 public:
     PythonCameraChangeEventSite(Camera* camera, Ks::PythonCallback callback)
@@ -97,7 +98,8 @@ public:
     }
 
     void cameraChanged(Ks::Scene::CameraEvent& event) override {
-        if (event.camera() != camera_.get())
+        // Calls for changes that such a function makes would never end.
+        if (event.camera() != camera_.get() || isCalling)
             return;
         static constexpr const char* changes[] = {"projectionChange", "zoomChange", "attitudeChange"};
         static constexpr const char* projections[] = {"orthographic", "perspective", "screenspace"};
@@ -105,10 +107,12 @@ public:
         change["event"] = changes[event.change()];
         Ks::Types::Matrix3dToJSON(event.camera()->getViewMatrix(), change["viewMatrix"]);
         change["projection"] = projections[int(event.camera()->projection()) - 1];
+        const QScopedValueRollback<bool> calling(isCalling, true);
         callback_(change);
     }
 
 private:
+    static inline bool isCalling = false;
     const Ks::PassiveRef<Camera> camera_;
     const Ks::PythonCallback callback_;
 };

@@ -297,10 +297,12 @@ void CommentsHandler::startCommentInteractiveCmd(const HString& context) {
     send("startCommentInteractiveCmd", objectWith("cmdContext", context));
 }
 
-void CommentsHandler::endCommentInteractiveCmd() {
-    if (!interactiveCommandContext_.empty())
-        send("endCommentInteractiveCmd",
-             objectWith("cmdContext", std::exchange(interactiveCommandContext_, {})));
+void CommentsHandler::endCommentInteractiveCmd(bool isLeft) {
+    if (interactiveCommandContext_.empty())
+        return;
+    const JSONNode json = objectWith("cmdContext", std::exchange(interactiveCommandContext_, {}));
+    json["isLeft"] = isLeft;
+    send("endCommentInteractiveCmd", json);
 }
 
 void CommentsHandler::setAssociationBody(const Ks::ObjectPath& body) {

@@ -49,7 +49,8 @@ public:
 
     // ---- called by the commands on the canvas, to inform the page
     void startCommentInteractiveCmd(const Ks::HString& context);
-    void endCommentInteractiveCmd();
+    /// `isLeft` means that the user looks at another design, and not that he has given up his choice.
+    void endCommentInteractiveCmd(bool isLeft);
     /// An empty path means that no body is chosen.
     void setAssociationBody(const Ks::ObjectPath& body);
     /// `offset` is in the body's coordinates.

@@ -30,17 +30,13 @@ Ks::HString timeOf(const Ks::CloudBrowser::FileVersion& version) {
     return time.toString(Qt::ISODateWithMs).toStdString();
 }
 
-/// Returns the version that `uri` names if the design has later work, in its project or only here, or if it
-/// shows newer components now.
+/// Returns the version that `uri` names if the design has later work.
 static std::shared_ptr<Ks::CloudBrowser::FileVersion> earlierVersion(const Ks::CloudBrowser::File* file,
                                                                      const Ks::IString& uri) {
     if (!file || !Ks::LinkUtility::isVersionURI(uri))
         return nullptr;
-    const auto last = Ks::CloudService::lastSaveOf(file->lineageUrn());
     const Ks::HString version = Ks::ToHString(uri);
-    const bool isNewest =
-        last.isInProject() && last.versionUrn == version && !Ks::EarlierVersions::hasNewerComponents(version);
-    return isNewest ? nullptr : file->versions().find(version);
+    return Ks::EarlierVersions::hasLaterWork(version) ? file->versions().find(version) : nullptr;
 }
 
 AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& arguments, CommandContext* context,

@@ -353,7 +353,7 @@ void CyclonSaveCmd::saveLocally(Ks::Document* document, const std::filesystem::p
             : L"Document.SaveAs ";
     const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
     if (result.code == 0)
-        return commandManager()->cancelAll(true);
+        return commandManager()->finishSteps();
     // The status of a cancelled command says that it was cancelled, and isn't shown as an error.
     if (result.status.exitCode() != 0)
         status += result.status;
@@ -398,8 +398,8 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
         requestInfo(), &folder, saveAsLatest_, dialogs, &context);
     if (result == Ks::IDocMgmtHandler::done) {
         saved_ = document;
-        // Ends the command that this save has paused, since its changes were saved too.
-        commandManager()->cancelAll(true);
+        // The steps of a command that has run during the save were saved too.
+        commandManager()->finishSteps();
     }
     if (wasRecovered) {
         Ks::AutoSaveEvent event(document->path(), document, Ks::Event::plain);

@@ -3,7 +3,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
-#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
@@ -128,12 +127,11 @@ bool askForLabel(const Save& save, ConfigurationState state, const Ks::IString& 
     // The save may convert the design to a configured one, which can't have a milestone.
     const bool asksForMilestone =
         state != ConfigurationState::convert || !Ks::Utility::isConfigVersionsOnDemandEnabled();
-    const bool confirmed =
-        asksForMilestone ? LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
-                               save.document, label.description, label.milestoneName, label.isMilestone,
-                               label.isDefaultName, label.milestoneDocuments, usual, message, save.asLatest)
-                         : LabelDescriptionDialog::getDescriptionForLabel(label.description, usual, message);
-    return confirmed || Ks::TranscriptMgr::get()->replaying();
+    return asksForMilestone
+               ? LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
+                     save.document, label.description, label.milestoneName, label.isMilestone,
+                     label.isDefaultName, label.milestoneDocuments, usual, message, save.asLatest)
+               : LabelDescriptionDialog::getDescriptionForLabel(label.description, usual, message);
 }
 
 /// Sets the milestone from the command's arguments, unless they name another design. If

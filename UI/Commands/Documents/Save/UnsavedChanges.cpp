@@ -109,6 +109,35 @@ Ks::IString withMessages(Ks::Document* document, Ks::IString question) {
 
 using Documents = std::vector<Ks::Document*>;
 
+/// The designs that the user has changed himself. A replay answers Don't Save only for changes that it has
+/// made.
+class OwnChanges : Ks::DocumentEventSite {
+public:
+    OwnChanges() { Ks::DocumentEventSource::get()->subscribe(this); }
+    bool contains(const Ks::Document* document) const { return ids_.contains(document->sessionWideID()); }
+
+private:
+    void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override { follow(event.document()); }
+    /// A recovered design is changed from the beginning.
+    void documentFullyOpened(Ks::DocumentEvent& event) override { follow(event.document()); }
+    void follow(const Ks::Document* document) {
+        if (!document->isDirty())
+            ids_.erase(document->sessionWideID());
+        else if (!Ks::TranscriptMgr::get()->replaying())
+            ids_.insert(document->sessionWideID());
+    }
+
+    std::set<std::uint32_t> ids_;
+};
+const OwnChanges ownChanges;
+
+/// Shows the question, or gives the answer for a replay.
+int ask(MessageBox& box, int dontSave, const Documents& lost) {
+    const bool isOwn =
+        std::ranges::any_of(lost, [](const Ks::Document* document) { return ownChanges.contains(document); });
+    return Ks::TranscriptMgr::get()->replaying() && !isOwn ? dontSave : box.show();
+}
+
 /// Lists the designs that lose changes if the user doesn't save, and those that lose them in any case, since
 /// they can't be saved.
 Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocuments& unsavable) {
@@ -179,7 +208,7 @@ OpCode askAboutReadOnly(Ks::Document* document, const Documents& components,
     const int saveAs = box.addButton(localizedString("SaveDirtyReadOnlyDocument", "Save As"), true);
     const int dontSave = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
     box.addButton(MessageBox::cancel);
-    const int answer = Ks::TranscriptMgr::get()->replaying() ? dontSave : box.show();
+    const int answer = ask(box, dontSave, Ks::UnsavedWork(document).lost);
     if (answer == dontSave) {
         Ks::CloudService::giveUpWhenClosed(*document);
         return OpCode::dontSave;
@@ -320,7 +349,7 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
     }
     const int dontSaveButton = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
     box.addButton(MessageBox::cancel, !canSave);
-    const int answer = Ks::TranscriptMgr::get()->replaying() ? dontSaveButton : box.show();
+    const int answer = ask(box, dontSaveButton, work.lost);
     if (answer == saveButton) {
         automatic(box.isChecked());
         if (!isConfigurationPending(document) && isInProject(document) &&

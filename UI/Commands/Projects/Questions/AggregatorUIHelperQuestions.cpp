@@ -3,8 +3,8 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/ReplayAnswers.h"
 #include "Platform/Base/Test/TestMgr.h"
-#include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -246,8 +246,8 @@ bool AggregatorUIHelper::confirmMoveToTrash(int referenceState, const Files& fil
 
 bool AggregatorUIHelper::confirmManyformRecompute(const std::set<Ks::IString>& assemblyNames,
                                                   bool& learnMore) {
-    if (Ks::TranscriptMgr::get()->replaying())
-        return true;
+    if (const auto answer = Ks::recomputeForeignComponents.answered())
+        return *answer;
     DataPanel::showWaitCursor(false);
     QTManyformRecomputeConfirmation dialog(assemblyNames);
     const bool confirmed = dialog.doModal() == QDialog::Accepted;

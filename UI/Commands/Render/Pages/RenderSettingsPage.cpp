@@ -128,7 +128,7 @@ Ks::HString buildDesignContext(bool saveFirst, QPointer<QDialog> dialog) {
         return "{}";
     const Ks::JSONNode design;
     // A picture of changes that aren't in the project belongs to no version.
-    if (isInProject && !hasChanges(*document))
+    if (isInProject && Ks::UnsavedWork(document.get()).isEmpty())
         design["version"] = file.versionNumber;
     design["designname"] = file.name;
     design["file"] = file.id;

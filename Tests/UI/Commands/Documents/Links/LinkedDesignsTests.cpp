@@ -993,7 +993,7 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     ASSERT_TRUE(service.trashItem(part).isOk());
     // Deletes the cached file, as on a computer that has never opened the component.
     std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(part)->localPath);
-    const Document* const document = open(whole);
+    Document* const document = open(whole);
     ASSERT_TRUE(document);
     ASSERT_TRUE(notice(L"missingReferences"));
     EXPECT_THAT(ToHString(notice(L"missingReferences")->message),
@@ -1003,6 +1003,13 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     Ku::ScriptedAnswers::get()->add(L"Open Without Them");
     Ku::MissingXRefDIUtil::showMissingXRefDialogs(document);
     EXPECT_TRUE(service.item(part)->trashed);
+
+    addBody(document, L"Plate", 2);
+    const auto file = Tests::newFolder() / "whole.stl";
+    const auto exported = TextCommandMgr::get()->executeCommand(
+        L"Commands.Start ExportCommand path string::" + ToIString(file));
+    EXPECT_THAT(ToHString(exported.message), HasSubstr("these components can't be shown now: Bolt"));
+    EXPECT_FALSE(exists(file));
 
     ASSERT_TRUE(service.trashItem(part, false).isOk());
     newDesign(L"Other");

@@ -1,4 +1,5 @@
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -208,6 +209,22 @@ TEST_F(UnsavedWorkTest, InAComponentIsSavedWithoutAnAssemblyThatCannotOrNeedNotB
             EXPECT_EQ(service.item(assembly)->tipVersion, version);
             closeAll();
         }
+    }
+}
+
+TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplay) {
+    const auto script = Tests::newFolder() / "close.txt";
+    for (const bool isOwn : {true, false}) {
+        Document* const bracket = part();
+        if (isOwn)
+            addBody(bracket, L"Rod", 2);
+        FileUtil::writeFile(
+            script, HString(isOwn ? "" : "Document.PartNumber P-7\n") + "KuClientCommands.CloseDocumentCmd");
+        Status status;
+        TranscriptMgr::get()->replay(script, status);
+        EXPECT_EQ(status.isError(), isOwn) << ToHString(status.toString());
+        EXPECT_EQ(documents->documents(), isOwn ? 1 : 0);
+        closeAll();
     }
 }
 
