@@ -685,7 +685,8 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     Tests::clearCache();
     for (const auto& [number, count] : {std::pair{3, 8}, {2, 6}, {1, 5}}) {
         SCOPED_TRACE(number);
-        const HString version = Store::versionId(frame, number);
+        // The design itself shows the newest bracket, its newest version the one with which it was saved.
+        const HString version = number == 3 ? frame : Store::versionId(frame, number);
         EXPECT_EQ(insertedBodies(open(version)), count);
         StoredDesign stored;
         ASSERT_TRUE(stored.load(version).isOk());
