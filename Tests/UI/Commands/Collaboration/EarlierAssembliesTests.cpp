@@ -1,7 +1,9 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/ProductData.h"
 #include "Platform/Data/Service/VersionDeletion.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
@@ -59,7 +61,10 @@ protected:
         save(name);
         waitForUploads();
         closeAll();
-        return state(open(item(name, home).id));
+        const Document* const copy = open(item(name, home).id);
+        EXPECT_NE(partNumber(ToHString(copy->url())), partNumber(version));
+        EXPECT_FALSE(ProductData::isReleased(*root(copy)));
+        return state(copy);
     }
 
     Document* const pin = design("Pin");
@@ -68,6 +73,7 @@ protected:
 };
 
 TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
+    ProductData::release(*root(top));
     std::vector<HString> saved{state(top)};
     const std::vector<std::vector<Document*>> changes{{pin}, {pin, pin}, {rig, pin}};
     for (const auto& changed : changes) {
@@ -178,6 +184,8 @@ TEST_F(EarlierAssemblies, GetANameForWhatTheUserSees) {
     change(pin);
     change(top);
     EXPECT_EQ(state(open(versionOf(top, 2))), "1/1/2");
+    EXPECT_TRUE(EarlierVersions::isShownHere(versionOf(pin, 2)));
+    EXPECT_FALSE(EarlierVersions::isShownHere(versionOf(pin, 1)));
 }
 
 }  // namespace
