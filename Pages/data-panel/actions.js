@@ -1,6 +1,6 @@
 // The user's actions with projects, folders and files.
 
-import { call, callForText, ticket } from "../common/bridge.js";
+import { call, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
 import { moveToTrash } from "../common/trash.js";
 import { showDetails, showMembers } from "./details.js";
@@ -31,12 +31,12 @@ export function newFolder() {
 export async function saveHere() {
     const into = folderId();
     const { name: folderName } = place.folder;
-    const [{ currentIndex }, tab, { current: meant }] = await Promise.all([call("getTabTexts"), callForText("currentTabText"), call("getLocalState")]);
+    const [{ currentIndex }, { current: meant, currentName }] = await Promise.all([call("getTabTexts"), call("getLocalState")]);
     if (currentIndex < 0) return warn("Save Here", text("Open the design that you want to save."));
     askName({
         title: text("Save in %s", folderName),
         label: text("NameValue"),
-        name: tab.replace(/( v\d+)?\*?$/, ""),
+        name: currentName,
         confirm: text("Save"),
         // The user may have activated another design while the dialog was open.
         async work(name) {

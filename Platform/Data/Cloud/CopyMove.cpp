@@ -19,6 +19,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Documents/ProductData.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/LocalServiceData.h"
@@ -70,9 +71,10 @@ public:
           unsaved_(std::move(unsaved)) {}
 
     /// Each item is copied only once, even if it is added several times. With an empty `name` the copy has
-    /// the item's name.
+    /// the item's name. `shown` says why another copied design shows this one.
     void addItem(const HString& versionUrn, std::size_t folder, const HString& name = {},
-                 const HString& requestId = {}) {
+                 const HString& requestId = {},
+                 const std::optional<EarlierVersions::ShownDesign>& shown = {}) {
         // Asked before the item is read. If the last save arrived in between, the copy would lack it without
         // a warning.
         const bool isInProject = CloudService::lastSaveOf(versionUrn).isInProject();
@@ -83,7 +85,8 @@ public:
             return;
         }
         const HString lineage = newLineageId();
-        if (!successors_.try_emplace(item->id, Successor{versionId(lineage, 1), versionUrn}).second)
+        const bool isNewest = versionUrn == item->tipVersionId();
+        if (!successors_.try_emplace(item->id, Successor{versionId(lineage, 1), versionUrn, isNewest}).second)
             return;
         copiesByUrn_.insert({{item->id, lineage}, {versionUrn, versionId(lineage, 1)}});
         if ((!isInProject || unsaved_.contains(item->id)) && version->number == item->tipVersion)
@@ -99,7 +102,8 @@ public:
         copy.thumbnail = service().thumbnail(versionUrn);
         copy.references = service().references(versionUrn);
         copy.requestId = requestId;
-        copies_.push_back({*item, versionUrn, folder, std::move(copy)});
+        copies_.push_back({*item, versionUrn, folder, std::move(copy),
+                           shown ? shown->below : EarlierVersions::compositionOf(versionUrn)});
     }
 
     void addFolder(const HString& id, std::size_t parent) {
@@ -132,8 +136,9 @@ public:
                 status_ = gone();
             if (!Utility::selworthCopyDrawingsEnabled())
                 summary.outOfDateDrawingUrns.clear();
-            for (const auto* list :
-                 {&summary.validXrefUrns, &summary.validDrawingUrns, &summary.outOfDateDrawingUrns}) {
+            for (std::size_t i = 0; i < summary.validXrefUrns.size(); ++i)
+                addItem(summary.validXrefUrns[i], design.folder, {}, {}, summary.shownXrefs[i]);
+            for (const auto* list : {&summary.validDrawingUrns, &summary.outOfDateDrawingUrns}) {
                 for (const HString& version : *list)
                     addItem(version, design.folder);
             }
@@ -182,6 +187,8 @@ private:
         HString versionUrn;
         std::size_t folder;
         NewVersion version;
+        /// The components that the original shows.
+        Composition composition;
     };
     struct NewFolder {
         HString id, name;
@@ -191,6 +198,7 @@ private:
     /// stored yet, so `contentUrn` is a stored version with the same content.
     struct Successor {
         HString versionUrn, contentUrn;
+        bool isNewest = true;
     };
 
     /// Chooses free names for the copies. The service would do the same when it stores them, but the copied
@@ -208,36 +216,37 @@ private:
         }
     }
 
-    /// Returns the copy that replaces a referenced item, or null. With `isFixed`, the link belongs to derived
-    /// geometry or to a version that the user has chosen. Such a link still leads to the original, unless
-    /// exactly that version is copied.
-    const Successor* successor(const HString& itemId, int version, bool isFixed) const {
-        const auto found = successors_.find(itemId);
-        const bool follows =
-            found != successors_.end() && (!isFixed || version == numberOfVersion(found->second.contentUrn));
-        return follows ? &found->second : nullptr;
+    /// Returns the copy to which a link of a copied design has to lead, or null if it still leads to the
+    /// original. This is so if another version was copied than the one that the design shows. Drawings get
+    /// new views for the version that was copied.
+    const Successor* successor(const LinkInfo& link, const Composition& composition) const {
+        const auto found =
+            successors_.find(ToHString(link.lineageUrn().empty() ? link.lineageId() : link.lineageUrn()));
+        if (found == successors_.end())
+            return nullptr;
+        const Successor& copy = found->second;
+        const HString shown = EarlierVersions::shownThrough(link, composition).urn;
+        const bool isDrawn = link.keepsGeometry() && link.linkType() != LinkInfo::derived;
+        return isDrawn || (isVersionId(shown) ? shown == copy.contentUrn : copy.isNewest) ? &copy : nullptr;
     }
 
-    /// A copy of an earlier version must show the components as they were then. So the links to components
-    /// that are not copied are fixed to those versions.
-    void pinWhatStays(const Document& document, Time moment) const {
+    /// A copy of an earlier version must show the components as they were then. So its links to originals are
+    /// fixed to those versions.
+    void pinWhatStays(const Document& document, const Composition& composition) const {
         for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-            Time below = moment;
-            const HString then = EarlierVersions::shownVersion(*link, below);
-            if (moment && !link->keepsGeometry() && !successors_.contains(ToHString(link->lineageId())) &&
-                EarlierVersions::momentOf(then))
-                EarlierVersions::pin(*link, then);
+            if (!successor(*link, composition))
+                EarlierVersions::pinAsSaved(*link, EarlierVersions::shownThrough(*link, composition));
         }
     }
 
     /// A drawing or derived component whose source is copied in an earlier version isn't out of date because
     /// of the components that `pinWhatStays` fixes.
-    void leaveOutWhatStays(LinkInfo& link, Time moment) const {
+    void leaveOutWhatStays(LinkInfo& link, const Composition& composition) const {
         std::vector<HString> kept = link.keptVersions();
         std::erase_if(kept, [&](const HString& version) {
             const HString lineage = lineageOfVersion(version);
-            return moment && !successors_.contains(lineage) && EarlierVersions::momentOf(version) &&
-                   version == versionAt(lineage, moment);
+            return !composition.isNewest() && !successors_.contains(lineage) &&
+                   EarlierVersions::isEarlier(version) && version == composition.shown(lineage);
         });
         link.keptVersions(std::move(kept));
     }
@@ -250,16 +259,21 @@ private:
         if (CloudFileUtility::isNativeFile(copy.item.mimeType))
             document = DesignFile::read(ToIString(version.file), status);
         if (document)
-            pinWhatStays(*document, EarlierVersions::momentOf(copy.versionUrn));
+            pinWhatStays(*document, copy.composition);
         for (Reference& reference : version.references) {
             const auto link =
                 document ? document->linkMgr()->linkInfo(ToIString(reference.toItemId)) : nullptr;
-            const bool isFixed = reference.kind == "DERIVED" || (link && EarlierVersions::isPinned(*link));
-            if (const auto* next = successor(reference.toItemId, reference.toVersion, isFixed)) {
+            const auto copied = successors_.find(reference.toItemId);
+            const Successor* const next = link                          ? successor(*link, copy.composition)
+                                          : copied != successors_.end() ? &copied->second
+                                                                        : nullptr;
+            if (next) {
                 reference.toItemId = lineageOfVersion(next->versionUrn);
                 reference.toVersion = numberOfVersion(next->versionUrn);
-            } else if (link && EarlierVersions::isPinned(*link)) {
-                reference.toVersion = numberOfVersion(ToHString(link->versionUrn()));
+            } else if (link && reference.kind == "XREF") {
+                // For the newest version this is 0, so that the copy refers to the one that is newest now.
+                reference.toVersion =
+                    numberOfVersion(EarlierVersions::shownThrough(*link, copy.composition).urn);
             }
         }
         // Damaged designs and files of other types are copied unchanged. With any other error, such as a
@@ -269,10 +283,12 @@ private:
         document->identifier(boost::uuids::random_generator()());
         document->lineageId(ToIString(version.itemId));
         document->setDocumentNameSilently(ToIString(version.name));
-        if (!keepsPartNumbers_)
+        if (!keepsPartNumbers_) {
             PartNumbers::set(*document, PartNumbers::next());
+            ProductData::Numbering(*document).remove();
+        }
         for (const auto& [name, link] : LinkInfos(document->linkMgr()->allLinkInfos()))
-            status += relink(*document, link, version);
+            status += relink(*document, link, copy);
         if (document->isConfiguredDesign())
             version.subType = CloudFileUtility::ConfiguredDesignSubType;
         version.properties = PartNumbers::versionProperties(*document);
@@ -282,12 +298,9 @@ private:
         return status;
     }
 
-    Status relink(Document& document, const std::shared_ptr<LinkInfo>& link, NewVersion& version) const {
+    Status relink(Document& document, const std::shared_ptr<LinkInfo>& link, Copy& copy) const {
         const HString former = ToHString(link->versionUrn());
-        const auto* next =
-            successor(ToHString(link->lineageUrn().empty() ? link->lineageId() : link->lineageUrn()),
-                      numberOfVersion(former),
-                      link->linkType() == LinkInfo::derived || EarlierVersions::isPinned(*link));
+        const auto* next = successor(*link, copy.composition);
         if (!next)
             return {};
         const IString lineage = ToIString(lineageOfVersion(next->versionUrn));
@@ -297,7 +310,8 @@ private:
         link->toPath({});
         document.linkMgr()->updateLinkName(link, lineage);
         renameInstances(document, lineage);
-        leaveOutWhatStays(*link, EarlierVersions::momentOf(next->contentUrn));
+        if (link->keepsGeometry())
+            leaveOutWhatStays(*link, EarlierVersions::compositionOf(next->contentUrn));
         link->keepCopies(copiesByUrn_);
         if (!document.findAsset(drawingAssetType) ||
             (former == next->contentUrn && std::ranges::all_of(link->keptVersions(), isVersionId)))
@@ -311,7 +325,7 @@ private:
             link->keepCopies(copiesByUrn_);
             // The stored pictures show the former views. Without its path, the drawing doesn't find the one
             // in its file, and a new one is drawn when a list shows the copy.
-            version.thumbnail.clear();
+            copy.version.thumbnail.clear();
             document.clearPath();
         } else {
             // Nobody can draw the design now, for example because a component is in the trash. So the views

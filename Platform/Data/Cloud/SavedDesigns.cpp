@@ -161,6 +161,8 @@ private:
         describeReferences(*document, more["references"]);
         describeConfigurations(*document, more);
         more["properties"] = JSONNode(PartNumbers::versionProperties(*document));
+        for (const auto& [lineage, shown] : EarlierVersions::shownNow(*document))
+            more["properties"]["shown"][lineage] = shown;
         describeMilestone(*document, more);
         more["recent"] = !document->openedForReference();
         more["savedOffline"] = store->isOffline();

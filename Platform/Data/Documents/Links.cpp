@@ -366,7 +366,7 @@ static IString fileToOpen(const std::shared_ptr<LinkInfo>& link, OpenDocuments& 
     IString path;
     if (!looksMissing && EarlierVersions::isPinned(*link)) {
         Status gap;  // not needed, since a link without a document gets the status `missing`
-        link->resolveToDocument(EarlierVersions::openForReference(ToHString(link->versionUrn()), gap));
+        link->resolveToDocument(EarlierVersions::openPinned(*link, gap));
     } else if (looksMissing || !(open.leadTo(*link) || LinkResolverMgr::get()->fullPath(link, path))) {
         link->status(LinkInfo::missing);
     }

@@ -81,7 +81,7 @@ public:
 
     Database& db;
     const HString userId;
-    const Time time = now();
+    const Time time = nextTime();
 
     /// The record with this id, or a refusal.
     template <class Record>
@@ -112,6 +112,9 @@ public:
     std::vector<LocalServiceEvent> events;
 
 private:
+    /// Returns a later time than for any change before, even within a millisecond or after the clock was set
+    /// back, since earlier versions find their components by it.
+    static Time nextTime();
     static IString missing(std::string_view table);
 };
 

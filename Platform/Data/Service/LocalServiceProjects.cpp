@@ -47,6 +47,11 @@ HString subtree(const HString& condition = "") {
 
 }  // namespace
 
+Time Change::nextTime() {
+    static Time last = 0;  // only one change is made at a time
+    return last = std::max(now(), last + 1);
+}
+
 IString Change::missing(std::string_view table) {
     static const std::map<std::string_view, std::pair<const char*, const char*>> texts = {
         {"hubs", {"HubNotFound", "This team no longer exists, or you are not a member of it."}},

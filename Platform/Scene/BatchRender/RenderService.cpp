@@ -60,7 +60,7 @@ bool isOutdated(const fs::path& scene, const HString& versionUrn) {
     const auto uploaded = QFileInfo(scene).lastModified().toMSecsSinceEpoch();
     std::set<HString> seen;
     std::vector<HString> versions{versionUrn};
-    while (!versions.empty() && !EarlierVersions::momentOf(versionUrn)) {
+    while (!versions.empty() && !EarlierVersions::isEarlier(versionUrn)) {
         const auto references = service.references(versions.back());
         versions.pop_back();
         for (const Store::Reference& reference : references) {

@@ -686,7 +686,8 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     Tests::clearCache();
     for (const auto& [number, count] : {std::pair{3, 8}, {2, 6}, {1, 5}}) {
         SCOPED_TRACE(number);
-        const HString version = Store::versionId(frame, number);
+        // The design itself shows the newest bracket, its newest version the one with which it was saved.
+        const HString version = number == 3 ? frame : Store::versionId(frame, number);
         EXPECT_EQ(insertedBodies(open(version)), count);
         StoredDesign stored;
         ASSERT_TRUE(stored.load(version).isOk());
@@ -707,8 +708,8 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     choose(1);
     EXPECT_EQ(insertedBodies(inserted(rig)->linkInfo()->toDocument()), 5);
 
-    // A copy of the earlier version keeps that version's components. Once the earlier version itself is saved
-    // as the latest, it shows the newest bracket again.
+    // A copy of the earlier version keeps that version's components, and so does the earlier version itself
+    // when it becomes the latest.
     closeAll();
     open(first);
     Ku::DialogScript::get()->add(L"editName", L"Old");
@@ -717,9 +718,10 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     waitForUploads();
     closeAll();
     EXPECT_EQ(insertedBodies(open(item("Old", home).id)), 5);
-    Document* const restored = open(first);
+    open(first);
     saveAsLatest();
-    EXPECT_EQ(insertedBodies(restored), 8);
+    closeAll();
+    EXPECT_EQ(insertedBodies(open(frame)), 5);
 }
 
 TEST_F(Versions, AStoredDesignShowsOneComponentAsItWasAndAsItIs) {
@@ -1066,10 +1068,6 @@ TEST_F(Versions, ChangesToTheLatestSurviveWhileAnEarlierVersionFetchesItsCompone
     const HString lineageOfFrame = save(frame);
     Document* const rig = design("Rig", {frame});
     const HString first = ToHString(rig->url());
-    activate(frame);
-    choose(3);
-    save(frame);
-    activate(rig);
     selectInserted();
     run("Commands.Start DeleteCommand");
     const HString lineageOfRig = save(rig);
@@ -1157,7 +1155,7 @@ TEST_F(Versions, WhatBecomesOfAnEarlierVersionFollowsItsNewestComponents) {
     EXPECT_EQ(insertedBodies(restored), 6);
 }
 
-TEST_F(Versions, TheLatestFetchesAComponentOfWhichOnlyAnEarlierVersionIsHere) {
+TEST_F(Versions, TheLatestNeedsNoComponentsThatItDoesNotShow) {
     Document* const frame = design("Frame", {bracket});
     const HString first = ToHString(frame->url());
     addVersion(bracket);
@@ -1166,31 +1164,22 @@ TEST_F(Versions, TheLatestFetchesAComponentOfWhichOnlyAnEarlierVersionIsHere) {
     Tests::clearCache();
     const Document* const restored = open(first);
     ASSERT_EQ(insertedBodies(restored), 5);
-
-    ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
-    click({L"save"});
-    {
-        const ClicksCancel user;
-        EXPECT_TRUE(LongWork::wasCancelled(start(L"CyclonSaveAsLatestCommand")));
-    }
-    EXPECT_TRUE(EarlierVersions::isEarlierVersion(*restored));
-    EXPECT_TRUE(service.answers("good").isOk());
-
-    click({L"save"});
-    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
-    EXPECT_EQ(insertedBodies(restored), 6);
+    ASSERT_TRUE(service.answers("absent", 0, "download").isOk());
+    saveAsLatest();
+    EXPECT_FALSE(EarlierVersions::isEarlierVersion(*restored));
+    EXPECT_EQ(insertedBodies(restored), 5);
 }
 
 TEST_F(Versions, TheLatestNeverPassesOverWhatAColleagueSavedInsideAComponent) {
     Document* const pin = design("Pin");
     Document* const holder = design("Holder", {pin});
     Document* const frame = design("Frame", {holder});
-    const HString first = ToHString(frame->url());
-    addVersion(frame);
-    run("Store.Colleague save Pin");
+    // The colleague's first frame shows his pin.
+    for (const char* const saved : {"Pin", "Frame", "Frame"})
+        run(HString("Store.Colleague save ") + saved);
     waitUntil([&] { return !pin->isCloudTipVersion(); });
     addBody(pin, L"Unsaved", 3);
-    const Document* const earlier = open(first);
+    const Document* const earlier = open(Store::versionId(ToHString(frame->lineageId()), 2));
     click({L"save"});
     EXPECT_THAT(ToHString(start(L"CyclonSaveAsLatestCommand").toString()),
                 testing::HasSubstr("Pin: An older"));

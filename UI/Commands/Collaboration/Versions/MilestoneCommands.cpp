@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Documents/Components.h"
@@ -15,6 +16,7 @@
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/SaveTexts.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Browser/ComponentBrowser.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -112,6 +114,12 @@ protected:
     bool succeeded_ = false;
 };
 
+/// Returns the active design, unless the arguments of a recorded command mean one with another name.
+Ks::Document* recordedDesign(const CommandContext& context, Ks::Document* active) {
+    const IString name = context.argumentAsString("name");
+    return active && (name.empty() || name == Ks::EarlierVersions::designName(*active)) ? active : nullptr;
+}
+
 IString unavailable(const char* key, const char* reason) {
     return localizedString(key, HString("Create Version (unavailable) \n") + reason);
 }
@@ -131,9 +139,9 @@ HString versionToName(const HString& urn, Ks::Status& status) {
 }
 
 /// Returns the URN of the active design's version or, if the design shows a file of another program, that of
-/// the file's version. Replays use it, since the recorded ids are no longer valid.
-HString replayDocumentUri() {
-    const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+/// the file's version. Replays use it if the recorded version doesn't exist here.
+HString replayDocumentUri(const CommandContext& context) {
+    const Ks::Document* const document = recordedDesign(context, ActiveAssetUtils::getActiveDocument());
     if (!document)
         return {};
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
@@ -164,8 +172,8 @@ private:
             status.addError(outOfDate());
         if (status.isError())
             return;
-        if (Ks::TranscriptMgr::get()->replaying() && !replayDocumentUri().empty())
-            version = replayDocumentUri();
+        if (Ks::TranscriptMgr::get()->replaying() && !Ks::LocalService::get()->version(version))
+            version = replayDocumentUri(context);
         finish(version,
                Ks::MilestoneService::createMilestone(textOf(context, "milestoneName"), descriptionIn(context),
                                                      version),
@@ -233,9 +241,13 @@ private:
     void onExecute(Ks::Status& status) override {
         const CommandContext& context = commandContext();
         const HString version = textOf(context, "fileUri");
+        // What the arguments leave out stays as it is now.
+        const auto now = Ks::LocalService::get()->version(version).value_or(Ks::Store::Version());
         finish(version,
-               Ks::MilestoneService::updateMilestoneByPIM(textOf(context, "milestoneName"),
-                                                          descriptionIn(context), version),
+               Ks::MilestoneService::updateMilestoneByPIM(
+                   context.hasArgument("milestoneName") ? textOf(context, "milestoneName") : now.milestone,
+                   context.hasArgument("milestoneDesc") ? descriptionIn(context) : now.milestoneDescription,
+                   version),
                status);
     }
 
@@ -388,7 +400,8 @@ private:
             return false;
         };
         if (lineage_.empty())
-            return false;
+            return refuse("CreateVersionDirtyTooltip", "You must save your design before you can version it.",
+                          L"Unsaved");
         if (!Ks::VersionPluginsService::isServiceAvailable())
             return refuse("CreateVersionPIMTooltip",
                           "Service unavailable at the moment: please try again later.",
@@ -432,10 +445,14 @@ private:
         return nullptr;
     }
 
-    /// Returns the open design if its changes have to be saved for the version, otherwise null.
+    /// Returns the open design if it has to be saved for the version, otherwise null. The user may see newer
+    /// components than those with which it was saved.
     Ks::Document* changedDesign() const {
         Ks::Document* const document = openDesign();
-        return document && Ks::UnsavedWork(document).canBeSaved() ? document : nullptr;
+        return document && (Ks::UnsavedWork(document).canBeSaved() ||
+                            Ks::EarlierVersions::showsNewerComponents(*document))
+                   ? document
+                   : nullptr;
     }
 
     Ks::Status saveWithVersion(Ks::Document* document, const IString& name) const {
@@ -473,11 +490,13 @@ private:
         if (!areProjectsAvailable())
             return nullptr;
         CommandContext complete = context;
-        if (!context.hasArgument("extUrn") || !context.hasArgument("fileUri") ||
-            !context.hasArgument("name")) {
-            const Ks::Document* const document = designToVersion(fromSelection_);
-            if (!document)
+        if (!context.hasArgument("extUrn") || !context.hasArgument("fileUri")) {
+            const Ks::Document* const document = recordedDesign(context, designToVersion(fromSelection_));
+            if (!document) {
+                cacheCommandStatus(Ks::StatusCode::makeError(
+                    localizedString("CreateVersionNotOpen", "Open the design that gets the version.")));
                 return nullptr;
+            }
             // During its first upload a design has no `lineageUrl` yet, but already a `lineageId`. With this
             // id, the command finds the upload and tells the user about it.
             complete.addArgument("extUrn", document->isCloud() ? document->lineageId() : IString());

@@ -12,6 +12,8 @@
 #include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
+#include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Documents/ProductData.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
@@ -193,12 +195,17 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
     return false;
 }
 
-/// Turns the open document into the copy that Save As makes.
+/// Turns the open document into a copy of its design, which shows the same and is a product of its own. All
+/// commands that save a copy do this.
 static void becomeCopy(Ks::Document* document, const Ks::IString& localPath) {
     if (auto* drawings = Ks::DocumentSaveAsMgr::get();
         drawings->currentCmdCopyDrawings() && !document->url().empty())
         drawings->addDocument(localPath, document->url());
     Ks::EarlierVersions::pinEarlierComponents(*document);
+    if (document->newRootPartNumber().empty())
+        document->newRootPartNumber(Ks::PartNumbers::next());
+    Ks::ProductData::Numbering(*document).remove();
+    document->setIsConfigMember(false);
     document->identifier(boost::uuids::random_generator()());
     document->isCloudTipVersion(true);
     ReadOnlyKinds(document).set(false);

@@ -293,6 +293,13 @@ OpCode saveInPlace(Save save) {
     fs::create_directories(save.target.parent_path(), ignored);
     document->description(label.description);
     labelDocuments(savable, label, save.context);
+    // Only the design itself is an earlier version that becomes the latest.
+    if (save.asLatest && label.description == usualDescription(save, configuration.state)) {
+        for (Ks::Document* const saved : savable) {
+            if (saved != document)
+                saved->description(defaultDescriptionText());
+        }
+    }
 
     const bool inPlace = save.target == Ks::toPath(document->path());
     const bool wasOnDisk = document->isOnDisk();
@@ -392,7 +399,8 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       isRecovered_(document->isRecoveredFile()),
       // Includes unsaved changes of components. If these are saved and then the save of the design fails, the
       // design still has to be saved.
-      dirty_(!Ks::UnsavedWork(document).isEmpty()) {
+      dirty_(!Ks::UnsavedWork(document).isEmpty()),
+      numbering_(*document) {
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         if (!Ks::EarlierVersions::isPinned(*link))
             following_.emplace_back(link, link->versionUrn());
@@ -422,6 +430,7 @@ void DocumentIdentity::restore() const {
     document_->projectId(projectId_);
     document_->newRootPartNumber({});
     Ks::PartNumbers::set(*document_, partNumber_);
+    numbering_.restore();
     Ks::ConfigurationTable::markConfigured(*document_, isConfigured_);
     if (auto* const table = Ks::ConfigurationTable::of(document_.get()))
         table->hasRules(hasRules_);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/ProductData.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 #include <boost/uuid/uuid.hpp>
@@ -101,6 +102,7 @@ private:
     const Ks::IString path_, name_, url_, lineageUrl_, lineageId_, partNumber_, folderUrn_, projectId_;
     const Ks::HString base_;
     const bool isConfigured_, hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, isRecovered_, dirty_;
+    const Ks::ProductData::Numbering numbering_;
     /// The links that followed the newest versions before the save, with the versions that they led to.
     std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;
 };
@@ -125,6 +127,8 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IStr
 bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& projectId,
                                     DocumentUtils::FolderPointer folder = {});
 bool hasCrossProjectDeriveReference(Ks::Document* document, const Ks::IString& projectId);
+/// Whether a copy of the design can be saved in this folder. If not, tells the user.
+bool mayBeIn(Ks::Document* document, const DocumentUtils::FolderPointer& folder);
 
 /// Writes thumbnails beside the cached files of the designs that were saved, and shows them in lists. Designs
 /// outside the cache get none, since a picture with that name may be the user's own.

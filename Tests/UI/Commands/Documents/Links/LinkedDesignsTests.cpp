@@ -588,11 +588,18 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     attempt("Dashboard.SaveCmd Saved");
     EXPECT_TRUE(rack->isDirty() && !rack->isConfiguredDesign())
         << "the conversion was not confirmed, so the design must stay unchanged";
+    const auto comment = [&](const char* text) {
+        Store::Comment written{.itemId = former, .version = 1, .text = text};
+        EXPECT_TRUE(service.saveComment(written).isOk());
+    };
+    comment("Before");
     Ku::ScriptedAnswers::get()->add(L"OK");
     const HString id = save(rack), members = Store::configurationFolderId(id);
     EXPECT_EQ(item("Rack", home).id, id);
     EXPECT_EQ(item("Full", members).id, former);
     EXPECT_EQ(Store::configuredDesignOf(members), id);
+    comment("From a tab that was still open");
+    EXPECT_EQ(service.comments(id).size(), 2u);
     EXPECT_EQ(service.usedBy(former).size(), 2u);
     EXPECT_EQ(std::ranges::count(service.recents(), former, &Store::Item::id), 0)
         << "recent files must list the configured design, not its configuration";
