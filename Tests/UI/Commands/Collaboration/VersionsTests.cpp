@@ -322,9 +322,9 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledIsKeptUntilTheUserGivesItUp) {
 
     const auto steps = Tests::newFolder() / "steps.txt";
     FileUtil::writeFile(steps, HString("KuClientCommands.CloseDocumentCmd\n"));
-    run("Transcripting.Replay \"" + steps.string() + '"');
-    EXPECT_EQ(documents->documents(), 0);
-    EXPECT_EQ(bodies(open(lineage)), before + 1) << "the user hasn't given the changes up";
+    EXPECT_NE(attempt("Transcripting.Replay \"" + steps.string() + '"').code, 0)
+        << "the replay hasn't made these changes, so it must not discard them";
+    EXPECT_EQ(bodies(shown()), before + 1);
     EXPECT_TRUE(JobManager::Manager::get()->getJob(job));
 
     run("Test.Answer \"Don't Save\"");
