@@ -231,10 +231,11 @@ CommandDefinition* CommandMgr::lastCommandDef() const {
     return CommandDefinitionMgr::get()->findCommandDefinitionById(lastCommand_);
 }
 
+/// The same applies to a dialog in which the user has entered something.
 void CommandMgr::finishSteps() {
     const auto running = stack_;
     for (const auto& command : running) {
-        if (dynamic_cast<const StepwiseChanges*>(command.get()))
+        if (reasonToMakeRoom(*command) == CommandBase::completed)
             command->endCommand(CommandBase::completed);
     }
 }

@@ -1415,19 +1415,16 @@ TEST_F(Versions, UndoOfSeveralStepsLeavesAloneWhatIsDoneMeanwhile) {
     EXPECT_EQ(bodies(assembly), 2);
 }
 
-TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
+TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInAnotherAssembly) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
     Document* const assembly = open(frame);
     choose(2);
     choose(5);
-    const auto changeInPlace = [&] {
-        selectInserted();
-        run("Commands.Start EditInPlaceCmd");
+    const auto changeElsewhere = [&] {
         addBody(inserted(assembly)->linkInfo()->toDocument(), L"Unsaved", 3);
-        run("Commands.Start EndEditInPlaceCmd");
     };
-    changeInPlace();
+    changeElsewhere();
     EXPECT_THAT(ToHString(attempt("Commands.Start UndoCommand").message),
                 testing::HasSubstr("would replace Bracket, which has unsaved changes"));
     EXPECT_EQ(insertedBodies(assembly), 6);
@@ -1437,7 +1434,7 @@ TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
     EXPECT_EQ(insertedBodies(assembly), 2);
 
     run("Commands.Start UndoCommand");
-    changeInPlace();
+    changeElsewhere();
     EXPECT_NE(attempt("Commands.Start RedoCommand").code, 0);
     EXPECT_FALSE(UnsavedWork(assembly).lost.empty()) << "closing the assembly must ask about these changes";
 }
@@ -1471,10 +1468,7 @@ TEST_F(Versions, AChangedComponentStaysInReachWhenUndoCannotBeTakenBack) {
     run("Commands.Start CloseDocumentCommand");
     activate(assembly);
     Document* const component = inserted(assembly)->linkInfo()->toDocument();
-    selectInserted();
-    run("Commands.Start EditInPlaceCmd");
     addBody(component, L"Unsaved", 3);
-    run("Commands.Start EndEditInPlaceCmd");
     std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(urn(2))->localPath);
     ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
     Application::get()->tasks()->add(

@@ -253,6 +253,8 @@ void CommentsHandler::onGetWorkspaceAndVersion(Call& call) {
     json["workspace"] = Viewables::otherWorkspace(comment.data()["layoutName"].asHString());
     json["versionComparison"] = (version > shown) - (version < shown);
     json["commentFileVersion"] = comment.parentVersion();
+    json["isVersionDeleted"] =
+        !Ks::LocalService::get()->version(Ks::Store::versionId(call.design.urn, version));
     json["bLatestVersion"] = file && file->tipVersion() == version;
     call.answer = json.stringify();
 }

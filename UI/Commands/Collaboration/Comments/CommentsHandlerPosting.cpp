@@ -69,7 +69,6 @@ bool saveCloudDocument(const Ks::Document& document) {
     context.addArgument(CommandContext::documentSessionArgumentName(),
                         SessionMgr::documentSession(&document));
     context.addArgument(CyclonNewItemCmdDef::labelArgument(), L"Save for comments");
-    context.addArgument("isForComment", 1);
     const Ks::Status status = CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
     const bool isCancelled = status.isOk() && status.exitCode() != 0;
     return !isCancelled && !status.matchingError("NEWER_VERSION") && !status.matchingError("DELETED");

@@ -353,7 +353,7 @@ void CyclonSaveCmd::saveLocally(Ks::Document* document, const std::filesystem::p
             : L"Document.SaveAs ";
     const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
     if (result.code == 0)
-        return commandManager()->finishSteps();
+        return;
     // The status of a cancelled command says that it was cancelled, and isn't shown as an error.
     if (result.status.exitCode() != 0)
         status += result.status;
@@ -396,11 +396,8 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     const auto result = Utils::DocumentUtils::saveDocument(
         document, status, name, saveAs_, path, &label, &message, isSet(context, Args::closingNewDocument()),
         requestInfo(), &folder, saveAsLatest_, dialogs, &context);
-    if (result == Ks::IDocMgmtHandler::done) {
+    if (result == Ks::IDocMgmtHandler::done)
         saved_ = document;
-        // The steps of a command that has run during the save were saved too.
-        commandManager()->finishSteps();
-    }
     if (wasRecovered) {
         Ks::AutoSaveEvent event(document->path(), document, Ks::Event::plain);
         event.followUpWorkflow(saveAs_ ? L"SaveAs" : saveAsLatest_ ? L"SaveAsLatest" : L"Save");

@@ -64,11 +64,10 @@ public:
 
 protected:
     void onExecute(Ks::Status& status) override;
-    /// A save for a comment leaves the dialog open in which the user has entered something.
-    ECommandType onCommandType() const override {
-        return commandContext().hasArgument("isForComment") ? undisturbing : ordinary;
-    }
     void onEnd(ETerminationReason reason) override;
+    /// A running command such as Move is paused. It ends when the file is written, or goes on if the save is
+    /// cancelled.
+    EStackingBehavior onStackingBehavior() const override { return pausesOthers; }
     void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) override;
 
 private:

@@ -130,6 +130,23 @@ TEST_F(EditInPlace, WhateverInterruptsADialogKeepsItsValueOrLeavesItOpen) {
     }
 }
 
+TEST_F(EditInPlace, AMoveThatWasSavedWithAnAssemblyCanNotBeCancelled) {
+    activate(arm);
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + Ks::ToHString(nut->lineageId()));
+    auto* const moved = root(arm)->instances().front();
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(Ks::ObjectPath(moved))});
+    run("Commands.Start MoveCommand");
+    run("Commands.SetInput MoveX 500");
+    activate(rig);
+    run("KuCommands.AddNamedViewCmd");
+    save(rig);
+    EXPECT_FALSE(arm->isDirty());
+    activate(arm);
+    attempt("Commands.Start CancelCommand");
+    EXPECT_DOUBLE_EQ(moved->transform().origin().x, 50);
+    EXPECT_FALSE(arm->isDirty());
+}
+
 TEST_F(EditInPlace, ASaveAndTheQuestionAtClosingStoreTheValueOfADialog) {
     const HString lineage = Ks::ToHString(rig->lineageId());
     for (const bool isClosing : {false, true}) {
