@@ -323,9 +323,8 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledIsKeptUntilTheUserGivesItUp) {
     const auto steps = Tests::newFolder() / "steps.txt";
     FileUtil::writeFile(steps, HString("KuClientCommands.CloseDocumentCmd\n"));
     EXPECT_NE(attempt("Transcripting.Replay \"" + steps.string() + '"').code, 0)
-        << "only the user decides about his changes";
-    closeAll();
-    EXPECT_EQ(bodies(open(lineage)), before + 1) << "the user hasn't given the changes up";
+        << "the replay hasn't made these changes, so it must not discard them";
+    EXPECT_EQ(bodies(shown()), before + 1);
     EXPECT_TRUE(JobManager::Manager::get()->getJob(job));
 
     run("Test.Answer \"Don't Save\"");
