@@ -43,6 +43,14 @@ protected:
     Ks::Document* const document = newDesign(L"Lamp");
 };
 
+TEST_F(UnsavedChanges, AreNotSavedInTheFormerPlaceOfAFolderThatWasRenamed) {
+    std::filesystem::rename(file.parent_path(), file.parent_path().string() + " final");
+    EXPECT_FALSE(document->save(status));
+    EXPECT_TRUE(status.isError());
+    EXPECT_FALSE(std::filesystem::exists(file.parent_path()));
+    EXPECT_TRUE(document->isDirty());
+}
+
 TEST_F(UnsavedChanges, AreGivenUpOnlyWithTheUsersConsent) {
     struct Case {
         std::vector<const wchar_t*> answers;
