@@ -453,12 +453,16 @@ static bool belongsToOther(const IString& path, const Document* document, Status
     const Document* other = DocumentMgr::get()->document(path);
     // On a file system that ignores case, two names can mean the same file.
     const auto file = toPath(path);
-    std::error_code ignored;
-    for (const Document* open : DocumentMgr::get()->openDocuments()) {
+    const auto isFile = [&file](const Document* open) {
         const auto its = toPath(open->path());
-        if (!other && Strings::equalIgnoringCase(ToIString(its.filename()), ToIString(file.filename())) &&
-            std::filesystem::equivalent(its, file, ignored))
-            other = open;
+        std::error_code ignored;
+        return Strings::equalIgnoringCase(ToIString(its.filename()), ToIString(file.filename())) &&
+               std::filesystem::equivalent(its, file, ignored);
+    };
+    if (std::error_code ignored; !other && std::filesystem::exists(file, ignored)) {
+        const auto open = DocumentMgr::get()->openDocuments();
+        const auto same = std::ranges::find_if(open, isFile);
+        other = same == open.end() ? nullptr : *same;
     }
     if (!other || other == document)
         return false;

@@ -87,6 +87,21 @@ protected:
     }
 };
 
+TEST_F(LinkedDesignsTest, AFileOfThisComputerGetsItsComponentsFromTheirProject) {
+    const auto file = Tests::newFolder() / "Holder.v3d";
+    design("Holder", {design("Pin")});
+    run("Document.Save " + file.string());
+    const auto notices = NotificationStore::get()->getNotifications();
+    const auto notice = std::ranges::find(notices, L"savedWithoutComponents", &NotificationInfo::id);
+    ASSERT_NE(notice, notices.end()) << "elsewhere, the file can't be opened";
+    EXPECT_THAT(ToHString(notice->message), testing::HasSubstr("Pin"));
+    closeAll();
+    Tests::clearCache();
+    run("KuCommands.OpenDocCmd " + file.string());
+    ASSERT_TRUE(shown());
+    EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
+}
+
 TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {
     Document* const inner = design("Inner");
     Document* const outer = design("Outer", {inner});

@@ -428,9 +428,12 @@ TEST_F(Recovery, ReplacesLaterWorkOnlyWithTheUsersConsent) {
             EXPECT_EQ(stateOf(), later);
             ASSERT_TRUE(shown()) << "the recovered work must stay open";
 
+            const bool closes = save == saves[1];
+            if (closes)
+                Ku::ScriptedAnswers::get()->add(L"Save");
             for (const wchar_t* answer : {isFile ? L"Replace" : L"Save As Latest", L"OK"})
                 Ku::ScriptedAnswers::get()->add(answer);
-            if (shown()->isReadOnlyOnDisk())
+            if (shown()->isReadOnlyOnDisk() || (closes && !isFile))
                 click({L"save"});
             attempt(shown()->isReadOnlyOnDisk() ? "Commands.Start CyclonSaveAsLatestCommand" : save);
             Ku::DialogScript::get()->clear();

@@ -9,7 +9,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
-#include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Documents/Save/DocumentUtility.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/CommandRun.h"
@@ -42,6 +42,25 @@ protected:
     const std::filesystem::path file = Tests::newFolder() / "Lamp.v3d";
     Ks::Document* const document = newDesign(L"Lamp");
 };
+
+using SavesInProjects = Tests::DesignsInProject;
+
+TEST_F(SavesInProjects, ThatFailForANewItemLeaveADesignThatCanBeSaved) {
+    withoutQueue([] { EXPECT_NE(attempt("Dashboard.NewItemCmd").code, 0); });
+    ASSERT_TRUE(shown());
+    EXPECT_TRUE(shown()->path().empty());
+    run("Dashboard.SaveCmd Saved Lamp");
+    waitForUploads();
+    EXPECT_THAT(names(home), testing::ElementsAre("Lamp"));
+}
+
+TEST_F(UnsavedChanges, AreNotSavedInTheFormerPlaceOfAFolderThatWasRenamed) {
+    std::filesystem::rename(file.parent_path(), file.parent_path().string() + " final");
+    EXPECT_FALSE(document->save(status));
+    EXPECT_TRUE(status.isError());
+    EXPECT_FALSE(std::filesystem::exists(file.parent_path()));
+    EXPECT_TRUE(document->isDirty());
+}
 
 TEST_F(UnsavedChanges, AreGivenUpOnlyWithTheUsersConsent) {
     struct Case {
