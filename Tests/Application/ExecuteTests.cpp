@@ -2,6 +2,8 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Tests/Application/Veltra.h"
 
+#include <QtCore/QDir>
+
 using testing::HasSubstr;
 using testing::Not;
 
@@ -247,6 +249,28 @@ TEST(Execute, repeats_a_recorded_export) {
     const auto repeated = Tests::execute({open, "Transcripting.Replay steps.txt"});
     EXPECT_EQ(repeated.status, 0) << repeated.errors;
     EXPECT_TRUE(std::filesystem::exists("my wedge.obj"));
+}
+
+TEST(Execute, repeats_the_recorded_save_of_a_file_that_was_closed) {
+    const auto data = Tests::newFolder();
+    std::filesystem::current_path(Tests::newFolder());
+    const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
+    const QStringList make{"Document.Open \"" + wedge + "\"", "Document.Save lamp"};
+    const QString file = QDir::current().filePath("lamp.v3d");
+    const auto recorded = Tests::execute(
+        make + QStringList{"Document.CloseAll", "Test.Answer steps.txt",
+                           "Commands.Start StartTranscriptingCommand",
+                           "Commands.Start OpenDocumentCommand path string::" + file, "Selections.Set 6",
+                           "KuCommands.RenameCommand Block", "Test.Answer Save",
+                           "Commands.Start CloseDocumentCommand", "Commands.Start StopTranscriptingCommand"},
+        data);
+    EXPECT_EQ(recorded.status, 0) << recorded.errors;
+    const auto saved = file_size(std::filesystem::path("lamp.v3d"));
+    EXPECT_EQ(Tests::execute(make, data).status, 0);
+    EXPECT_NE(file_size(std::filesystem::path("lamp.v3d")), saved);
+    const auto repeated = Tests::execute({"Transcripting.Replay steps.txt"}, data);
+    EXPECT_EQ(repeated.status, 0) << repeated.errors;
+    EXPECT_EQ(file_size(std::filesystem::path("lamp.v3d")), saved);
 }
 
 TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {

@@ -252,7 +252,8 @@ TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplay) {
         if (isOwn)
             addBody(bracket, L"Rod", 2);
         FileUtil::writeFile(
-            script, HString(isOwn ? "" : "Document.PartNumber P-7\n") + "KuClientCommands.CloseDocumentCmd");
+            script, HString(isOwn ? "Transcripting.Answer \"Don't Save\"\n" : "Document.PartNumber P-7\n") +
+                        "KuClientCommands.CloseDocumentCmd");
         Status status;
         TranscriptMgr::get()->replay(script, status);
         EXPECT_EQ(status.isError(), isOwn) << ToHString(status.toString());
