@@ -101,7 +101,7 @@ addEventListener("keydown", ({ key }) => key === "Escape" && stopViewing());
 async function remove({ id }, isReply) {
     const question = text(isReply ? "Delete this reply?" : "Delete this comment with all its replies?");
     const lineageUri = app.design;
-    if (await confirm({ title: text("Delete"), text: question, confirm: text("Delete"), cancel: text("Cancel") }))
+    if (await confirm({ title: text("Delete"), text: question, confirm: text("Delete"), cancel: text("Cancel"), isFinal: true }))
         call(isReply ? "Comments.deleteReply" : "Comments.deleteComment", { id, lineageUri });
 }
 

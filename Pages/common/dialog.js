@@ -19,9 +19,9 @@ function keepKeyboard(event) {
 /**
  * Shows a modal dialog and returns a promise that tells whether the user has confirmed it. `work` runs after the
  * confirmation. If it throws an error, the dialog stays open and shows it. `confirm` is the text of the main button;
- * without it, the dialog can only be closed.
+ * without it, the dialog can only be closed. With `isFinal`, the action can't be undone, so Cancel is preselected.
  */
-export function showDialog({ title, content, confirm, cancel = confirm ? words.cancel : words.close, work }) {
+export function showDialog({ title, content, confirm, cancel = confirm ? words.cancel : words.close, isFinal, work }) {
     const heading = make("h1", { id: newId() }, title);
     const refusal = make("p", { className: "error", role: "alert" });
     const main = confirm && make("button", { className: "main" }, confirm);
@@ -61,7 +61,7 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
     const opener = document.activeElement;
     document.body.append(dialog);
     dialog.showModal();
-    (dialog.querySelector("input, textarea") ?? (main || leave)).focus();
+    (dialog.querySelector("input, textarea") ?? (isFinal ? leave : main || leave)).focus();
     return new Promise((resolve) => {
         dialog.onclose = () => {
             dialog.remove();
@@ -83,5 +83,5 @@ export function askName({ title, label = title, name = "", confirm, work }) {
     return answer;
 }
 
-/** Asks a question: `{ title, text, confirm, cancel }`. Returns a promise that tells whether the user has confirmed. */
+/** Asks a question: `{ title, text, confirm, cancel, isFinal }`. Returns a promise that tells whether the user has confirmed. */
 export const confirm = ({ text, ...rest }) => showDialog({ content: make("p", {}, text), ...rest });

@@ -120,6 +120,7 @@ async function leaveProject([project]) {
         text: questions[project.projectType] ?? texts.leaveProjectSecretProjectModalMessage,
         confirm: texts.leaveProjectPrimaryCTA,
         cancel: texts.leaveProjectSecondaryCTA,
+        isFinal: true,
     });
     // The user may have opened a design while the question was shown.
     if (agreed) await ((await mayLeave()) ? leave(project) : refuse());

@@ -16,7 +16,6 @@
 #include "Platform/Base/Transcript.h"
 
 #include <QtCore/QScopeGuard>
-#include <QtCore/QScopedValueRollback>
 
 #include <unistd.h>
 
@@ -344,15 +343,11 @@ struct Printed {
     void tellLines() { tell(text.rfind('\n') + 1); }
 } printed;
 
-/// Whether the program handles its events while a script or one of its functions runs.
-bool isPaused = false;
-
 /// Lets the program handle its events. Python calls this function on the user-interface thread, between two
 /// steps of a script or while the script waits.
 PyObject* pause(PyObject*, PyObject*) {
     Py_BEGIN_ALLOW_THREADS;
     const Turn programs(false);
-    const QScopedValueRollback paused(isPaused, true);
     if (watched)
         watched->goOn();
     while (ThreadCalls::get().runNext()) {
@@ -613,17 +608,10 @@ IString PythonCallback::file() const {
 }
 
 bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
-    /// The functions for events that the user has cancelled, and those that run now.
-    static std::set<const void*> cancelled, running;
-    // An event that comes while such a function pauses must not start it again within itself.
-    if (!function_ ||
-        (!status && (cancelled.contains(function_.get()) || (isPaused && running.contains(function_.get())))))
+    /// The functions for events that the user has cancelled.
+    static std::set<const void*> cancelled;
+    if (!function_ || (!status && cancelled.contains(function_.get())))
         return true;
-    const bool isFirst = !status && running.insert(function_.get()).second;
-    const auto ended = qScopeGuard([&] {
-        if (isFirst)
-            running.erase(function_.get());
-    });
     HString mistake;
     bool isRefused = false;
     {

@@ -22,8 +22,8 @@ inline constexpr ReplayedQuestion
     leaveDuringUploads{true},
     /// Compute the components from other CAD systems anew?
     recomputeForeignComponents{true},
-    /// Save the changes of a design that the replay has opened, before it is closed? If the user has saved
-    /// it, the recording has a line for that before the one for closing.
-    saveReplayedDesign{false};
+    /// Close a design without saving what the replay has changed in it? If the user has saved it, the
+    /// recording has a line for that before the one for closing.
+    discardReplayedChanges{true};
 
 }  // namespace Ks

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -62,10 +63,13 @@ std::set<HString> keptOffline(const std::vector<CloudFile>& files) {
     return lineages;
 }
 
-/// Offline, nothing is removed, since the user couldn't download it again.
+/// Offline, nothing is removed, since the user couldn't download it again. Recovery copies need the files
+/// that they continue.
 void removeUnlessNeeded(const HString& lineage) {
     CloudFileStore& store = *CloudFileStore::get();
-    if (!store.isOffline() && DocumentMgr::get()->documentsByLineage(ToIString(lineage)).empty())
+    const auto isRecoverable = [&lineage](const auto& copy) { return copy.second.lineageID == lineage; };
+    if (!store.isOffline() && DocumentMgr::get()->documentsByLineage(ToIString(lineage)).empty() &&
+        std::ranges::none_of(AutoSaveController::get()->getAutoSavedFiles(), isRecoverable))
         store.removeFromCache(lineage);
 }
 

@@ -200,7 +200,9 @@ private:
             return;
         endConversion(*file);
         Document* document = DocumentMgr::get()->document(event.filePath);
-        if (!document || event.versionUri.empty())
+        // A file that was uploaded to the design has replaced the cached one. The open document isn't that
+        // version.
+        if (!document || event.versionUri.empty() || document->replacesOtherWork())
             return;
         document->url(event.versionUri);
         document->lineageUrl(event.lineageUri);

@@ -377,16 +377,22 @@ static bool hasComponentsInProjects(const std::vector<Document*>& saved, Status&
 }
 
 /// Refuses to replace ordinary files that were changed since they were opened, since they have no history.
-/// The commands that save ask the user before.
-static bool keepsNewerFiles(const std::vector<Document*>& saved, Status& status) {
-    const auto overtaken = std::ranges::find_if(
-        saved, [](const Document* document) { return !document->isCloud() && document->isOvertaken(); });
-    if (overtaken != saved.end())
-        status.addError(text("FileHasNewerChanges",
-                             "The file has changes that the open design lacks. Use Save As to keep both: ") +
-                            (*overtaken)->path(),
-                        "NEWER_VERSION");
-    return overtaken == saved.end();
+/// The commands that save ask the user before. Also refuses to create the folder of a file again, after it
+/// was renamed or its disk was removed.
+static bool mayReplaceFiles(const std::vector<Document*>& saved, Status& status) {
+    Status own;
+    for (const Document* document : saved) {
+        if (!Utility::isPlainFile(*document))
+            continue;
+        own += FileUtil::checkFolder(toPath(document->path()));
+        if (!document->isCloud() && document->isOvertaken())
+            own.addError(text("FileHasNewerChanges",
+                              "The file has changes that the open design lacks. Use Save As to keep both: ") +
+                             document->path(),
+                         "NEWER_VERSION");
+    }
+    status += own;
+    return !own.isError();
 }
 
 bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInfo>& request, bool asLatest) {
@@ -402,7 +408,7 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
         return false;
     }
     if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, status) ||
-        !keepsNewerFiles(savable, status))
+        !mayReplaceFiles(savable, status))
         return false;
     for (const Document* document : savable)
         noteShownVersions(*document);
@@ -444,7 +450,16 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
 
 /// Refuses a path that another open document has, since the two would overwrite each other's work.
 static bool belongsToOther(const IString& path, const Document* document, Status& status) {
-    const Document* const other = DocumentMgr::get()->document(path);
+    const Document* other = DocumentMgr::get()->document(path);
+    // On a file system that ignores case, two names can mean the same file.
+    const auto file = toPath(path);
+    std::error_code ignored;
+    for (const Document* open : DocumentMgr::get()->openDocuments()) {
+        const auto its = toPath(open->path());
+        if (!other && Strings::equalIgnoringCase(ToIString(its.filename()), ToIString(file.filename())) &&
+            std::filesystem::equivalent(its, file, ignored))
+            other = open;
+    }
     if (!other || other == document)
         return false;
     status.addError(

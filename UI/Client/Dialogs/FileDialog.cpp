@@ -101,6 +101,8 @@ FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter)
     if (saving) {
         const auto follow = [&](const QString& filter) { dialog->setDefaultSuffix(suffixOf(filter)); };
         QObject::connect(dialog, &QFileDialog::filterSelected, dialog, follow);
+        if (selectedFilter && !selectedFilter->empty())
+            dialog->selectNameFilter(text(*selectedFilter));
         follow(dialog->selectedNameFilter());
         dialog->selectFile(text(question.name));
     }

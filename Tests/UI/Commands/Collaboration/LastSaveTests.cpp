@@ -1,12 +1,19 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Scene/BatchRender/RenderService.h"
+#include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
+#include "UI/Commands/Collaboration/Versions/ShowHistoryController.h"
 
 using namespace Ks;
 using namespace Ku;
@@ -24,7 +31,8 @@ constexpr const char *stateNames[] = {"arrived", "waits", "cancelled", "refused"
                                    "project has refused|last changes|Save your changes",
                                    "unsaved changes|last changes|Save your changes|Save the design"};
 
-/// Designs whose first version has one body. The user's last work has a second one.
+/// Designs whose first version has one body. The user's last work has a second
+/// one.
 class LastWork : public Tests::DesignsInProject, private CloudFileStoreEventSite {
 protected:
     LastWork() { CloudFileStoreEventSource::get()->subscribe(this); }
@@ -169,6 +177,137 @@ TEST_F(LastWork, OpeningMeansTheNewestWorkOrExactlyOneVersion) {
         EXPECT_EQ(bodies(open(Store::versionId(lineage, 1))), 1);
         cleanUp();
     }
+}
+
+TEST_F(LastWork, IsRecoveredOnceNoListHasTheDesignAnyMore) {
+    const std::pair<const char*, std::function<void(const Store::Item&)>> events[] = {
+        {"trashed", [&](const Store::Item& each) { ASSERT_TRUE(service.trashItem(each.id).isOk()); }},
+        {"converted", [&](const Store::Item& each) { run("Store.Colleague convert \"" + each.name + '"'); }},
+        {"closed", [&](const Store::Item& each) { run("Store.Colleague role \"" + each.name + "\" none"); }}};
+    for (const auto& [name, happen] : events) {
+        SCOPED_TRACE(name);
+        const HString lineage = make(cancelled);
+        store->startUploadThreads();
+        happen(service.item(lineage).value());
+        const auto copies = AutoSaveController::get()->getAllRecoverFiles().size();
+        CloudService::recoverUnlisted(*store->fileById(lineage));
+        EXPECT_EQ(AutoSaveController::get()->getAllRecoverFiles().size(), copies + 1);
+        cleanUp();
+    }
+}
+
+TEST_F(LastWork, ProtectsWhatOnlyItUses) {
+    const auto remove = [](const HString& id) {
+        const auto answer = std::make_shared<HString>();
+        CloudBrowser::Aggregator::get()->openTicket(
+            "delete_items", R"({"unlessInUse": true, "items": [{"id": ")" + id + "\"}]}",
+            [answer](auto&, const HString& data, auto...) { *answer = data; });
+        Tests::waitUntil([&] { return !answer->empty(); });
+        return *answer;
+    };
+    Utility::DeleteWithReference::enabled.set(false);
+    Store::Folder parts;
+    ASSERT_TRUE(service.createFolder(home, "Parts", parts).isOk());
+    const HString pin = ToHString(design("Pin")->lineageId());
+    ASSERT_TRUE(service.moveItem(pin, parts.id).isOk());
+    store->stopUploadThreads();
+    Document* const rack = newDesign(L"Rack");
+    query<Comp::ComponentAssetAdapter>(rack->activeAsset()->adapter())->insert(open(pin), root(rack), {});
+    activate(rack);
+    run("Dashboard.SaveCmd Saved Rack");
+    closeAll();
+    EXPECT_THAT(remove(pin), testing::HasSubstr(R"("referenced":1)"));
+
+    store->startUploadThreads();
+    waitForUploads();
+    open(pin);
+    addBody(shown(), L"Second", 2);
+    run("Store.Answers slow 3000 upload");
+    run("Dashboard.SaveCmd Saved");
+    closeAll();
+    EXPECT_THAT(remove(parts.id), testing::HasSubstr("still being uploaded"));
+    run("Store.Answers good");
+    waitForUploads();
+    Utility::DeleteWithReference::enabled.set(true);
+}
+
+TEST_F(LastWork, ANewComponentWhoseUploadWasCancelledIsNotDeleted) {
+    Document* const rack = design("Rack");
+    run("Document.NewComponentInPlace Pin");
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    const HString pin = ToHString(Utility::getTopologicallySortedChildren(rack).at(0)->lineageId());
+    cancelUploads();
+    store->startUploadThreads();
+    for (const bool isOpen : {true, false}) {
+        EXPECT_EQ(ToHString(DesignStates::get()->ask(pin).reason()), "");
+        EXPECT_EQ(ToHString(DesignStates::get()->of(pin).reason()), "");
+        EXPECT_EQ(CloudService::lastSaveOf(pin).place, LastSave::notSent);
+        if (isOpen)
+            closeAll();
+    }
+}
+
+TEST_F(LastWork, AnUploadedSceneOfAnAssemblyIsNotRenderedOnceAComponentHasChanged) {
+    Document* const pin = design("Pin");
+    const HString rack = ToHString(design("Rack", {pin})->lineageId());
+    run("Render.uploadSPD");
+    const auto solids = [&] {
+        BatchRender::SceneFile scene;
+        EXPECT_TRUE(BatchRender::RenderService::loadScene(Store::versionId(rack, 1), scene).isOk());
+        return scene.solids.size();
+    };
+    const auto before = solids();
+    addBody(pin, L"Second", 2);
+    save(pin);
+    EXPECT_EQ(solids(), before + 1);
+}
+
+TEST_F(LastWork, TheHistoryShowsNoEntryAsInUseUntilItHasArrived) {
+    for (const bool isNewerForm : {true, false}) {
+        Utility::isBrightwaterOptInEnabledHub.set(isNewerForm);
+        Document* const made = design(isNewerForm ? "Newer" : "Older");
+        run("Commands.Start ShowHistoryCmd");
+        const Tests::PageDriver page(ShowHistoryController::get()->webBrowser());
+        page.see(".item", "In use");
+        store->stopUploadThreads();
+        addBody(made, L"Second", 2);
+        run("Dashboard.SaveCmd Second");
+        page.see("header", "waits for its upload");
+        page.expect("Boolean(find('.item', 'In use'))", "false");
+        store->startUploadThreads();
+        page.expect("find('.item', 'In use').querySelector('.name').textContent", "V2");
+    }
+    Utility::isBrightwaterOptInEnabledHub.set(true);
+}
+
+TEST_F(LastWork, AConversionWaitsForTheNewestVersionOfTheFile) {
+    const auto write = [](const char* name, const char* content) {
+        const auto file = Tests::newFolder() / name;
+        EXPECT_TRUE(FileUtil::writeFile(file, HString(content)).isOk());
+        return file;
+    };
+    Store::Version first;
+    ASSERT_TRUE(service
+                    .addVersion({.folderId = home,
+                                 .name = "Wedge",
+                                 .extension = "obj",
+                                 .file = write("Wedge.obj", "nothing")},
+                                first)
+                    .isOk());
+    run("Store.Answers slow 2000 upload");
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["CyclonItemId"] = first.itemId;
+    Status status;
+    ASSERT_TRUE(
+        store->importDocument(write("Wedge.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"), request, status));
+    std::optional<Status> outcome;
+    CloudService::convertToVeltra({first.itemId, home, L"Wedge"},
+                                  [&](const Status& result) { outcome = result; });
+    Tests::waitUntil([&] { return outcome.has_value(); });
+    EXPECT_TRUE(outcome && outcome->isOk()) << ToHString(outcome->toString());
+    run("Store.Answers good");
+    waitForUploads();
 }
 
 }  // namespace

@@ -328,10 +328,12 @@ TEST_F(Sharing, WhoMayNotShareIsToldSo) {
 TEST_F(Sharing, TheDialogMakesProtectsAndEndsALink) {
     ScriptedAnswers::get()->automated(false);
     run("Store.Answers 503 0 shares");
+    addBody(bracket, L"Rib", 2);
     bool wasShown = false;
     QTimer::singleShot(0, [&] {
         const Tests::PageDriver page(WebBrowser::all().back());
         page.see(".error");
+        page.see("#missing", "There are unsaved changes.");
         run("Store.Answers good");
         page.click("button", "Try again");
         page.expect("find('[name=shared]').disabled", "false");

@@ -69,7 +69,9 @@ void saveImageTask(const fs::path& file, const IString& name) {
                              L" does not exist");
     SaveQuestion question;
     question.title = localizedString("Snapshot", "Save As");
-    question.name = name.empty() ? Ks::ToIString(file.stem()) : name;
+    // With the time, since a second picture of the same name would become the next version of the first one.
+    question.name = (name.empty() ? Ks::ToIString(file.stem()) : name) +
+                    QDateTime::currentDateTime().toString(" yyyy-MM-dd HH-mm-ss").toStdWString();
     question.filters = filterFor(file);
     question.cloud.intent = question.local.intent = SaveDialogSubdialogIntent::optional;
     question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);

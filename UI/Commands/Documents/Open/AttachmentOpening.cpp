@@ -277,7 +277,6 @@ Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
     const auto file = CloudFileStore::get()->fileByPath(Ks::toPath(path));
     OpenDocumentUtil::OpenDocumentParams params(path, file ? file->name : L"", file != nullptr);
     params.activate = visible;
-    params.readOnly = opening.readOnly || opening.isEarlierVersion();
     params.commandContext = opening.context;
     params.lineageUrn = opening.uri;
     Ks::Document* const document = OpenDocumentUtil::openRecoveryDocumentIfPresent(params, opening.status);
@@ -352,6 +351,10 @@ bool saveToThisComputer(AttachmentOpening& opening) {
 /// always opened read-only, since saving it would undo the changes of the later versions.
 void prepareAccess(AttachmentOpening& opening) {
     if (!CloudFileStore::get()->isCloudFile(opening.path))
+        return;
+    // A design that the user works on already has to stay savable.
+    if (Ks::Document* const open = Ks::DocumentMgr::get()->document(Ks::ToIString(opening.path));
+        open && opening.readOnly && Ks::EarlierVersions::isInWork(*open))
         return;
     Ks::appLog(Ks::LogType::detail, (opening.readOnly ? L"Making the document read-only on disk: "
                                                       : L"Making the document writable: ") +

@@ -12,9 +12,9 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
-#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -159,8 +159,7 @@ Ks::DesignState whyClosed(const Ks::CloudService::CloudFile& file) {
     const DesignState place = Ks::DesignStates::ofPlace(file.projectId, file.parentFolderUrn);
     const bool isClosed = place.has(DesignState::archivedProject) ||
                           place.has(DesignState::noProjectAccess) || place.has(DesignState::noFolderAccess);
-    return isClosed && !Ks::CloudService::CloudFileStore::get()->isSaveQueued(file.lineageUrn) &&
-                   file.isReady() && !Ks::CloudService::neverArrived(file)
+    return isClosed && file.isReady() && Ks::CloudService::lastSaveOf(file.lineageUrn).isInProject()
                ? place
                : DesignState();
 }

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -21,9 +22,12 @@ void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
     if (!file)
         return;
     document->isCloud(true);
-    // If the copy contains what the cached file does, that is its version, even if it was uploaded after the
-    // copy was made. Otherwise the copy lacks what was saved since.
-    const bool isOlder = document->replacesOtherWork() && !copy.versionUrn.empty();
+    // If the copy contains the user's last save in the cached file, that is its version, even if it was
+    // uploaded after the copy was made. Otherwise the copy lacks what was saved since.
+    const auto cached = LocalService::get()->version(file->versionUrn);
+    const bool isOlder =
+        cached && !copy.versionUrn.empty() &&
+        (cached->createdBy != LocalService::get()->currentUserId() || document->replacesOtherWork());
     document->url(ToIString(isOlder ? CloudService::knownVersion(copy.versionUrn, toPath(copy.autoSavedFile))
                                     : file->versionUrn));
     document->lineageId(ToIString(file->lineageUrn));

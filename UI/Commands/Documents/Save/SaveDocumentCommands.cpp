@@ -425,7 +425,11 @@ void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
         status += cancelledByUser();
         return;
     }
-    if ((status += checkDesignFile(Ks::toPath(path), *document)).isError() || !save(*document, path, status))
+    bool asLatest = false;
+    const bool isOwn = Ks::DocumentMgr::get()->document(path) == document.get();
+    if ((status += checkDesignFile(Ks::toPath(path), *document)).isError() ||
+        (isOwn && !Utils::checkNewerVersions(document.get(), asLatest, status)) ||
+        !save(*document, path, status))
         return;
     RecentDocumentMgr::get()->add(Ks::ToIString(to_string(document->identifier())), path,
                                   document->displayName(), document->isCloud());

@@ -3,8 +3,8 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/ReplayAnswers.h"
 #include "Platform/Base/Test/TestMgr.h"
-#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
@@ -15,6 +15,7 @@
 #include "Platform/Data/Documents/StepOrder.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/RecordedAnswers.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
@@ -136,7 +137,49 @@ const OwnChanges ownChanges;
 int ask(MessageBox& box, int dontSave, const Documents& lost) {
     const bool isOwn =
         std::ranges::any_of(lost, [](const Ks::Document* document) { return ownChanges.contains(document); });
-    return Ks::TranscriptMgr::get()->replaying() && !isOwn ? dontSave : box.show();
+    if (!isOwn && Ks::discardReplayedChanges.answered().value_or(false))
+        return dontSave;
+    // The recorded answers are about the changes in the recording.
+    std::optional<WithoutRecordedAnswers> byUser;
+    if (Ks::TranscriptMgr::get()->replaying())
+        byUser.emplace();
+    return box.show();
+}
+
+/// Runs `save` for a design that is being closed. A replay closes designs without saving them, so a recording
+/// gets a separate line for the save before the one for closing.
+OpCode recorded(Ks::Document* document, DocumentSession* session, bool saveAs,
+                const std::function<OpCode()>& save) {
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    if (!transcripts->recording())
+        return save();
+    Ks::IString words;
+    const auto add = [&words](const Ks::UniqueString* name, const CommandContext::Argument& value) {
+        words +=
+            L" " + Ks::ToIString(name->name()) + L" " + Ks::Strings::quote(CommandTranscript::typed(value));
+    };
+    const Ks::StrongRef<Ks::Document> alive(document);
+    add(CommandContext::documentSessionArgumentName(), static_cast<Ks::Object*>(session));
+    // Without a description, a replay would ask for one.
+    add(CyclonNewItemCmdDef::labelArgument(),
+        document->description().empty() ? DocumentUtils::defaultDescription : document->description());
+    if (!document->milestone().empty()) {
+        add(CyclonNewItemCmdDef::isMilestoneChecked(), L"true");
+        add(CyclonNewItemCmdDef::milestoneName(), document->milestone());
+    }
+    const bool isNew = saveAs || document->path().empty();
+    const OpCode result = save();
+    if (result != OpCode::done || !document->isOnDisk() || document->isDirty())
+        return result;
+    if (!document->isCloud()) {
+        add(CommandContext::pathArgumentName(), document->path());
+    } else if (isNew) {
+        add(CyclonNewItemCmdDef::itemName(), document->documentName());
+        add(CyclonNewItemCmdDef::parentFolder(), document->parentFolderUrn());
+    }
+    const Ks::IString command = document->isCloud() ? L"CyclonSave" : L"SaveDocument";
+    transcripts->write(L"Commands.Start " + command + (saveAs ? L"AsCommand" : L"Command") + words);
+    return result;
 }
 
 /// Lists the designs that lose changes if the user doesn't save, and those that lose them in any case, since
@@ -217,13 +260,16 @@ OpCode askAboutReadOnly(Ks::Document* document, const Documents& components,
     if (answer != saveAs)
         return OpCode::keepOpen;
     finishEditing(document);
-    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.addArgument(CommandContext::documentSessionArgumentName(), SessionMgr::documentSession(document));
-    context.addArgument(CyclonNewItemCmdDef::closingNewDocument(), 1);
-    if (CommandMgr* manager = CommandMgr::getActiveCommandManager(-1))
-        manager->executeCommand(document->isCloud() ? L"CyclonSaveAsCommand" : L"SaveDocumentAsCommand",
-                                context);
-    return Ks::UnsavedWork(document).lost.empty() ? OpCode::done : OpCode::keepOpen;
+    DocumentSession* const session = SessionMgr::documentSession(document);
+    return recorded(document, session, true, [&] {
+        CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+        context.addArgument(CommandContext::documentSessionArgumentName(), session);
+        context.addArgument(CyclonNewItemCmdDef::closingNewDocument(), 1);
+        if (CommandMgr* manager = CommandMgr::getActiveCommandManager(-1))
+            manager->executeCommand(document->isCloud() ? L"CyclonSaveAsCommand" : L"SaveDocumentAsCommand",
+                                    context);
+        return Ks::UnsavedWork(document).lost.empty() ? OpCode::done : OpCode::keepOpen;
+    });
 }
 
 /// `savable` are the designs that lose changes if the user doesn't save.
@@ -251,35 +297,6 @@ Ks::IString unsavedChangesText(Ks::Document* document, const Documents& savable,
                                 "If you don't save, your unsaved changes to <b>%1%</b> will be discarded.",
                                 shownName(document));
     return withMessages(document, shown);
-}
-
-/// Saves the design. A replay closes designs without saving them, so a recording gets a separate line for the
-/// save before the one for closing.
-OpCode saveAndRecord(Ks::Document* document, DocumentSession* session) {
-    auto* const transcripts = Ks::TranscriptMgr::get();
-    if (!transcripts->recording())
-        return save(document, session, false);
-    Ks::IString line = L"Commands.Start CyclonSaveCommand";
-    const auto add = [&line](const Ks::UniqueString* name, const CommandContext::Argument& value) {
-        line +=
-            L" " + Ks::ToIString(name->name()) + L" " + Ks::Strings::quote(CommandTranscript::typed(value));
-    };
-    const Ks::StrongRef<Ks::Document> alive(document);
-    add(CommandContext::documentSessionArgumentName(), static_cast<Ks::Object*>(session));
-    add(CyclonNewItemCmdDef::labelArgument(), document->description());
-    if (!document->milestone().empty()) {
-        add(CyclonNewItemCmdDef::isMilestoneChecked(), L"true");
-        add(CyclonNewItemCmdDef::milestoneName(), document->milestone());
-    }
-    const bool isNew = document->path().empty();
-    const OpCode result = save(document, session, false);
-    if (isNew) {
-        add(CyclonNewItemCmdDef::itemName(), document->documentName());
-        add(CyclonNewItemCmdDef::parentFolder(), document->parentFolderUrn());
-    }
-    if (result == OpCode::done && document->isCloud() && !document->isDirty())
-        transcripts->write(line);
-    return result;
 }
 
 /// Whether a save would only add versions to projects. If it would also replace a file, which has no history,
@@ -359,7 +376,7 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
             !queryLabelBeforeClosingSave(document))
             return OpCode::keepOpen;
         finishEditing(document);
-        return whatIsLeft(saveAndRecord(document, session));
+        return whatIsLeft(recorded(document, session, false, [&] { return save(document, session, false); }));
     }
     // A box that was closed is no answer: only the button gives the changes up.
     if (answer != dontSaveButton)

@@ -2,6 +2,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
@@ -208,6 +209,38 @@ TEST_F(UnsavedWorkTest, InAComponentIsSavedWithoutAnAssemblyThatCannotOrNeedNotB
             EXPECT_TRUE(isStored(component));
             EXPECT_EQ(service.item(assembly)->tipVersion, version);
             closeAll();
+        }
+    }
+}
+
+TEST_F(UnsavedWorkTest, ContainsWhatWasEnteredIntoAnOpenDialog) {
+    auto& automatic = AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
+    for (const bool isAutomatic : {false, true}) {
+        for (const bool isChanged : {false, true}) {
+            for (const char* act : {"KuClientCommands.CloseDocumentCmd", "KuCommands.CloseAllDocumentsCmd"}) {
+                SCOPED_TRACE(HString(act) + (isAutomatic ? ", automatic" : "") +
+                             (isChanged ? ", changed" : ""));
+                Document* const pin = part();
+                const HString lineage = ToHString(pin->lineageId());
+                if (isChanged)
+                    addBody(pin, L"Rod", 2);
+                run("Commands.Start GroundPlaneOffsetCommand");
+                run("Commands.SetInput GroundPlaneOffsetAdaptiveInput false");
+                run("Commands.SetInput GroundPlaneOffsetTransformInput 30");
+                automatic(isAutomatic);
+                Ku::ScriptedAnswers::get()->add(L"Save");
+                click({L"save"});
+                run(act);
+                Ku::ScriptedAnswers::get()->clear();
+                Ku::DialogScript::get()->clear();
+                automatic(false);
+                waitForUploads();
+                StoredDesign stored;
+                ASSERT_TRUE(stored.load(lineage).isOk());
+                EXPECT_DOUBLE_EQ(CommonData::CommonDataAssetSettings::of(stored.document().activeAsset())
+                                     ->groundPlaneOffset(),
+                                 3);
+            }
         }
     }
 }
