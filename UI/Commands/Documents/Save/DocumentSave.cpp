@@ -18,6 +18,8 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/Presence.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
@@ -259,8 +261,12 @@ bool writeDocument(const Save& save, ConfigurationState state, bool inPlace) {
         return document->saveAsLatest(save.status, save.info);
     }
     Ks::IConfigMemberUtil::get()->takeSaveState(document, int(state));
-    return inPlace ? document->save(save.status, save.info)
-                   : document->saveAs(Ks::ToIString(save.target), save.status);
+    if (inPlace)
+        return document->save(save.status, save.info);
+    // Keeps what the user has entered into a running command, as the event before other saves does.
+    if (CommandMgr* const commands = CommandMgr::find(SessionMgr::assetSession(document->activeAsset())))
+        commands->finishSteps();
+    return document->saveAs(Ks::ToIString(save.target), save.status);
 }
 
 /// Saves the next version of a design. `save` is a copy, since `asLatest` is set in it when the user wants to

@@ -12,6 +12,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Dialogs/RecordedAnswers.h"
@@ -299,10 +300,12 @@ Ks::IString unsavedChangesText(Ks::Document* document, const Documents& savable,
 }
 
 /// Whether a save would only add versions to projects. If it would also replace a file, which has no history,
-/// or work that the design wasn't made from, the user is asked.
+/// or work that the design wasn't made from, the user is asked. He is also asked if he has only hidden parts,
+/// since they would be missing in all assemblies.
 bool onlyAddsVersions(const Documents& savable) {
     return std::ranges::none_of(savable, [](const Ks::Document* each) {
         return each->isRecoveredFile() || Ks::Utility::isPlainFile(*each) ||
+               (each->isOnDisk() && each->isDirty() && Ks::StepOrder::areOfView(*each)) ||
                (each->isCloud() &&
                 (!each->isCloudTipVersion() || Ks::DesignStates::get()->of(*each).isMissing()));
     });

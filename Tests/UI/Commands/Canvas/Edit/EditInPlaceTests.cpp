@@ -110,6 +110,7 @@ TEST_F(EditInPlace, WhateverInterruptsADialogKeepsItsValueOrLeavesItOpen) {
         {"a command that changes the design", [] { run("KuCommands.AddNamedViewCmd"); }, false, 30},
         {"a camera command", [] { run("Commands.Start FitCommand"); }, true, 0},
         {"a save", [this] { save(rig); }, false, 30},
+        {"Save As", [] { run("Dashboard.SaveCmd Saved \"Another Rig\""); }, false, 30},
         {"an automatic backup", [] { Ks::AutoSaveController::get()->backUpAll(); }, true, 0},
         {"Undo", [] { run("Commands.Start UndoCommand"); }, false, 0},
         {"Cancel", [] { run("Commands.Start CancelCommand"); }, false, 0},
@@ -145,6 +146,18 @@ TEST_F(EditInPlace, AMoveThatWasSavedWithAnAssemblyCanNotBeCancelled) {
     attempt("Commands.Start CancelCommand");
     EXPECT_DOUBLE_EQ(moved->transform().origin().x, 50);
     EXPECT_FALSE(arm->isDirty());
+}
+
+TEST_F(EditInPlace, WhatIsOnlyHiddenIsNotSavedByItself) {
+    auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
+    automatic(true);
+    run("Transcripting.Show false " + Ks::ObjectPath(instance).toString());
+    const HString lineage = Ks::ToHString(rig->lineageId());
+    Ku::ScriptedAnswers::get()->add(L"Don't Save");
+    run("Commands.Start CloseDocumentCommand");
+    automatic(false);
+    waitForUploads();
+    EXPECT_EQ(service.versions(lineage).size(), 1u);
 }
 
 TEST_F(EditInPlace, ASaveAndTheQuestionAtClosingStoreTheValueOfADialog) {
