@@ -73,6 +73,7 @@ protected:
     void cleanUp() {
         DialogScript::get()->clear();
         closeAll();
+        store->stopUploadThreads();  // an upload that is just ending can't be cancelled
         for (const auto& save : store->getAllQueuedFiles()) {
             if (CloudService::lastSaveOf(save.lineageUrn).place == LastSave::refused)
                 store->giveUpRefusedSaves(save.localPath);
