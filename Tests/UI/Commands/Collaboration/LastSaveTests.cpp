@@ -73,13 +73,14 @@ protected:
     void cleanUp() {
         DialogScript::get()->clear();
         closeAll();
-        store->stopUploadThreads();  // an upload that is just ending can't be cancelled
         for (const auto& save : store->getAllQueuedFiles()) {
             if (CloudService::lastSaveOf(save.lineageUrn).place == LastSave::refused)
                 store->giveUpRefusedSaves(save.localPath);
         }
-        cancelUploads();
+        for (const auto& save : store->getAllQueuedFiles())
+            JobManager::Manager::get()->cancelJob(ToIString(save.id));  // fails if the upload is just ending
         store->startUploadThreads();
+        waitForUploads();
         told_.clear();
     }
 
