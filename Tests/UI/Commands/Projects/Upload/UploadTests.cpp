@@ -545,6 +545,11 @@ TEST_F(Upload, AFileOfAnotherProgramIsSavedAndThenSavedAgain) {
     }
     EXPECT_EQ(item("Plan", inbox.id).tipVersion, 2);
     EXPECT_EQ(stored("Plan"), "two");
+    // As in a recording
+    run("Commands.Start CyclonSaveNonVeltraFileCommand FilePath string::" + (local / "Plan.pdf").string() +
+        " CyclonItemName string::Copy CyclonParentFolder string::" + home);
+    waitForUploads();
+    EXPECT_EQ(item("Copy", home).tipVersion, 1);
 }
 
 TEST_F(Upload, OfflineTheSmallDialogAsksForNameAndProject) {
