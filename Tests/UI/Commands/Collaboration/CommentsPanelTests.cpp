@@ -143,10 +143,7 @@ TEST_F(CommentsPanel, APointOnAnUnsavedDesignLeadsThroughTheSaveAndBackToItsView
     viewer.see("footer", "v2");
     DialogScript::get()->add(L"SaveButton", L"click");
     viewer.click(".main");
-    waitUntil([&] {
-        return std::ranges::any_of(names(home),
-                                   [](const HString& name) { return name.starts_with("Bracket v2 "); });
-    });
+    waitUntil([&] { return service.itemByName(home, "Bracket v2", "png").has_value(); });
 }
 
 TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
