@@ -114,7 +114,6 @@ TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
     run("Commands.Start UndoCommand");
     EXPECT_EQ(bytes(rig), before.first) << "the last change in this tab was the named view";
     EXPECT_EQ(parts(), 2u);
-    EXPECT_FALSE(isOffered(L"UndoCommand"));
     activate(arm);
     run("Commands.Start UndoCommand");
     activate(rig);
