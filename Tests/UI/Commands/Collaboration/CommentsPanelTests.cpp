@@ -332,10 +332,17 @@ TEST_F(CommentsPanel, WhatWasOnlyHiddenIsNotSavedByAComment) {
     EXPECT_EQ(service.comments(lineage).at(0).version, 1);
     EXPECT_TRUE(bracket->isDirty());
     waitUntil([] { return hasNotice(L"only on your screen"); });
-    addBody(bracket, L"Rib", 2);
-    say("Comments.postText", R"({"comment": "Too thin"})");
-    waitUntil([&] { return service.comments(lineage).size() == 2; });
-    EXPECT_FALSE(bracket->isDirty());
+    for (const int version : {2, 3}) {
+        run("KuCommands.AddNamedViewCmd");
+        say("Comments.postText", R"({"comment": "Seen from here"})");
+        waitUntil([&] { return service.comments(lineage).size() == std::size_t(version); });
+        EXPECT_EQ(std::ranges::count(service.comments(lineage), version, &Store::Comment::version), 1)
+            << "the new view must be saved";
+        EXPECT_FALSE(root(bracket)->bodies().front()->isVisible());
+        EXPECT_FALSE(isOffered(L"RedoCommand"));
+    }
+    closeAll();
+    EXPECT_TRUE(root(open(lineage))->bodies().front()->isVisible());
 }
 
 TEST_F(CommentsPanel, ADraftStaysWithItsVersionAndItsPointWhileTheUserLooksElsewhere) {
