@@ -253,14 +253,36 @@ TEST_F(Sharing, RightsAreTheSameOnAllWays) {
             closeAll();
             OfflineFileCache::get()->offlineStatus(status);
             EXPECT_EQ(open(id) != nullptr, opens) << "with the connection " << status;
+            const auto copy = CloudService::CloudFileStore::get()->fileById(id);
+            ASSERT_TRUE(copy);
+            for (const char* way : {"Document.Open ", "Document.newDesignFromLocal "}) {
+                closeAll();
+                EXPECT_EQ(attempt(way + ToHString(Strings::quote(ToIString(copy->localPath)))).code == 0,
+                          opens)
+                    << way << "with the connection " << status;
+            }
         }
         closeAll();
+        auto* const recent = dynamic_cast<ListControl*>(CmdDefUIUtility::inputControl(
+            CommandDefinitionMgr::get()->findCommandDefinitionById(L"RecentDocumentsCommand")));
+        recent->handler()->onPrepareList();
+        EXPECT_EQ(std::ranges::any_of(recent->items(),
+                                      [&](const Info* each) { return each->name() == ToIString(name); }),
+                  sees);
         OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
         EXPECT_EQ(service.renameItem(id, HString(name) + " 2").isOk(), changes);
         EXPECT_EQ(service.moveItem(id, project.rootFolderId).isOk(), changes);
         EXPECT_EQ(service.moveItem(id, folder.id).isOk(), changes);
         EXPECT_EQ(service.trashFolder(folder.id).isOk(), changes);
     }
+}
+
+TEST_F(Sharing, SamplesCanBeSharedInAnAssembly) {
+    Document* const arm = open("urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e02");
+    ASSERT_TRUE(arm);
+    const HString url = ask("createPublicLink", design("Lamp", {arm}), "{}")["url"].asHString();
+    EXPECT_EQ(visit(url + "/download").getCode(), 200);
+    EXPECT_FALSE(ask("createPublicLink", arm, "{}")["shared"].asBool());
 }
 
 TEST_F(Sharing, TheOwnerIsToldWhichLinksABackupHasOpenedAgain) {
