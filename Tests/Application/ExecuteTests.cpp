@@ -265,12 +265,11 @@ TEST(Execute, repeats_the_recorded_save_of_a_file_that_was_closed) {
                            "Commands.Start CloseDocumentCommand", "Commands.Start StopTranscriptingCommand"},
         data);
     EXPECT_EQ(recorded.status, 0) << recorded.errors;
-    const auto saved = file_size(std::filesystem::path("lamp.v3d"));
     EXPECT_EQ(Tests::execute(make, data).status, 0);
-    EXPECT_NE(file_size(std::filesystem::path("lamp.v3d")), saved);
+    const auto made = Ks::FileUtil::readTextFile("lamp.v3d");
     const auto repeated = Tests::execute({"Transcripting.Replay steps.txt"}, data);
     EXPECT_EQ(repeated.status, 0) << repeated.errors;
-    EXPECT_EQ(file_size(std::filesystem::path("lamp.v3d")), saved);
+    EXPECT_NE(Ks::FileUtil::readTextFile("lamp.v3d"), made) << "the replay must save its change";
 }
 
 TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {

@@ -79,7 +79,9 @@ HString savedVersion(const Document& design, Status* problem) {
         *problem += wait;
     } else if (problem && version.empty()) {
         const IString message = text("NotArrived", "%1% has not arrived in its project yet. %2%");
-        const IString reason = last.isInProject() ? DesignStates::get()->of(lineage).reason() : last.reason();
+        // The state says who or what holds an upload back.
+        const bool isOnlyHere = !last.isInProject() && last.place != CloudService::LastSave::onItsWay;
+        const IString reason = isOnlyHere ? last.reason() : DesignStates::get()->of(lineage).reason();
         problem->addError((boost::wformat(message) % DesignStates::get()->shownName(design) % reason).str());
     }
     return version;

@@ -143,7 +143,10 @@ TEST_F(CommentsPanel, APointOnAnUnsavedDesignLeadsThroughTheSaveAndBackToItsView
     viewer.see("footer", "v2");
     DialogScript::get()->add(L"SaveButton", L"click");
     viewer.click(".main");
-    waitUntil([&] { return service.itemByName(home, "Bracket v2", "png").has_value(); });
+    waitUntil([&] {
+        return std::ranges::any_of(names(home),
+                                   [](const HString& name) { return name.starts_with("Bracket v2 "); });
+    });
 }
 
 TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
@@ -336,6 +339,25 @@ TEST_F(CommentsPanel, WhatWasOnlyHiddenIsNotSavedByAComment) {
     say("Comments.postText", R"({"comment": "Too thin"})");
     waitUntil([&] { return service.comments(lineage).size() == 2; });
     EXPECT_FALSE(bracket->isDirty());
+}
+
+TEST_F(CommentsPanel, ADraftStaysWithItsVersionAndItsPointWhileTheUserLooksElsewhere) {
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    write(*page, ".writing", "Here");
+    lookDownOn(3, 1);
+    page->click("[name=point]");
+    page->see(".link", "Click a point");
+    clickCentre();
+    page->see(".link", "attached to a point");
+    Document* const earlier = open(Store::versionId(lineage, 1));
+    activate(earlier);
+    page->expect("find('.writing textarea')?.value + all('.link').length", "0");
+    activate(bracket);
+    page->expect("find('.writing textarea')?.value", "Here");
+    page->see(".link", "attached to a point");
 }
 
 TEST_F(CommentsPanel, TheUserDecidesWhatBecomesOfUnsentWords) {

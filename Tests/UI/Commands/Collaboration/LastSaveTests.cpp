@@ -26,7 +26,8 @@ namespace {
 enum State { arrived, waits, cancelled, refused, unsaved };
 constexpr State states[] = {arrived, waits, cancelled, refused, unsaved};
 constexpr const char *stateNames[] = {"arrived", "waits", "cancelled", "refused", "unsaved"},
-                     *reasons[] = {"^$", "on its way|uploading|being uploaded|last changes",
+                     *reasons[] = {"^$",
+                                   "on its way|waits for its upload|uploading|being uploaded|last changes",
                                    "only on this computer|last changes|Save your changes",
                                    "project has refused|last changes|Save your changes",
                                    "unsaved changes|last changes|Save your changes|Save the design"};
@@ -54,7 +55,9 @@ protected:
             ScriptedAnswers::get()->add(L"Open");
             run("Store.Colleague role \"" + name + "\" reader");
             store->startUploadThreads();
-            Tests::waitUntil([&] { return CloudService::lastSaveOf(lineage).place == LastSave::refused; });
+            Tests::waitUntil([&] {
+                return store->queuedFiles(lineage).back().state == CloudService::QueueItem::State::failed;
+            });
             run("Store.Colleague role \"" + name + "\" editor");
         }
         if (state == arrived)

@@ -69,9 +69,7 @@ void saveImageTask(const fs::path& file, const IString& name) {
                              L" does not exist");
     SaveQuestion question;
     question.title = localizedString("Snapshot", "Save As");
-    // With the time, since a second picture of the same name would become the next version of the first one.
-    question.name = (name.empty() ? Ks::ToIString(file.stem()) : name) +
-                    QDateTime::currentDateTime().toString(" yyyy-MM-dd HH-mm-ss").toStdWString();
+    question.name = name.empty() ? Ks::ToIString(file.stem()) : name;
     question.filters = filterFor(file);
     question.cloud.intent = question.local.intent = SaveDialogSubdialogIntent::optional;
     question.cloud.assetType = Ks::ToIString(Ks::nonCadAssetType);
@@ -81,9 +79,11 @@ void saveImageTask(const fs::path& file, const IString& name) {
         return;
     UIBaseOptionGroup::get()->checkSaveDialogLocal_CaptureImage(question.local.enabled());
     Ks::Status status;
+    // All pictures of a design are proposed under its name. A second one gets a number instead of becoming
+    // the next version of the first.
     if (question.cloud.enabled())
         Ks::CloudService::CloudFileStore::get()->importDocument(file, question.cloud.importDocumentArgs(),
-                                                                status, true);
+                                                                status, false);
     if (question.local.enabled())
         status += Ks::FileUtil::writeFile(Ks::toPath(question.local.path), *bytes);
     if (status.isError())

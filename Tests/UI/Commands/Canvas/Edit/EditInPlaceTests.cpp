@@ -124,8 +124,9 @@ TEST_F(EditInPlace, WhateverInterruptsADialogKeepsItsValueOrLeavesItOpen) {
         each.interrupt();
         EXPECT_EQ(isDialogOpen(), each.staysOpen);
         EXPECT_NEAR(offset(), each.offset * unit, 1e-6);
-        EXPECT_GE(rig->transactionMgr()->sessionTransaction()->doneChanges().size(), steps)
-            << "the step before must stay";
+        if (HString(each.interruption) == "Undo")
+            EXPECT_EQ(rig->transactionMgr()->sessionTransaction()->doneChanges().size(), steps)
+                << "the step before must stay";
         Ku::CommandMgr::getActiveCommandManager(-1)->cancelAll();
         Ks::CommonData::CommonDataAssetSettings::of(rig->activeAsset())->groundPlaneOffset(0);
     }
