@@ -81,7 +81,7 @@ fs::path decisionsFile() {
 
 HString decisionOf(const std::optional<PublicLink>& link) {
     return !link ? "off"
-                 : HString(link->passwordProtected ? "password" : "open") +
+                 : (link->passwordProtected ? "password " + std::to_string(link->created) : "open") +
                        (link->downloadEnabled ? " download" : "");
 }
 

@@ -291,6 +291,8 @@ TEST_F(Sharing, TheOwnerIsToldWhichLinksABackupHasOpenedAgain) {
     Document* const frame = design("Frame");
     const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
     ask("createPublicLink", frame, "{}");
+    Document* const lid = design("Lid");
+    ask("createPublicLink", lid, R"({"passwordProtected": true, "password": "known to many"})");
     const auto copy = [&](const fs::path& from, const fs::path& to) {
         ServiceServer::get()->stop();
         service.close();
@@ -300,6 +302,7 @@ TEST_F(Sharing, TheOwnerIsToldWhichLinksABackupHasOpenedAgain) {
     };
     copy(data, backup);
     ask("expirePublicLink", bracket);
+    ask("updatePublicLink", lid, R"({"password": "sesame"})");
     EXPECT_EQ(visit(url).getCode(), 404);
     copy(backup, data);
     EXPECT_EQ(visit(url).getCode(), 200);
@@ -311,7 +314,7 @@ TEST_F(Sharing, TheOwnerIsToldWhichLinksABackupHasOpenedAgain) {
         return HString();
     };
     Tests::waitUntil([&] { return !told().empty(); });
-    EXPECT_THAT(told(), testing::AllOf(HasSubstr("Bracket"), Not(HasSubstr("Frame"))));
+    EXPECT_THAT(told(), testing::AllOf(HasSubstr("Bracket"), HasSubstr("Lid"), Not(HasSubstr("Frame"))));
 }
 
 TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {
