@@ -408,6 +408,7 @@ TEST_F(Copies, AreAllKeptWhateverIsPutBackAndHow) {
                     fs::remove_all(serviceFolder() / what);
                 if (how == HString("copied over while in use")) {
                     ASSERT_TRUE(service.open().isOk());
+                    const Ks::LocalServiceActor user(service.localUserId());
                     ASSERT_TRUE(
                         service.renameProject(service.projects("my-team").at(0).id, "Renamed").isOk());
                 }
