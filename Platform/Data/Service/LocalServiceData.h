@@ -233,6 +233,8 @@ private:
     std::filesystem::path file;
     std::mutex writing;
     std::unique_ptr<Database> writer;
+    /// The id in the header of the database's file. It changes if a backup is copied over the open file.
+    int fileId = 0;
     std::mutex reading;
     /// Idle connections. A connection in use returns to the list that it was taken from. A new database gets
     /// a new list.
