@@ -588,7 +588,8 @@ bool hasNewerComponents(const HString& versionUrn) {
 bool showsNewerComponents(const Document& document) {
     const auto saved = Store::Composition::savedIn(ToHString(document.url()));
     return !saved.isNewest() && std::ranges::any_of(shownNow(document), [&](const auto& component) {
-        return component.second != saved.shown(component.first);
+        const auto& [lineage, version] = component;
+        return version != saved.shown(lineage) && version != saved.awaited(lineage);
     });
 }
 

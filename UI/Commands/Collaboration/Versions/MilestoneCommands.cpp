@@ -435,7 +435,7 @@ private:
             Ks::appLog(Ks::LogType::information,
                        "[CreateVersion] Could not retrieve file info for lineage: " + lineage_ +
                            ", proceeding with version creation");
-        return !textOf(commandContext(), "fileUri").empty();
+        return true;
     }
 
     /// Returns the document in which the user edits the design, or null. It need not be the active document.
