@@ -172,7 +172,8 @@ std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session,
             if (document != shown && Ks::StepOrder::placeOf(*step) != shown)
                 return;
             last = std::max(last, step->id());
-            if (areWanted && (!running || running->isWithinReach(*step)))
+            if (areWanted && step->isCommitted() && step->type() == Ks::Change::ordinary &&
+                (!running || running->isWithinReach(*step)))
                 steps.push_back(step);
         }
     };
