@@ -115,6 +115,22 @@ TEST(Python, ErrorsNameTheScriptAndItsLine) {
     EXPECT_TRUE(status.isOk());
 }
 
+TEST(Python, FilesThatAScriptHasNotClosedAreCompleteAtItsEnd) {
+    const Ks::TemporaryFile file("txt");
+    Ks::Status status;
+    const auto write = [&](const std::string& path) {
+        script("list = open('" + path + "', 'w')\ndef add(text): list.write(text)\nadd('all')\n", status);
+    };
+    write(file.path().string());
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(Ks::FileUtil::readTextFile(file.path()), "all");
+    write("/dev/full");
+    EXPECT_THAT(Ks::ToHString(status.toString()), testing::HasSubstr("No space left"));
+    status.clear();
+    script("", status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+}
+
 TEST(Python, OtherThreadsOfAScriptReachTheProgram) {
     Ks::Status status;
     EXPECT_EQ(script(R"(
