@@ -147,6 +147,7 @@ def _end(folder):
         if name == '__main__' or belongs(module):
             del sys.modules[name]
     _write_open_files()
+    gc.collect()  # completes archives and the like, which end with their object
 
 class _Output(io.TextIOBase):
     def write(self, text):
@@ -719,7 +720,7 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     const Hearing hearing(std::move(hear));
 
     // Registered as the main module, since `multiprocessing` looks for the script's functions there.
-    const Owned module(PyModule_New("__main__"));
+    Owned module(PyModule_New("__main__"));
     PyDict_SetItemString(PyImport_GetModuleDict(), "__main__", module.get());
     PyObject* const globals = PyModule_GetDict(module.get());
     PyDict_SetItemString(globals, "__builtins__", PyEval_GetBuiltins());
@@ -732,7 +733,10 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
         return result;
     };
     const Owned folder = call("_begin", Owned(PyUnicode_FromString(name.c_str())));
-    const auto ended = qScopeGuard([&] { call("_end", folder); });
+    const auto ended = qScopeGuard([&] {
+        module.reset();
+        call("_end", folder);
+    });
     const Owned compiled(Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input));
     const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals, globals) : nullptr);
     if (!result && watched->isCancelled())

@@ -124,6 +124,10 @@ TEST(Python, FilesThatAScriptHasNotClosedAreCompleteAtItsEnd) {
     write(file.path().string());
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
     EXPECT_EQ(Ks::FileUtil::readTextFile(file.path()), "all");
+    script("import zipfile\nzip = zipfile.ZipFile('" + file.path().string() +
+               "', 'w')\ndef add(name): zip.writestr(name, name)\nadd('all')\n",
+           status);
+    EXPECT_THAT(Ks::FileUtil::readTextFile(file.path()).value_or(""), testing::HasSubstr("PK\5\6"));
     write("/dev/full");
     EXPECT_THAT(Ks::ToHString(status.toString()), testing::HasSubstr("No space left"));
     status.clear();
