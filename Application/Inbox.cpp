@@ -27,18 +27,18 @@ QDir folder() {
     return inbox;
 }
 
-/// The absolute path or address, since the program that opens it may have another working folder.
-QString absolute(const QString& target) {
-    if (QFileInfo::exists(target))
-        return QFileInfo(target).absoluteFilePath();
-    return target.startsWith("file:") ? QUrl(target).toLocalFile() : target;
-}
-
 QFileInfoList waiting() {
     return folder().entryInfoList({"*.json"}, QDir::Files, QDir::Time | QDir::Reversed);
 }
 
 }  // namespace
+
+QString Inbox::absolute(const QString& target) {
+    if (target.startsWith("file:"))
+        return QUrl(target).toLocalFile();
+    const bool isLink = target.contains("://") || target.startsWith("urn:");
+    return isLink && !QFileInfo::exists(target) ? target : QFileInfo(target).absoluteFilePath();
+}
 
 QString Inbox::leave(const std::vector<std::string>& targets) {
     const Ks::JSONNode list;

@@ -8,9 +8,12 @@
 namespace Veltra {
 
 /// Links and files from the command line. They wait in a folder of the data folder. The program that uses the
-/// data folder opens them: one that runs already, or the one that was started with them.
+/// data folder opens them: one that runs already, or the one that was started with them. Scripts open only
+/// those of their own command line, and don't use the inbox.
 class Inbox {
 public:
+    /// The absolute path or address, since the program that opens it may have another working folder.
+    static QString absolute(const QString& target);
     /// Stores the targets in a file, which the program that opens them deletes, and returns its path. Empty
     /// when there are no targets or they could not be stored.
     static QString leave(const std::vector<std::string>& targets);

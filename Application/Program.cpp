@@ -31,7 +31,11 @@
 #include <QtCore/QRegularExpression>
 #include <QtWidgets/QApplication>
 
+#include <pwd.h>
+#include <unistd.h>
+
 #include <iostream>
+#include <span>
 
 namespace Veltra {
 
@@ -68,11 +72,32 @@ void logQtMessage(QtMsgType type, const QMessageLogContext&, const QString& text
                "Qt: " + QString(text).replace(query, "\\1").toStdString());
 }
 
-void prepareEnvironment(bool automated) {
-    const bool hasDisplay =
-        qEnvironmentVariableIsSet("DISPLAY") || qEnvironmentVariableIsSet("WAYLAND_DISPLAY");
-    if (automated && !hasDisplay && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+/// Sets HOME if it is missing, as in a service of the system. Otherwise the program would use a new, empty
+/// data folder. Returns false if the user has no home folder and there is no option -data.
+bool findHome() {
+    if (!qEnvironmentVariableIsEmpty("HOME"))
+        return true;
+    const passwd* const user = ::getpwuid(::getuid());
+    return (user && user->pw_dir && *user->pw_dir && qputenv("HOME", user->pw_dir)) ||
+           Ks::CommandLineMgr::get()->option("data");
+}
+
+/// Whether somebody has said where the program shows its window.
+bool isPlatformNamed(std::span<char* const> arguments) {
+    return qEnvironmentVariableIsSet("QT_QPA_PLATFORM") ||
+           std::ranges::any_of(arguments, [](std::string_view word) {
+               return word.starts_with("-platform") || word.starts_with("--platform");
+           });
+}
+
+void prepareEnvironment(bool isHidden) {
+    // A script shows no window, in which the user's next clicks would change its design. It doesn't use the
+    // display for drawing either, since it would end with the desktop's session.
+    if (isHidden) {
         qputenv("QT_QPA_PLATFORM", "offscreen");
+        qunsetenv("DISPLAY");
+        qunsetenv("WAYLAND_DISPLAY");
+    }
     Ks::OS::prepareWebEngine();
     if (qEnvironmentVariableIsSet("QTWEBENGINE_CHROMIUM_FLAGS"))
         return;
@@ -85,8 +110,16 @@ void prepareEnvironment(bool automated) {
         qputenv("QT_QUICK_BACKEND", "software");
 }
 
+/// The lines of a script. The files and links before them are opened first.
 std::vector<Ks::IString> linesToExecute() {
     std::vector<Ks::IString> lines;
+    if (!Ks::CommandLineMgr::get()->actionInCommandLine("execute"))
+        return lines;
+    for (const std::string& target : Ks::CommandLineMgr::get()->targets()) {
+        const QString path = Inbox::absolute(Ks::toQString(target));
+        lines.push_back((path.startsWith('/') ? L"Document.Open " : L"Document.OpenLink ") +
+                        Ks::Strings::quote(path.toStdWString()));
+    }
     for (const Ks::HString& line : Ks::CommandLineMgr::get()->actionArguments())
         lines.push_back(Ks::ToIString(line));
     return lines;
@@ -94,15 +127,22 @@ std::vector<Ks::IString> linesToExecute() {
 
 /// Opens the data folder. Returns no value if this process isn't needed, usually because a running program
 /// uses the folder and opens what the user has asked for.
-std::optional<Ks::Status> openUnlessHandedOver(bool automated, bool isSuccessor) {
+std::optional<Ks::Status> openUnlessHandedOver(bool isSuccessor) {
     const QString left = Inbox::leave(Ks::CommandLineMgr::get()->targets());
     Ks::Status data = Ks::LocalService::get()->open({}, patience);
     // If the running program is about to end, it no longer opens files from the inbox. Then this process
     // waits for its end, and opens them later.
-    while (!automated && data.matchingError("ALREADY_RUNNING") && QFile::exists(left))
+    for (bool isTold = false; data.matchingError("ALREADY_RUNNING") && QFile::exists(left); isTold = true) {
+        if (!isTold)
+            std::cerr << "The open window will take this as soon as it can, for example after the sign-in."
+                      << std::endl;
         data = Ks::LocalService::get()->open({}, patience);
-    if (!automated && !left.isEmpty() && !QFile::exists(left))
+    }
+    if (!left.isEmpty() && !QFile::exists(left))
         return {};
+    // The user is told to open them again, since a script opens no files of others.
+    if (data.matchingError("SCRIPT_RUNNING"))
+        QFile::remove(left);
     // During a restart, the user may have started the program in another way, such as by opening a file. Then
     // this process isn't needed, unless it was started to clear the caches.
     if (isSuccessor && data.matchingError("ALREADY_RUNNING") &&
@@ -140,8 +180,13 @@ Program::Program(int& count, char** arguments)
       automated_(Ks::CommandLineMgr::get()->actionInCommandLine("execute")) {}
 
 int Program::run() {
+    if (!findHome()) {
+        std::cerr << "The variable HOME is missing. Set it, or name a data folder with the option -data."
+                  << std::endl;
+        return 1;
+    }
     const bool isSuccessor = waitForPredecessor();
-    prepareEnvironment(automated_);
+    prepareEnvironment(automated_ && !isPlatformNamed({arguments_, std::size_t(count_)}));
     Ks::PathInfo::dataDirectory(Ks::CommandLineMgr::get()->option("data").value_or(""));
     Ks::AppLogMgr::get()->open(Ks::PathInfo::logDirectory());
     qInstallMessageHandler(logQtMessage);
@@ -157,7 +202,8 @@ int Program::run() {
         Ku::FileDialogUI::get()->scriptsDirectory(QDir::currentPath().toStdWString());
     if (Ks::CommandLineMgr::get()->optionInCommandLine(serviceUtility.name()))
         return runServiceUtility();
-    const auto data = openUnlessHandedOver(automated_, isSuccessor);
+    const auto data = automated_ ? std::optional(Ks::LocalService::get()->open({}, patience))
+                                 : openUnlessHandedOver(isSuccessor);
     if (!data)
         return 0;
     if (!openData(*data))
@@ -189,13 +235,14 @@ int Program::run() {
     if (automated_)
         script.start();
     if (!Ks::Application::get()->isExiting()) {
-        const Inbox inbox;
+        const auto inbox = automated_ ? nullptr : std::make_unique<Inbox>();
         QApplication::exec();
-    } else if (!Ks::Application::get()->restartArguments()) {
+    } else if (!automated_ && !Ks::Application::get()->restartArguments()) {
         // The program ends before its main loop, usually because the user has closed the sign-in dialog. So
         // the files that were to be opened are forgotten.
         Inbox::clear();
     }
+    script.reportSkippedLines();
     shutDown();
     // The exit status that a shell reports for a signal.
     if (Termination::signal() != 0)
@@ -208,7 +255,7 @@ int Program::run() {
 bool Program::openData(const Ks::Status& status) {
     if (status.isError()) {
         Ks::IString message = status.toString();
-        if (!status.matchingError("ALREADY_RUNNING"))
+        if (!status.matchingError("ALREADY_RUNNING") && !status.matchingError("SCRIPT_RUNNING"))
             message += L"\nThe data folder is " +
                        Ks::ToIString(Ks::PathInfo::userDataDirectory().parent_path()) +
                        L". To use another one, start with the option -data and its path.";
@@ -253,8 +300,13 @@ void Program::shutDown() {
     Ks::Application::get()->stop();
     Ks::ServiceServer::get()->stop();
     Ks::LocalService::get()->close();
-    if (const auto& arguments = Ks::Application::get()->restartArguments())
+    if (auto arguments = Ks::Application::get()->restartArguments()) {
+        // After a script, the new process only does what the restart is for, such as emptying the caches, and
+        // ends. As the script's child, it would have no window.
+        if (automated_)
+            arguments->emplace_back("execute");
         startSuccessor(*arguments);
+    }
 }
 
 }  // namespace Veltra

@@ -11,7 +11,9 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 
+#include <QtCore/QRegularExpression>
 #include <QtGui/QTextDocumentFragment>
 
 #include <iostream>
@@ -68,12 +70,25 @@ void Script::next() {
     nextWhenReady();
 }
 
+/// The answers that were given beforehand and that nothing has asked for yet.
+static std::vector<Ks::IString> waitingAnswers() {
+    auto* const answers = Ku::ScriptedAnswers::get();
+    std::vector<Ks::IString> waiting;
+    for (Ks::IString each; answers->take(each);)
+        waiting.push_back(each);
+    for (const Ks::IString& each : waiting)
+        answers->add(each);
+    return waiting;
+}
+
 void Script::run(const Ks::ScriptLine& line) {
     lineFailed_ = false;
     mayFail_ = line.mayFail;
     line_ = Ks::withoutSecrets(line.command);
     Ks::appLog(Ks::LogType::information, L"> " + line_);
+    const std::size_t answers = waitingAnswers().size();
     const Ks::TextCommandResult result = Ks::TranscriptMgr::runStep(line.command);
+    hasLeft_ = Ks::Application::get()->isExiting();
     if (result.code != 0) {
         // A Python script has already reported its error while it ran.
         if (!lineFailed_)
@@ -85,6 +100,30 @@ void Script::run(const Ks::ScriptLine& line) {
     if (const Ks::IString warning = result.status.toString();
         result.status.isWarning() && warning != result.message)
         std::cerr << Ks::ToHString(line_) << ": " << Ks::ToHString(warning) << std::endl;
+    nameUnusedAnswers(answers);
+}
+
+/// Names the answers that were given for the line and that it hasn't used. They remain valid, since a
+/// question may still come. `before` answers were waiting when the line began.
+void Script::nameUnusedAnswers(std::size_t before) {
+    static const QRegularExpression preparing(R"(^\s*Test\.(Answer|Dialog)\b)",
+                                              QRegularExpression::CaseInsensitiveOption);
+    const auto waiting = waitingAnswers();
+    namedAnswers_ -= std::min(namedAnswers_, before - std::min(before, waiting.size()));
+    if (Ks::toQString(line_).contains(preparing))
+        return;
+    for (; namedAnswers_ < waiting.size(); ++namedAnswers_)
+        std::cerr << Ks::ToHString(line_) << ": Nothing has asked for the answer "
+                  << Ks::ToHString(Ks::Strings::quote(waiting[namedAnswers_]))
+                  << ". The next question will get it." << std::endl;
+}
+
+void Script::reportSkippedLines() {
+    if (done_ == lines_.size() || hasLeft_)
+        return;
+    failed_ = true;
+    std::cerr << "The program was closed before this line and all after it: "
+              << Ks::ToHString(Ks::withoutSecrets(Ks::ScriptLine::take(lines_, done_).command)) << std::endl;
 }
 
 void Script::fail(const Ks::IString& message) {
@@ -128,6 +167,11 @@ void Script::waitForUploads() {
     for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
         const Ks::JSONNode json;
         job->toJSON(json);
+        if (json.exists("storedName"))
+            std::cerr << json["name"].asHString()
+                      << ": The folder has this name already, so the file was stored as "
+                      << Ks::ToHString(Ks::Strings::quote(json["storedName"].asIString())) << "."
+                      << std::endl;
         const bool isWhole = job->status() != "failed" && !json["hasWarning"].asBool();
         if (isWhole || !json.exists("targetFolderId"))
             continue;

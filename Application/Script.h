@@ -18,6 +18,9 @@ public:
     void listen();
     /// Runs the lines from the event loop, waits for uploads and leaves the program.
     void start();
+    /// Reports lines that were not run although no line has ended the program, as when somebody has closed
+    /// its window. The run has then failed.
+    void reportSkippedLines();
     bool failed() const { return failed_; }
 
 private:
@@ -25,6 +28,7 @@ private:
     void next();
     void takeFailure();
     void run(const Ks::ScriptLine& line);
+    void nameUnusedAnswers(std::size_t before);
     /// Says what went wrong in the current line, and ends the run with a failure unless the line may fail.
     void fail(const Ks::IString& message);
     void tell(const Ks::HString& reason) const;
@@ -42,6 +46,10 @@ private:
     /// The last notice that was printed. A failing line doesn't repeat it.
     Ks::IString notice_;
     bool mayFail_ = false, lineFailed_ = false;
+    /// Whether the program ends because a line has said so, or because a line has failed.
+    bool hasLeft_ = false;
+    /// How many of the waiting answers `nameUnusedAnswers` has named.
+    std::size_t namedAnswers_ = 0;
     bool failed_ = false;
 };
 

@@ -10,8 +10,9 @@ namespace Veltra {
 void leave();
 
 /// While this object exists, the program loses no work when the system ends it, as at the end of the user's
-/// session. Nobody can answer questions then, so unsaved work is stored in recovery copies. If the program
-/// gets the same signal, such as SIGTERM, a second time, it ends at once.
+/// session. Nobody can answer questions then, so unsaved work is stored in recovery copies. Only after that,
+/// another signal ends the program at once, since many programs send SIGTERM twice. Recovery copies are also
+/// made before each Python script.
 class Termination {
 public:
     Termination();

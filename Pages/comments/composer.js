@@ -70,13 +70,13 @@ addEventListener("keydown", ({ key }) => key === "Escape" && stopPicking());
 
 function change(values) {
     if (!app.design) return;
-    const draft = draftFor(app.design);
+    const draft = draftFor(app.draft);
     write(draft, values);
     draft.changed?.();
 }
 
 async function attach(message) {
-    const draft = draftFor(app.design);
+    const draft = draftFor(app.draft);
     const picture = await call(message);
     if (picture.imageData) (write(draft, { picture }), draft.changed());
     // An empty object means that the user has chosen no picture.
@@ -145,7 +145,7 @@ function extras({ picture, link, status }) {
 }
 
 export const commentEditor = () =>
-    editor(draftFor(app.design), {
+    editor(draftFor(app.draft), {
         placeholder: text("Comment here..."),
         message: ({ picture, link }) => [
             picture ? "Comments.postImage" : "Comments.postText",
@@ -161,10 +161,11 @@ listen("startCommentInteractiveCmd", ({ cmdContext }) => {
     picking = cmdContext;
     change({ link: undefined });
 });
-listen("endCommentInteractiveCmd", () => {
+listen("endCommentInteractiveCmd", ({ isLeft }) => {
     picking = "";
-    // While a comment is being posted, the draft keeps its link, in case the comment has to be posted again.
-    change(app.design && draftFor(app.design).status ? {} : { link: undefined });
+    // The draft keeps its link while the user looks at another design, and while the comment is being posted, in case
+    // it has to be posted again.
+    change(isLeft || (app.design && draftFor(app.draft).status) ? {} : { link: undefined });
 });
 for (const event of ["setAssociatedBody", "setAssociatedPoint"])
     listen(event, (link) => change({ link: link.externalEntityId ? link : undefined }));

@@ -6,7 +6,7 @@ import { notify } from "../common/notice.js";
 import { text } from "../common/panel-texts.js";
 import { abandon, cover, load } from "../common/state.js";
 import { commentEditor } from "./composer.js";
-import { app, listen, ready } from "./session.js";
+import { app, listen, ready, rescueReply } from "./session.js";
 import { keepViewIn, thread } from "./thread.js";
 
 /**
@@ -56,6 +56,11 @@ function showCount() {
     cover(place, emptiness());
 }
 
+/** A colleague has deleted a comment to which the user was writing a reply. */
+function rescue({ id }) {
+    if (rescueReply(id)) notify(text("The comment was deleted. Your reply is now in the field for new comments."), { level: "warning" });
+}
+
 function setComments(all) {
     // Ignores the comments of a design that was active before. Their parent is the design, except for a reply whose
     // comment was deleted meanwhile.
@@ -63,7 +68,9 @@ function setComments(all) {
     const { scrollTop } = scroller;
     const focused = document.activeElement;
     const count = Math.max(step, list.childElementCount);
+    const gone = comments?.filter(({ id }) => !all.some((each) => each.id === id)) ?? [];
     comments = all;
+    gone.forEach(rescue);
     keepViewIn(all);
     put(list);
     showMore(count);
@@ -83,7 +90,7 @@ function getComments() {
 }
 
 function clear() {
-    app.design = "";
+    app.design = app.draft = "";
     comments = asking = undefined;
     document.querySelector("dialog")?.close();
     for (const part of [writing, heading, list]) put(part);
@@ -93,13 +100,15 @@ function clear() {
 
 const showSaving = () => cover(place, { icon: "spinner", text: text("Save in progress...") });
 
-function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri } }) {
+function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEarlierVersion } }) {
     app.versionUrn = documentUri;
-    if (documentUri && lineageUri === app.design) return;
+    const draft = isEarlierVersion ? documentUri : lineageUri;
+    if (documentUri && draft === app.draft) return;
     clear();
     if (!documentUri && whileSaving) return showSaving();
     if (!documentUri) return cover(place, { icon: "comment", text: text("Save this document to add comments, screenshots, and attachments.") });
     app.design = lineageUri;
+    app.draft = draft;
     put(writing, commentEditor());
     put(heading, make("h2", { className: "grow" }, text("Activity")), iconButton("refresh", text("Refresh"), refresh));
     getComments();
@@ -144,7 +153,7 @@ listen("SavingDocument", () => app.design || showSaving());
 listen("setComments", setComments);
 listen("notifyNewComment", add);
 listen("updateComment", (comment) => change(comment.id, (siblings, index) => (siblings[index] = comment)));
-listen("deleteComment", ({ id }) => change(id, (siblings, index) => siblings.splice(index, 1)));
+listen("deleteComment", ({ id }) => change(id, (siblings, index) => siblings.splice(index, 1).forEach(rescue)));
 listen("refreshStatus", ({ statusType }) => {
     refreshButton()?.removeAttribute("aria-busy");
     if (statusType === "Failed") notify(text("The comments can't be loaded now."), { level: "warning" });

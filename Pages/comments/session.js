@@ -4,7 +4,8 @@ import { call, on, ticket } from "../common/bridge.js";
 import { batched } from "../common/dom.js";
 import { text, textsLoaded } from "../common/panel-texts.js";
 
-export const app = { user: "", design: "", versionUrn: "", canView: true, canLink: true };
+/** `draft` is the id of the draft for a new comment: each earlier version of a design has its own. */
+export const app = { user: "", design: "", draft: "", versionUrn: "", canView: true, canLink: true };
 
 /** The texts of the drafts by the id of the design or comment. They are stored with the user's preferences. */
 const texts = new Map();
@@ -34,11 +35,9 @@ const keyOf = (id) => `${app.user} ${id}`;
 
 const kept = (id) => JSON.parse(sessionStorage.getItem(keyOf(id))) ?? { text: texts.get(id) ?? "" };
 
-/** Only the last 20 texts are kept, since drafts of replies to deleted comments are never removed. */
-const keepTexts = batched(
-    () => ticket("page_option", { name: "CommentDrafts", value: JSON.stringify([...texts].slice(-20)) }),
-    500,
-);
+/** Only the last 20 texts are kept, since some drafts are never removed. */
+const keepTexts = () => ticket("page_option", { name: "CommentDrafts", value: JSON.stringify([...texts].slice(-20)) });
+const keepTextsSoon = batched(keepTexts, 500);
 
 /**
  * Returns the draft for a design or comment: `{ text, picture, link, status, failure }`. `link` is the object or point
@@ -67,10 +66,24 @@ export function write(draft, values) {
     }
     texts.delete(id);
     if (text) texts.set(id, text);
+    keepTextsSoon();
+}
+
+export function discard(draft) {
+    write(draft, { text: "", picture: undefined, link: undefined, token: undefined, failure: undefined });
+    // The program may end before the next batch, and the text of a posted comment must not come back.
     keepTexts();
 }
 
-export const discard = (draft) => write(draft, { text: "", picture: undefined, link: undefined, token: undefined, failure: undefined });
+/** Makes the reply to a deleted comment a part of the next comment. Returns whether there was a reply. */
+export function rescueReply(id) {
+    if (!hasDraft(id) || draftFor(id).status) return false;
+    const [reply, draft] = [draftFor(id), draftFor(app.draft)];
+    write(draft, { text: [draft.text, reply.text].filter(Boolean).join("\n\n") });
+    discard(reply);
+    draft.changed?.();
+    return true;
+}
 
 // ---- sending
 

@@ -81,11 +81,12 @@ async function view({ id }, hint) {
     const origin = await call("Comments.getWorkspaceAndVersion", { id });
     // Another user has deleted the comment meanwhile.
     if (!origin) return call("Comments.refresh");
-    const { workspace, versionComparison, commentFileVersion, bLatestVersion } = origin;
+    const { workspace, versionComparison, commentFileVersion, bLatestVersion, isVersionDeleted } = origin;
     const version = bLatestVersion
         ? "This comment is from the latest version. Click to open in a new tab"
         : `This comment is from ${versionComparison < 0 ? "an older" : "a newer"} version. Click to open in read-only tab`;
-    if (versionComparison) put(hint, linkButton(text(version), () => openVersion(id, commentFileVersion)));
+    if (isVersionDeleted) put(hint, text("The version of this comment was deleted"));
+    else if (versionComparison) put(hint, linkButton(text(version), () => openVersion(id, commentFileVersion)));
     else if (workspace) {
         const words = text("This comment is from the ") + workspace + text(" workspace. Click to switch workspaces and view");
         put(hint, linkButton(words, () => (put(hint), show(id, "switchWorkspace"))));
@@ -100,7 +101,7 @@ addEventListener("keydown", ({ key }) => key === "Escape" && stopViewing());
 async function remove({ id }, isReply) {
     const question = text(isReply ? "Delete this reply?" : "Delete this comment with all its replies?");
     const lineageUri = app.design;
-    if (await confirm({ title: text("Delete"), text: question, confirm: text("Delete"), cancel: text("Cancel") }))
+    if (await confirm({ title: text("Delete"), text: question, confirm: text("Delete"), cancel: text("Cancel"), isFinal: true }))
         call(isReply ? "Comments.deleteReply" : "Comments.deleteComment", { id, lineageUri });
 }
 

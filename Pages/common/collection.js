@@ -55,6 +55,8 @@ export class Collection {
     /** Where the mouse button was pressed last, and the item on which the first click of a double click was. */
     #pressed = {};
     #clicked;
+    /** The key that was pressed last, while the list has kept the focus and nothing was clicked. */
+    #lastKey = "";
     #id = newId();
     #head = make("div", { className: "head", role: "row", "aria-rowindex": 1 });
     #body = make("div", { className: "body" });
@@ -80,6 +82,7 @@ export class Collection {
                 oncontextmenu: (event) => this.#onContextMenu(event),
                 ondragstart: (event) => options.onDragStart?.(this.#items[this.#indexAt(event)], event),
                 onfocus: () => this.#onFocus(),
+                onblur: () => (this.#lastKey = ""),
             },
             this.#head,
             this.#body,
@@ -333,6 +336,7 @@ export class Collection {
     };
 
     #onClick(event) {
+        this.#lastKey = "";
         const index = this.#indexAt(event);
         if (event.target.closest(".more")) this.#openMenu(index);
         else if (index >= 0) this.#choose(index, event);
@@ -354,6 +358,10 @@ export class Collection {
     #onKey(event) {
         if (event.target !== this.element || event.altKey || !this.#items.length) return;
         const { key, ctrlKey, shiftKey } = event;
+        const isAnswer = key === "Enter" && this.#lastKey === "Delete";
+        this.#lastKey = key;
+        // The user confirms a question that didn't appear, since the items can't be deleted.
+        if (isAnswer) return void event.stopPropagation();
         const at = Math.max(0, this.#active);
         const target = this.#targetOf(event);
         if (target !== undefined) ctrlKey ? this.#reveal(target) : this.#choose(target, event);

@@ -19,18 +19,23 @@ function keepKeyboard(event) {
 /**
  * Shows a modal dialog and returns a promise that tells whether the user has confirmed it. `work` runs after the
  * confirmation. If it throws an error, the dialog stays open and shows it. `confirm` is the text of the main button;
- * without it, the dialog can only be closed.
+ * without it, the dialog can only be closed. With `isFinal`, the action can't be undone, so Cancel is preselected.
  */
-export function showDialog({ title, content, confirm, cancel = confirm ? words.cancel : words.close, work }) {
+export function showDialog({ title, content, confirm, cancel = confirm ? words.cancel : words.close, isFinal, work }) {
     const heading = make("h1", { id: newId() }, title);
     const refusal = make("p", { className: "error", role: "alert" });
     const main = confirm && make("button", { className: "main" }, confirm);
     const leave = make("button", { type: "button", onclick: () => dialog.close() }, cancel);
     let isWorking = false;
+    // The work has begun with the present input, so that can't change now.
+    const setWorking = (value) => {
+        main.setAttribute("aria-busy", (isWorking = value));
+        for (const input of dialog.querySelectorAll("input, textarea")) input.readOnly = value;
+    };
     const onsubmit = async (event) => {
         event.preventDefault();
         if (isWorking || !main) return;
-        main.setAttribute("aria-busy", (isWorking = true));
+        setWorking(true);
         refusal.textContent = "";
         try {
             await work?.();
@@ -42,7 +47,7 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
             refusal.textContent = error.message;
             dialog.querySelector("input, textarea")?.select();
         }
-        main.setAttribute("aria-busy", (isWorking = false));
+        setWorking(false);
     };
     const onkeydown = (event) => {
         event.stopPropagation();
@@ -56,7 +61,7 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
     const opener = document.activeElement;
     document.body.append(dialog);
     dialog.showModal();
-    (dialog.querySelector("input, textarea") ?? (main || leave)).focus();
+    (dialog.querySelector("input, textarea") ?? (isFinal ? leave : main || leave)).focus();
     return new Promise((resolve) => {
         dialog.onclose = () => {
             dialog.remove();
@@ -78,5 +83,5 @@ export function askName({ title, label = title, name = "", confirm, work }) {
     return answer;
 }
 
-/** Asks a question: `{ title, text, confirm, cancel }`. Returns a promise that tells whether the user has confirmed. */
+/** Asks a question: `{ title, text, confirm, cancel, isFinal }`. Returns a promise that tells whether the user has confirmed. */
 export const confirm = ({ text, ...rest }) => showDialog({ content: make("p", {}, text), ...rest });

@@ -1,6 +1,6 @@
 // The user's actions with projects, folders and files.
 
-import { call, callForText, ticket } from "../common/bridge.js";
+import { call, ticket } from "../common/bridge.js";
 import { askName } from "../common/dialog.js";
 import { moveToTrash } from "../common/trash.js";
 import { showDetails, showMembers } from "./details.js";
@@ -31,12 +31,12 @@ export function newFolder() {
 export async function saveHere() {
     const into = folderId();
     const { name: folderName } = place.folder;
-    const [{ currentIndex }, tab, { current: meant }] = await Promise.all([call("getTabTexts"), callForText("currentTabText"), call("getLocalState")]);
+    const [{ currentIndex }, { current: meant, currentName }] = await Promise.all([call("getTabTexts"), call("getLocalState")]);
     if (currentIndex < 0) return warn("Save Here", text("Open the design that you want to save."));
     askName({
         title: text("Save in %s", folderName),
         label: text("NameValue"),
-        name: tab.replace(/( v\d+)?\*?$/, ""),
+        name: currentName,
         confirm: text("Save"),
         // The user may have activated another design while the dialog was open.
         async work(name) {
@@ -88,9 +88,10 @@ async function giveUp(project, leave) {
 const convert = ({ id, versionUrn, parentId, projectId, name }) =>
     call("convertToVeltra", { lineageURN: id, versionUrn, parentFolderURN: parentId, projectId, fileName: name });
 
-function createMilestone({ id, versionUrn, name, extension }) {
+/** Names the newest work on a design. The version in its row may be an older one. */
+function createMilestone({ id, name, extension }) {
     const command = app.commands.includes("CreateVersionCommand") ? "CreateVersionCommand" : "DashboardCreateMilestoneCommand";
-    return run(command, { extUrn: id, fileUri: versionUrn, name, fileType: extension });
+    return run(command, { extUrn: id, fileUri: id, name, fileType: extension });
 }
 
 // ---- the menu

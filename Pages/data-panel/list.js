@@ -1,6 +1,6 @@
 // The list of projects, folders and files, and the navigation between them.
 
-import { call } from "../common/bridge.js";
+import { call, ticket } from "../common/bridge.js";
 import { Collection } from "../common/collection.js";
 import { batched, make } from "../common/dom.js";
 import { icon } from "../common/icons.js";
@@ -59,10 +59,12 @@ function onDragStart(item, event) {
     event.preventDefault();
     if (item?.type !== "File") return;
     const picture = event.target.querySelector(".picture img")?.src;
-    if (isDesign(item)) return run("ContinueDragFromDashboardCommand", { fileId: item.id, DragDropThumbnail: picture });
+    const items = list.selection.includes(item) ? list.selection : [item];
+    const other = items.find((each) => !isDesign(each));
+    if (!other) return run("ContinueDragFromDashboardCommand", { fileId: items.map(({ id }) => id).join(" "), DragDropThumbnail: picture });
     call("displayNotification", {
         image: "warning",
-        title: text("%s can't be inserted.", item.name),
+        title: text("%s can't be inserted.", other.name),
         description: text("Only Veltra designs can be dragged into a design."),
     });
 }
@@ -153,20 +155,24 @@ export function goTo(path, select) {
 }
 
 /**
- * Loads the list and its path again after a change. The application shortens the path if a folder was deleted or the
- * user has lost the access to it. Then the list shows the remaining place, and a message is returned.
+ * Loads the list and its path again after a change. The application shortens the path if a folder was deleted or moved
+ * to another project, or if the user has lost the access to it. Then the list shows the remaining place, and a message
+ * is returned.
  */
 export async function followChanges() {
     const shown = folderId();
     const path = shown ? await call("getCurrentFolderPath") : place.path;
     if (shown !== folderId()) return;
-    if (path.length === place.path.length) {
-        // Folders in the path may have been renamed.
+    if (path.at(-1)?.id === place.path.at(-1)?.id) {
+        // Folders in the path may have been renamed or moved within the project.
         place.path = path;
         return refresh({ quiet: true });
     }
     lostId = place.path[path.length].id;
+    const isElsewhere = await ticket("get_folder_content", { id: lostId, first: 1 }).then(() => path.length > 0, () => false);
+    if (shown !== folderId()) return;
     goTo(path);
+    if (isElsewhere) return text("The folder has been moved out of the project.");
     return text("The location you selected was deleted or is no longer available.");
 }
 

@@ -87,7 +87,10 @@ function renameMilestone(row) {
         confirm: texts.save,
         // If the command fails, it shows the error itself. The dialog stays open with the user's input.
         work: async () => {
-            const changes = { milestoneName: name.value, milestoneDesc: description.value };
+            // What the user hasn't changed isn't sent, since a colleague may have changed it meanwhile.
+            const changes = {};
+            if (name.value !== row.milestone) changes.milestoneName = name.value;
+            if (description.value !== row.milestoneDescription) changes.milestoneDesc = description.value;
             if (!(await run("DashboardUpdateMilestoneCommand", row, changes))) throw new Error();
         },
     });

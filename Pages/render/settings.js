@@ -27,7 +27,8 @@ const select = (name, choices, chosen) =>
 const choice = (type, name, value, text, checked, disabled) =>
     make("label", { className: "bar" }, make("input", { type, name, value, checked, disabled }), text);
 const side = (name, label, value) =>
-    make("input", { type: "number", name, value, min: 1, max: largestSide, "aria-label": label });
+    // Without the focus, the wheel scrolls the page instead of changing the number.
+    make("input", { type: "number", name, value, min: 1, max: largestSide, "aria-label": label, onwheel: ({ target }) => target.blur() });
 const slider = (name, label, min, value) => [
     make("input", { type: "range", className: "grow", name, min, max: 100, value, "aria-label": label }),
     make("output", { name: `${name}Shown` }),

@@ -56,6 +56,7 @@ async function remove() {
         title: "Delete Rendering",
         text: "The image is deleted for good. Copies that you have saved stay.",
         confirm: "Delete",
+        isFinal: true,
     });
     tell("modalClose");
     if (!isWanted) return;

@@ -5,7 +5,7 @@ import { call, ticket } from "../common/bridge.js";
 import { iconButton, make, put } from "../common/dom.js";
 import { text, textsLoaded } from "../common/panel-texts.js";
 
-const [{ shareAPIURL, shareEncodedUrn, shareUrn, hasDerivedChildren }] = await Promise.all([call("getInformation"), textsLoaded]);
+const [{ shareAPIURL, shareEncodedUrn, shareUrn, hasDerivedChildren, missing }] = await Promise.all([call("getInformation"), textsLoaded]);
 
 const refusals = {
     ERROR_NO_FULLACCESS:
@@ -18,11 +18,13 @@ const noPassword = "The link has no password until you set one.";
 
 /** The link as the service has returned it; undefined before the first answer. */
 let link;
-let isBusy = false;
+/** How many requests are running or waiting, and the promise of the last one. */
+let pending = 0;
+let last = Promise.resolve();
 
 function show() {
-    retry.hidden = Boolean(link) || isBusy;
-    spinner.hidden = !isBusy;
+    retry.hidden = Boolean(link);
+    spinner.hidden = true;
     shared.checked = Boolean(link?.shared);
     shared.disabled = !link;
     details.hidden = !shared.checked;
@@ -36,14 +38,22 @@ function show() {
     if (lacksPassword && !failure.textContent) put(failure, text(noPassword));
 }
 
-/** Sends a request and returns whether it has succeeded. */
-async function ask(workflow, payload, success = "") {
-    if (isBusy) return false;
-    isBusy = true;
+/**
+ * Sends a request when the earlier ones have ended, since the user can go on changing the link meanwhile. Returns
+ * whether it has succeeded.
+ */
+function ask(workflow, payload, success = "") {
+    if (!pending++) {
+        put(failure);
+        put(news);
+    }
     spinner.hidden = false;
     retry.hidden = true;
-    put(failure);
-    put(news);
+    return (last = last.then(() => send(workflow, payload, success)));
+}
+
+async function send(workflow, payload, success) {
+    let isDone = true;
     try {
         link = await ticket(workflow, {
             url: payload ? shareAPIURL : `${shareAPIURL}?versionUrn=${shareEncodedUrn}`,
@@ -51,11 +61,11 @@ async function ask(workflow, payload, success = "") {
         });
         put(news, link.shared && success);
     } catch ({ message }) {
+        isDone = false;
         put(failure, text(refusals[message] ?? "%s", message));
     }
-    isBusy = false;
-    const isDone = !failure.textContent;
-    show();
+    // Before the last answer, this would undo what the user has changed meanwhile.
+    if (!--pending) show();
     return isDone;
 }
 
@@ -65,7 +75,7 @@ const update = (settings, success) => ask("updatePublicLink", settings, success)
 /** The link is only protected after a password was set. Until then, the page says so. */
 function onProtect() {
     passwordForm.hidden = !protect.checked;
-    if (!protect.checked) return link.passwordProtected ? update({ passwordProtected: false }) : put(failure);
+    if (!protect.checked) return link.passwordProtected || pending ? update({ passwordProtected: false }) : put(failure);
     put(news);
     put(failure, text(noPassword));
     password.focus();
@@ -81,7 +91,11 @@ async function copyAddress() {
     put(news, text("The link is copied."));
 }
 
-const close = () => call("closeSelf");
+/** Closes the dialog when all changes were sent. If one has failed, the user has to know that first. */
+async function close() {
+    if (pending && (await last, failure.textContent)) return;
+    call("closeSelf");
+}
 const checkBox = (name, onchange) => make("input", { type: "checkbox", name, onchange });
 const shared = checkBox("shared", () => (shared.checked ? ask("createPublicLink", {}) : ask("expirePublicLink")));
 const download = checkBox("download", () => update({ downloadEnabled: download.checked }));
@@ -110,14 +124,13 @@ const warning =
 put(
     document.body,
     make("header", { className: "bar" }, make("h1", { className: "grow" }, text("Share")), spinner, iconButton("close", text("Close"), close)),
+    missing && make("p", { className: "warning", id: "missing" }, `${text("Visitors don't see your last work yet.")} ${missing}`),
     hasDerivedChildren === "true" && make("p", { className: "warning" }, text(warning)),
     make("label", {}, shared, text("Share the latest version with anyone using this link:")),
     details,
     failure,
     make("footer", { className: "bar" }, news, retry, make("button", { onclick: close }, text("Close"))),
 );
-// While a request is running, the check boxes can't be changed.
-document.body.addEventListener("click", (event) => isBusy && event.target.type === "checkbox" && event.preventDefault());
 addEventListener("keydown", ({ key }) => key === "Escape" && close());
 // The height includes the dialog's frame.
 new ResizeObserver(() => call("changeSize", { width: 550, height: document.body.offsetHeight + 3 })).observe(document.body);

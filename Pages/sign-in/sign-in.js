@@ -3,7 +3,7 @@ import { call } from "../common/bridge.js";
 const form = document.querySelector("form");
 const show = (id, text) => (document.getElementById(id).textContent = text);
 
-const { product, hasAccount, lastUser } = await call("getState");
+const { product, hasAccount, lastUser, owner } = await call("getState");
 
 /** The forms of this page, by the message that each sends. */
 const forms = {
@@ -21,10 +21,10 @@ const forms = {
     replacePassword: {
         title: "Choose a new password",
         hint:
-            "Your account is kept on this computer only, and is as safe as its files are: whoever can use them can " +
-            "also choose a new password. Your projects and designs stay as they are.",
+            `The projects on this computer belong to ${owner || "you"}. The account is kept here only, and is as safe as its ` +
+            "files are: whoever can use them can also choose a new password. Projects and designs stay as they are.",
         go: "Set Password and Sign In",
-        other: "Back",
+        other: hasAccount && "Back",
     },
 };
 let message;
@@ -46,7 +46,8 @@ function focusField() {
 
 form.elements.name.value = lastUser;
 form.hidden = false;
-turnInto(hasAccount ? "signIn" : "createAccount");
+// After a backup from another computer was put back, its owner has no password here yet.
+turnInto(hasAccount ? "signIn" : owner ? "replacePassword" : "createAccount");
 
 // The error message disappears when the user changes the input.
 form.addEventListener("input", () => show("error", ""));

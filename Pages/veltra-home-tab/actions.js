@@ -43,7 +43,7 @@ export async function openFile(file, versionUrn) {
     }
     opening.add(id);
     setBusy([file.id], true);
-    await call("openItemQuery", { fileUri: id, extUrn: id, loadOffline: !app.online });
+    await call("openItemQuery", { fileUri: id, extUrn: file.id, loadOffline: !app.online });
     opening.delete(id);
     setBusy([file.id], false);
 }
@@ -68,12 +68,10 @@ async function openInWeb([{ id, name }]) {
 }
 
 async function createVersion([file], title) {
-    const [{ whyNoVersion }, milestones] = await Promise.all([
-        call("getCreateVersionStatusCode", { lineageUrn: file.id }),
-        call("getMileStones", { ids: [file.id] }),
-    ]);
+    const findNewest = () => call("getCreateVersionStatusCode", { lineageUrn: file.id });
+    const [{ whyNoVersion, versionUrn }, milestones] = await Promise.all([findNewest(), call("getMileStones", { ids: [file.id] })]);
     if (whyNoVersion) return warn(whyNoVersion);
-    if (milestones[file.id]?.versionUrn === file.versionUrn)
+    if (milestones[file.id]?.versionUrn === versionUrn)
         return warn(app.texts.milestoneAlreadyCreatedTooltip);
     const name = make("input", { required: true, maxLength: 200 });
     const description = make("textarea", { rows: 3, maxLength: 2000 });
@@ -81,7 +79,13 @@ async function createVersion([file], title) {
         title,
         content: [field("Name", name), field("Description", description)],
         confirm: "Create",
-        work: () => ticket("create_milestone", { id: file.versionUrn, name: name.value, description: description.value }),
+        work: async () => {
+            // The design may have been saved while the dialog was open.
+            const now = await findNewest();
+            if (now.whyNoVersion) throw new Error(now.whyNoVersion);
+            if (now.versionUrn !== versionUrn) throw new Error("The design was saved meanwhile. Close this dialog, then try again.");
+            await ticket("create_milestone", { id: versionUrn, name: name.value, description: description.value });
+        },
     });
 }
 
@@ -104,8 +108,9 @@ async function leave(project) {
 
 async function leaveProject([project]) {
     const texts = app.texts.leaveProjectStrings;
-    const { canLeaveProject } = await call("canLeaveProject", { projectId: project.id });
-    if (!canLeaveProject) return warn(format(app.texts.failedToLeaveProjectMessage, project.name));
+    const mayLeave = async () => (await call("canLeaveProject", { projectId: project.id })).canLeaveProject;
+    const refuse = () => warn(format(app.texts.failedToLeaveProjectMessage, project.name));
+    if (!(await mayLeave())) return refuse();
     const questions = {
         OPEN: texts.leaveProjectModalMessage,
         CLOSED: texts.leaveProjectClosedProjectModalMessage,
@@ -115,8 +120,10 @@ async function leaveProject([project]) {
         text: questions[project.projectType] ?? texts.leaveProjectSecretProjectModalMessage,
         confirm: texts.leaveProjectPrimaryCTA,
         cancel: texts.leaveProjectSecondaryCTA,
+        isFinal: true,
     });
-    if (agreed) await leave(project);
+    // The user may have opened a design while the question was shown.
+    if (agreed) await ((await mayLeave()) ? leave(project) : refuse());
 }
 
 async function createProject(_, title) {

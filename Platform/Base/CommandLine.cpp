@@ -82,6 +82,7 @@ void CommandLineMgr::read(int count, const char* const* arguments) {
     actionArguments_.clear();
     targets_.clear();
     mistake_.clear();
+    std::vector<HString> unknown;
     for (int i = 1; i < count; ++i) {
         const HString word = arguments[i];
         const std::string_view name = optionName(word);
@@ -97,13 +98,21 @@ void CommandLineMgr::read(int count, const char* const* arguments) {
         else if (name.empty() && isTarget(word))
             targets_.push_back(word);
         else if (name.empty())
-            mistake_ += "Unknown word " + word + ". ";
+            unknown.push_back(word);
         else if (!needsValue)
             mistake_ += "Unknown option " + word + ". ";
         else if (*needsValue && (i + 1 == count || !*arguments[i + 1] || isAmong(arguments[i + 1], actions)))
             mistake_ += "The option " + word + " needs a value. ";
         else
             options_.emplace_back(name, *needsValue ? arguments[++i] : "");
+    }
+    // Beside files that exist, an unknown word is probably a missing file. It is reported when the others are
+    // opened.
+    for (const HString& word : unknown) {
+        if (targets_.empty())
+            mistake_ += "Unknown word " + word + ". ";
+        else
+            targets_.push_back(word);
     }
 }
 

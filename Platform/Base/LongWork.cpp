@@ -1,6 +1,7 @@
 #include "Platform/Base/LongWork.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/LongRead.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
@@ -25,6 +26,8 @@ constexpr auto untilPainting = 30ms;
 constexpr auto untilShown = 600ms;
 /// The longest time between two paints of a window whose contents take long to paint.
 constexpr auto longestRest = 500ms;
+/// How long cancelled work that can be left behind may take to end.
+constexpr auto patience = 2s;
 
 thread_local Progress* ownProgress = nullptr;
 thread_local int undisturbed = 0;
@@ -97,8 +100,8 @@ Progress::Step::~Step() {
     progress_.span_ = span_;
 }
 
-bool LongWork::run(const IString& title, const std::function<void(Progress&)>& work,
-                   const std::function<void()>& meanwhile) {
+static bool runOnWorker(const IString& title, const std::function<void(Progress&)>& work,
+                        const std::function<void()>& meanwhile, bool canBeLeft) {
     if (undisturbed || !isUIThread() || !QCoreApplication::instance()) {
         meanwhile();
         work(Progress::current());
@@ -113,25 +116,49 @@ bool LongWork::run(const IString& title, const std::function<void(Progress&)>& w
     });
 
     const auto whole = ownSeries();
-    Watch own(title);
-    Watch& watch = whole ? *whole : own;
+    const auto watch = whole ? whole : std::make_shared<LongWork::Watch>(title);
     // A series shows no percentage, since nobody knows how much of the series one piece of work is.
     const double from = whole ? -1 : 0, to = whole ? -1 : 1;
-    std::latch begun(1);
-    auto ended = std::async(std::launch::async, [&] {
-        begun.count_down();
-        ownProgress = &watch.progress;
+    const auto begun = std::make_shared<std::latch>(1);
+    std::packaged_task<void()> task([=] {
+        begun->count_down();
+        ownProgress = &watch->progress;
         const Progress::Step step(from, to);
-        work(watch.progress);
+        work(watch->progress);
     });
+    auto ended = task.get_future();
+    std::jthread worker(std::move(task));
     // Without this wait, `meanwhile` could use all processors before the work begins.
-    begun.wait();
+    begun->wait();
     meanwhile();
-    for (auto next = busySince + watch.rest; ended.wait_until(next) != std::future_status::ready;
-         next = Time::now() + betweenPaints)
-        watch.keepPainting();
+    std::optional<Time::time_point> cancelled;
+    for (auto next = busySince + watch->rest; ended.wait_until(next) != std::future_status::ready;
+         next = Time::now() + betweenPaints) {
+        watch->keepPainting();
+        if (!canBeLeft)
+            continue;
+        if (OperationContext::isOperationActive(OperationContext::eApplicationClosing))
+            watch->progress.cancel();
+        if (watch->progress.isCancelled() && !cancelled)
+            cancelled = Time::now();
+        if (cancelled && Time::now() - *cancelled > patience) {
+            worker.detach();
+            watch->window.reset();
+            return false;
+        }
+    }
     ended.get();
-    return !watch.progress.isCancelled();
+    return !watch->progress.isCancelled();
+}
+
+bool LongWork::run(const IString& title, const std::function<void(Progress&)>& work,
+                   const std::function<void()>& meanwhile) {
+    return runOnWorker(title, work, meanwhile, false);
+}
+
+bool LongWork::read(const IString& title, const std::function<void(Progress&)>& work) {
+    return runOnWorker(
+        title, work, [] {}, true);
 }
 
 bool LongWork::wait(const IString& title, const std::function<bool()>& done) {

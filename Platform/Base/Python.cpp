@@ -15,6 +15,10 @@
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
 
+#include <QtCore/QScopeGuard>
+
+#include <unistd.h>
+
 #include <condition_variable>
 #include <csignal>
 #include <thread>
@@ -48,7 +52,7 @@ const PythonApiModule userInterface("kvn_ui", "The program's windows and picture
 /// The Python code that scripts can use. Each call becomes a line with a text command, so scripts and text
 /// commands can do the same things.
 constexpr const char* prelude = R"python(
-import io, json, signal, sys, types
+import io, json, os, signal, sys, types
 import _kvn
 
 signal.signal(signal.SIGURG, _kvn.pause)
@@ -60,6 +64,8 @@ def _quote(text):
     return '"' + text.replace('\\', '\\\\').replace('"', '\\"') + '"'
 
 def _word(value):
+    if value is None:
+        raise TypeError('None is no value for a text command')
     if isinstance(value, bool):
         return 'true' if value else 'false'
     if isinstance(value, dict):
@@ -91,7 +97,7 @@ def call(command, *values, flags=(), **named):
         values = dict(zip(keywords, values, strict=False)) if len(values) <= len(keywords) else None
         if values is None or named.keys() - set(keywords) or named.keys() & values.keys():
             raise TypeError(f'{command} takes {", ".join(keywords) or "no arguments"}')
-        values |= named
+        values = {name: value for name, value in (values | named).items() if value is not None}
         missing = [name for name in keywords[:required] if name not in values]
         if missing:
             raise TypeError(f'{command} needs {", ".join(missing)}')
@@ -110,6 +116,22 @@ def call(command, *values, flags=(), **named):
         number = float(message)
         return int(number) if number.is_integer() else number
     return message if result else None
+
+def _begin(script):
+    """Scripts can import the files beside them. Answers their folder, for _end."""
+    folder = os.path.dirname(os.path.abspath(script)) if os.path.isfile(script) else ''
+    if folder:
+        sys.path.insert(0, folder)
+    return folder
+
+def _end(folder):
+    """Forgets these files, since the next script may have others of the same names, or newer ones."""
+    if folder in sys.path:
+        sys.path.remove(folder)
+    for name, module in list(sys.modules.items()):
+        file = getattr(module, '__file__', None) or ''
+        if folder and file.endswith('.py') and os.path.dirname(file) == folder:
+            del sys.modules[name]
 
 class _Output(io.TextIOBase):
     def write(self, text):
@@ -262,7 +284,7 @@ TextCommandResult runNow(const IString& line) {
     const Turn programs(false);
     auto* const commands = TextCommandMgr::get();
     TextCommandResult result =
-        TranscriptMgr::get()->replaying() ? TranscriptMgr::runStep(line) : commands->executeCommand(line);
+        TranscriptMgr::get()->replaying() ? TranscriptMgr::runStep(line) : TranscriptMgr::runLine(line);
     // Tasks that the line has queued belong to it, so they run now. One idle task runs too, since closed
     // designs are destroyed by such a task.
     if (!LongWork::isRunning()) {
@@ -338,6 +360,10 @@ PyObject* pause(PyObject*, PyObject*) {
 }
 
 PyObject* runLine(PyObject*, PyObject* argument) {
+    // The program has none of its threads in a forked process, and doesn't protect its data there.
+    static const pid_t program = ::getpid();
+    if (::getpid() != program)
+        return Py_BuildValue("(is)", 1, "Only the script itself can run text commands, not its processes.");
     const IString line = ToIString(textOf(argument));
     TextCommandResult result;
     Py_BEGIN_ALLOW_THREADS;
@@ -575,8 +601,16 @@ PythonCallback::PythonCallback(std::wstring_view parameter) {
         function_ = keptFunctions()[index];
 }
 
+IString PythonCallback::file() const {
+    const Lock lock;
+    const std::filesystem::path file = fileOf(static_cast<PyObject*>(function_.get()));
+    return ToIString(file.filename());
+}
+
 bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
-    if (!function_)
+    /// The functions for events that the user has cancelled.
+    static std::set<const void*> cancelled;
+    if (!function_ || (!status && cancelled.contains(function_.get())))
         return true;
     HString mistake;
     bool isRefused = false;
@@ -584,7 +618,7 @@ bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
         const Lock lock;
         const Turn scripts(true);
         std::optional<Watch> watch;
-        if (status && !watched)
+        if (!watched)
             watch.emplace(fileOf(static_cast<PyObject*>(function_.get())));
         // If the function is called after its script has ended, nobody receives its output yet, so it is
         // passed to the listener.
@@ -598,7 +632,9 @@ bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
                                                          "OO", function_.get(), value.get())
                                  : nullptr);
         isRefused = result.get() == Py_False;
-        if (!result && !(watched && watched->isCancelled()))
+        if (!status && watch && watched->isCancelled())
+            cancelled.insert(function_.get());
+        if (!result && !watched->isCancelled() && !endedWell())
             mistake = "A script's function failed: " + takeException();
         PyErr_Clear();
     }
@@ -638,6 +674,8 @@ void PythonManager::runScript(std::string_view code, Status& status, const HStri
         if (output)
             output(news);
     };
+    if (prepare_)
+        prepare_();
     Status outcome;
     interpret(code, outcome, name, hear);
     announce(outcome, status);
@@ -665,12 +703,21 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     updateModules(names);
     const Hearing hearing(std::move(hear));
 
-    const Owned globals(PyDict_New());
-    PyDict_SetItemString(globals.get(), "__builtins__", PyEval_GetBuiltins());
-    PyDict_SetItemString(globals.get(), "__name__", Owned(PyUnicode_FromString("__main__")).get());
-    PyDict_SetItemString(globals.get(), "__file__", Owned(PyUnicode_FromString(name.c_str())).get());
+    // Registered as the main module, since `multiprocessing` looks for the script's functions there.
+    const Owned module(PyModule_New("__main__"));
+    PyDict_SetItemString(PyImport_GetModuleDict(), "__main__", module.get());
+    PyObject* const globals = PyModule_GetDict(module.get());
+    PyDict_SetItemString(globals, "__builtins__", PyEval_GetBuiltins());
+    PyDict_SetItemString(globals, "__file__", Owned(PyUnicode_FromString(name.c_str())).get());
+    const auto call = [names](const char* function, const Owned& argument) {
+        Owned result(PyObject_CallOneArg(PyDict_GetItemString(names, function), argument.get()));
+        PyErr_Clear();
+        return result;
+    };
+    const Owned folder = call("_begin", Owned(PyUnicode_FromString(name.c_str())));
+    const auto ended = qScopeGuard([&] { call("_end", folder); });
     const Owned compiled(Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input));
-    const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals.get(), globals.get()) : nullptr);
+    const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals, globals) : nullptr);
     if (!result && watched->isCancelled())
         status += LongWork::cancelled();
     else if (!result && !endedWell())

@@ -70,9 +70,12 @@ public:
     /// Finds the function for a parameter of a text command. Not valid if the parameter isn't a function.
     explicit PythonCallback(std::wstring_view parameter);
     bool isValid() const { return function_ != nullptr; }
+    /// The name of the file that contains the function.
+    IString file() const;
     /// Calls the function with the object as a dictionary, unless it takes no argument. Returns false when
-    /// the function returned False. Exceptions are logged. Pass a status if the user waits for the function:
-    /// the status gets the exceptions too, and the user can cancel the function like a script.
+    /// the function returned False. Exceptions are logged, and also added to the status if there is one. The
+    /// user can cancel the function like a script. Without a status, it is then never called again, since the
+    /// program calls such a function for each event.
     bool operator()(const JSONRef& argument, Status* status = nullptr) const;
     bool operator==(const PythonCallback& other) const = default;
 
@@ -98,6 +101,9 @@ public:
     /// script, and with the error of a function that has failed.
     using Listener = std::function<void(const IString& printed, const Status& outcome)>;
     void listener(Listener listener) { listener_ = std::move(listener); }
+    /// Called before each script, which may take the program with it: neither a long calculation inside a
+    /// library nor a crash there can be stopped.
+    void beforeScripts(std::function<void()> prepare) { prepare_ = std::move(prepare); }
     /// Clears an exception that remains from an earlier script.
     void clearKorvanePythonException();
 
@@ -109,6 +115,7 @@ private:
     void announce(const Status& outcome, Status& status) const;
 
     Listener listener_;
+    std::function<void()> prepare_;
 };
 
 }  // namespace Ks

@@ -35,12 +35,15 @@ Status PythonAutorunScripts::run() {
 
 bool PythonAutorunScripts::fireClosingDown(Status& status) {
     bool mayClose = true;
-    for (const PythonCallback& function : std::vector(closing_))
-        mayClose = function(JSONNode(), &status) && mayClose;
-    if (!mayClose)
-        status.addError(StringTable::getLocalizedString(
-            "KsBase", "ScriptKeepsOpen",
-            "A script that started with the program still works, and keeps it open."));
+    for (const PythonCallback& function : std::vector(closing_)) {
+        if (function(JSONNode(), &status))
+            continue;
+        mayClose = false;
+        status.addError(
+            StringTable::getLocalizedString("KsBase", "ScriptKeepsOpen",
+                                            "A script still works, and keeps the program open: ") +
+            function.file());
+    }
     return mayClose;
 }
 

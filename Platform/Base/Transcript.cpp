@@ -82,16 +82,20 @@ void TranscriptMgr::write(const IString& line) {
         error_ = errno;
 }
 
+TextCommandResult TranscriptMgr::runLine(const IString& line) {
+    ++get()->step_;
+    return TextCommandMgr::get()->executeCommand(line);
+}
+
 TextCommandResult TranscriptMgr::runStep(const IString& line) {
     Application* const application = Application::get();
     if (application->isExiting())
         return {1, L"The program is being closed."};
-    ++get()->step_;
     // This script may have been started by a command that had already reported a failure. That failure is
     // kept in `outer` during the step.
     TextCommandMgr* const commands = TextCommandMgr::get();
     const IString outer = commands->takeFailure();
-    TextCommandResult result = commands->executeCommand(line);
+    TextCommandResult result = runLine(line);
     constexpr int patience = 10000;
     waitUnlessClosing(
         [&] { return application->tasks()->nextDue() != 0 && application->urgentTasks()->nextDue() != 0; },
@@ -165,9 +169,19 @@ Status TranscriptMgr::replayText(const fs::path& file) {
     return status;
 }
 
+std::array<fs::path, 2> TranscriptMgr::sessionScripts() {
+    const fs::path folder = PathInfo::logDirectory();
+    return {folder / "session.txt", folder / "earlier session.txt"};
+}
+
 void TranscriptMgr::autoRecordScriptPreOpenFile(const IString& path) {
-    if (!recording() && !replaying() && GeneralOptionGroup::get()->autoRecordScript())
-        startRecording(PathInfo::logDirectory() / "session.txt");
+    if (!recording() && !replaying() && GeneralOptionGroup::get()->autoRecordScript()) {
+        // After a crash, the report about it needs the script that led there.
+        const auto [present, earlier] = sessionScripts();
+        std::error_code ignored;
+        fs::rename(present, earlier, ignored);
+        startRecording(present);
+    }
     if (recording())
         write(L"// " + toQString(path).simplified().toStdWString());
 }

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/TextCommand.h"
 
+#include <array>
 #include <atomic>
 #include <cstdio>
 #include <filesystem>
@@ -30,6 +31,8 @@ public:
     /// Runs one line of a script and then the tasks that it has queued. Lines fail while the program is
     /// closing.
     static TextCommandResult runStep(const IString& line);
+    /// Runs one line without waiting for its tasks.
+    static TextCommandResult runLine(const IString& line);
     /// The number of script lines that were run since the program was started, including the running one.
     int step() const { return step_; }
     /// A number that changes with each recording, and with each replay that begins outside of a recording or
@@ -48,6 +51,8 @@ public:
     /// Called before a document is opened. If the user has chosen to record every session, starts a recording
     /// in the folder of the logs. A running recording gets the document's path as a remark.
     void autoRecordScriptPreOpenFile(const IString& path);
+    /// The scripts of this session and of the one before, which `autoRecordScriptPreOpenFile` records.
+    static std::array<std::filesystem::path, 2> sessionScripts();
 
 private:
     TranscriptMgr() = default;

@@ -2,6 +2,8 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Tests/Application/Veltra.h"
 
+#include <QtCore/QDir>
+
 using testing::HasSubstr;
 using testing::Not;
 
@@ -107,6 +109,19 @@ TEST(Execute, fails_at_a_question_that_nobody_answers_and_tells_how_to) {
         EXPECT_THAT(outcome.output, HasSubstr(hint)) << line;
 }
 
+TEST(Execute, waits_for_nobody_and_names_what_it_was_not_asked_and_has_not_run) {
+    const auto folder = Tests::newFolder();
+    std::filesystem::current_path(folder);
+    Ks::FileUtil::writeFile("stay.py", "import kvn\nkvn.Scripts.OnClosing(lambda: False)");
+    const auto outcome = Tests::execute(
+        {"Test.Answer \"Don't Save\"", "Document.Create VeltraAssetType", "KuCommands.RunScriptCmd stay.py",
+         "Document.PartNumber Loose", "-Document.PartNumber", "Test.Answer \"Quit Anyway\"",
+         "Commands.Start ExitApplicationCommand", "Document.Create VeltraAssetType"});
+    EXPECT_THAT(outcome.errors, HasSubstr("Nothing has asked for the answer \"Don't Save\""));
+    EXPECT_EQ(QString::fromStdString(outcome.errors).count("Nothing has asked"), 1) << outcome.errors;
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+}
+
 /// Lines of which the last one must fail, and a part of its error message.
 const std::pair<QStringList, const char*> notDone[] = {
     {{"Commands.Start UserHubsCommand hub string::typo"}, "There is no team \"typo\""},
@@ -125,7 +140,7 @@ const std::pair<QStringList, const char*> notDone[] = {
      "Choose another one with Dashboard.ActivateProject"},
     {{"Dashboard.ActivateProject Workshop", "Store.DeleteProject Workshop /archive",
       "Commands.Start UploadCommand path string::lamp.v3d"},
-     "invalid folder"},
+     "Choose another one with Dashboard.ActivateProject"},
     {{"KuCommands.SaveDocumentAsCmd lamp.step"}, "Designs are saved as .v3d"},
     {{"Test.Answer \"\"", "KuCommands.OpenDocCmd"}, "Canceled by the user"},
     {{"Test.Dialog CancelButton click", "KuCommands.ExportCmd"}, "Canceled by the user"},
@@ -138,6 +153,16 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Document.DumpDocSchemaByFile broken.v3d out.xml /F"}, "broken.v3d"},
     {{"Document.SaveThumbnail lamp.gif"}, "Thumbnails are PNG files"},
     {{"KuCommands.RestoreCameraCmd typo"}, "There is no named view"},
+    {{"Dashboard.SaveCmd First Lamp R1 perhaps"}, "true or false, not perhaps"},
+    {{"KuCommands.SaveAsImageCmd \"8 8 true false\" lamp.gif"}, "Unsupported image format"},
+    {{"Document.PartNumber L-1", "Test.Answer Cancel", "MockLogin.Logout"}, "The user stays signed in"},
+    {{"KuCommands.AssetShellCmd 77:0"}, "\"77:0\" is no open design"},
+    {{"KuCommands.SwitchAssetCmd"}, "is no open design"},
+    {{"Camera.Set 0,0,9 0,0,0 0,0,0 1 9 8 8 1"}, "not qualified"},
+    {{"Camera.Set 0,0,9 0,0,0 0,1,0 1 9 0 8 1"}, "not qualified"},
+    {{"Camera.Set 0,0,9 0,0,0 0,1,0 1 9 8 8 7"}, "not qualified"},
+    {{"Commands.Start PreviewImageCommand AutoDownload int::1"}, "Image file not found"},
+    {{"CDE.udahometab nonsense"}, "not with nonsense"},
     {{"NamedView.UpdateNamedViewName typo"}, "There is no named view"},
     {{"Dashboard.OpenOfflineFile lamp"}, "Switch to offline mode first"},
     {{"Render.uploadSPD"}, "Need to save the document first"},
@@ -226,6 +251,27 @@ TEST(Execute, repeats_a_recorded_export) {
     EXPECT_TRUE(std::filesystem::exists("my wedge.obj"));
 }
 
+TEST(Execute, repeats_the_recorded_save_of_a_file_that_was_closed) {
+    const auto data = Tests::newFolder();
+    std::filesystem::current_path(Tests::newFolder());
+    const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
+    const QStringList make{"Document.Open \"" + wedge + "\"", "Document.Save lamp"};
+    const QString file = QDir::current().filePath("lamp.v3d");
+    const auto recorded = Tests::execute(
+        make + QStringList{"Document.CloseAll", "Test.Answer steps.txt",
+                           "Commands.Start StartTranscriptingCommand",
+                           "Commands.Start OpenDocumentCommand path string::" + file, "Selections.Set 6",
+                           "KuCommands.RenameCommand Block", "Test.Answer Save",
+                           "Commands.Start CloseDocumentCommand", "Commands.Start StopTranscriptingCommand"},
+        data);
+    EXPECT_EQ(recorded.status, 0) << recorded.errors;
+    EXPECT_EQ(Tests::execute(make, data).status, 0);
+    const auto made = Ks::FileUtil::readTextFile("lamp.v3d");
+    const auto repeated = Tests::execute({"Transcripting.Replay steps.txt"}, data);
+    EXPECT_EQ(repeated.status, 0) << repeated.errors;
+    EXPECT_NE(Ks::FileUtil::readTextFile("lamp.v3d"), made) << "the replay must save its change";
+}
+
 TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {
     std::filesystem::current_path(Tests::newFolder());
     const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
@@ -239,14 +285,32 @@ TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {
     EXPECT_THAT(outcome.output, testing::AllOf(HasSubstr("\"Lamp 1.3\""), HasSubstr("\"Successor\"")));
 }
 
-TEST(Execute, runs_its_lines_although_a_script_of_the_start_has_raised) {
-    std::filesystem::current_path(Tests::newFolder());
+TEST(Execute, leaves_the_scripts_of_the_start_to_the_window) {
     const auto data = Tests::newFolder();
-    Ks::FileUtil::writeFile(data / "scripts/startup/raises.py", "raise ValueError('no further')");
-    const auto outcome = Tests::execute({"Document.Create VeltraAssetType", "Document.Save lamp"}, data);
-    EXPECT_EQ(outcome.status, 1);
-    EXPECT_THAT(outcome.errors, HasSubstr("no further"));
-    EXPECT_TRUE(std::filesystem::exists("lamp.v3d"));
+    Ks::FileUtil::writeFile(data / "scripts/startup/opens.py",
+                            "import kvn\nkvn.Document.Create('VeltraAssetType')");
+    const auto outcome = Tests::execute({"Document.PartNumber Lost"}, data);
+    EXPECT_THAT(outcome.errors, HasSubstr("No design is open"));
+}
+
+TEST(Execute, lets_no_python_script_take_the_work_with_it) {
+    const auto data = Tests::newFolder(), folder = Tests::newFolder();
+    std::filesystem::current_path(folder);
+    Ks::FileUtil::writeFile("helper.py", "def square(x): return x * x");
+    Ks::FileUtil::writeFile("pool.py",
+                            "import multiprocessing, helper\n"
+                            "def work(x): return helper.square(x)\n"
+                            "with multiprocessing.Pool(2) as pool: print(pool.map(work, range(4)))");
+    Ks::FileUtil::writeFile("crash.py", "import os\nos.abort()");
+    const auto outcome = Tests::execute(
+        {"Document.Create VeltraAssetType", "Document.Rename Loose", "Document.PartNumber new-1",
+         "KuCommands.RunScriptCmd pool.py", "KuCommands.RunScriptCmd crash.py"},
+        data);
+    EXPECT_THAT(outcome.output, HasSubstr("[0, 1, 4, 9]")) << outcome.errors;
+    EXPECT_EQ(outcome.status, -1);
+    const auto next =
+        Tests::execute({"AutoSave.Recovery", "Document.Activate Loose", "Document.PartNumber"}, data);
+    EXPECT_THAT(next.output, HasSubstr("new-1")) << next.errors;
 }
 
 TEST(Execute, keeps_what_it_prints_out_of_its_files) {

@@ -85,31 +85,43 @@ TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_kille
     }
 }
 
-TEST(RecoveryJourney, a_file_goes_to_the_program_that_has_the_data_folder) {
+TEST(RecoveryJourney, a_file_goes_to_the_window_that_has_the_data_folder_and_never_to_a_script) {
     const auto data = Tests::newFolder();
     const QString file = QString::fromStdString((Tests::newFolder() / "Gehäuse 1.v3d").string());
     ASSERT_EQ(
         Tests::execute({"Document.Create VeltraAssetType", "Document.Save \"" + file + "\""}, data).status,
         0);
-    QStringList lines{"execute", "Document.Create VeltraAssetType", "Document.PartNumber ready"};
-    for (int i = 0; i < 60; ++i)
-        lines << "Transcripting.WaitWithEvents 1"
-              << "Document.Path";
-    QProcess first;
-    first.start(program(), onData(data, lines));
-    QString output;
-    const auto prints = [&](const QString& text) {
-        while (!output.contains(text) && first.waitForReadyRead(120000))
-            output += first.readAllStandardOutput();
-        return output.contains(text);
+    const QStringList open = onData(data, {"-platform", "offscreen", QUrl::fromLocalFile(file).toString()});
+    QProcess script, user;
+    script.start(program(), onData(data, {"execute", "Document.Create VeltraAssetType",
+                                          "Document.PartNumber ready", "Document.PartNumber",
+                                          "Transcripting.WaitWithEvents 6", "Document.PartNumber"}));
+    while (!script.peek(1000).contains("ready") && script.waitForReadyRead(120000)) {
+    }
+    user.setReadChannel(QProcess::StandardError);
+    user.start(program(), open);
+    ASSERT_TRUE(user.waitForReadyRead(60000));
+    EXPECT_THAT(user.readAllStandardError().toStdString(), testing::HasSubstr("A script is working"));
+    user.kill();
+    user.waitForFinished();
+    ASSERT_TRUE(script.waitForFinished(60000));
+    EXPECT_EQ(script.readAllStandardOutput().count("ready"), 3)
+        << "the script must still have its own design before it";
+
+    const auto starts = [&] {
+        return std::ranges::count_if(std::filesystem::directory_iterator(data / "logs"), [](const auto& log) {
+            return Ks::FileUtil::readTextFile(log).value_or("").find("login start") != std::string::npos;
+        });
     };
-    ASSERT_TRUE(prints("ready")) << first.readAllStandardError().toStdString();
-    EXPECT_EQ(QProcess::execute(
-                  program(), onData(data, {"-platform", "offscreen", QUrl::fromLocalFile(file).toString()})),
-              0);
-    EXPECT_TRUE(prints("Gehäuse 1")) << first.readAllStandardError().toStdString();
-    first.kill();
-    first.waitForFinished();
+    const auto before = starts();
+    QProcess window;
+    window.start(program(), onData(data, {"-platform", "offscreen", "fullTest"}));
+    Tests::waitUntil([&] { return starts() > before; });
+    user.start(program(), open);
+    EXPECT_TRUE(user.waitForFinished(60000)) << "the window must take the file";
+    EXPECT_EQ(user.exitCode(), 0);
+    window.kill();
+    window.waitForFinished();
 }
 
 TEST(RecoveryJourney, a_file_that_comes_while_the_program_ends_waits_for_the_next_one) {

@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -52,7 +53,7 @@ public:
 
     Status collectStored(const HString& urn) {
         isService_ = true;
-        map_.rootId = addStored(urn, EarlierVersions::momentOf(urn));
+        map_.rootId = addStored(urn, EarlierVersions::compositionOf(urn));
         if (!map_.rootId)
             status_.addError(text("ArchiveDesignMissing", "The design can't be had now."));
         return status_;
@@ -162,15 +163,14 @@ private:
             document.saveCopyAs(ToIString(node.localPath), status_);
         }
         describeStored(node, isRoot);
-        const Store::Time moment = EarlierVersions::momentOf(ToHString(document.url()));
+        const auto composition = EarlierVersions::compositionOf(ToHString(document.url()));
         for (const auto& [linkName, link] : LinkInfos(document.linkMgr()->allLinkInfos()))
-            follow(node, *link, moment);
+            follow(node, *link, composition);
         return node.id;
     }
 
-    /// Adds a stored design; returns 0 when that isn't possible. If an earlier version refers to the design,
-    /// `moment` is when that version was saved, and the design gets its components from that time.
-    int addStored(const HString& urn, Store::Time moment = 0) {
+    /// Adds a stored design with these components; returns 0 when that isn't possible.
+    int addStored(const HString& urn, const Store::Composition& composition = {}) {
         const bool exact = Store::isVersionId(urn);
         const auto item = service().item(exact ? Store::lineageOfVersion(urn) : urn);
         if (!item || !CloudFileUtility::isNativeFile(item->mimeType) ||
@@ -189,7 +189,7 @@ private:
             node.subTypes = item->subType;
         describeStored(node, isService_ && node.id == 1);
         for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(content)))
-            follow(node, *link, moment);
+            follow(node, *link, composition);
         return node.id;
     }
 
@@ -205,7 +205,7 @@ private:
     /// Whether the file is stored in the service. This is always true for earlier versions.
     static bool hasArrived(const CloudService::CloudFile& cached) {
         return EarlierVersions::isBesideWorkingCopy(cached.localPath) ||
-               !CloudFileStore::get()->isLineageQueued(cached.lineageUrn);
+               CloudService::lastSaveOf(cached.lineageUrn).isInProject();
     }
 
     void describeStored(V3zNode& node, bool isRoot) {
@@ -227,7 +227,7 @@ private:
         }
     }
 
-    void follow(V3zNode& host, const LinkInfo& link, Store::Time moment) {
+    void follow(V3zNode& host, const LinkInfo& link, const Store::Composition& composition) {
         const bool derived = link.linkType() == LinkInfo::derived;
         if (!derived && link.linkType() != LinkInfo::reference)
             return;
@@ -236,9 +236,10 @@ private:
         if (!open || link.keepsGeometry()) {
             // Looks at the host, since a link that was read from a file doesn't tell what it belongs to.
             const bool isDrawing = host.contentType == "v2d" && !link.versionUrn().empty();
-            const HString shown =
-                isDrawing ? ToHString(link.versionUrn()) : EarlierVersions::shownVersion(link, moment);
-            id = addStored(shown, isDrawing ? EarlierVersions::momentOf(shown) : moment);
+            const HString drawn = isDrawing ? ToHString(link.versionUrn()) : HString();
+            const auto shown = EarlierVersions::shownThrough(link, composition);
+            id = isDrawing ? addStored(drawn, EarlierVersions::compositionOf(drawn))
+                           : addStored(shown.urn, shown.below);
         }
         if (!id && open && (!link.keepsGeometry() || !open->isCloud()))
             id = addOpen(*open);

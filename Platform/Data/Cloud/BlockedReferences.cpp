@@ -20,10 +20,11 @@ struct ReferencedItem : Store::Item {
     bool isComponent = true;
 };
 
-/// Returns the items that a design refers to, directly and indirectly. An item that the user may not see gets
-/// the name that is stored in the reference to it.
-std::vector<ReferencedItem> referencedItems(const HString& fileId) {
+/// Returns the items that a design refers to, directly and indirectly. `urn` is the design, or one of its
+/// versions. An item that the user may not see gets the name that is stored in the reference to it.
+std::vector<ReferencedItem> referencedItems(const HString& urn) {
     const auto& service = *LocalService::get();
+    const HString fileId = Store::lineageOf(urn);
     std::vector<ReferencedItem> found;
     std::set<HString> seen;
     // Components are at the front, since one of them can also be the source of something.
@@ -34,7 +35,8 @@ std::vector<ReferencedItem> referencedItems(const HString& fileId) {
         auto item = seen.insert(id).second ? service.item(id) : std::nullopt;
         if (!item)
             continue;
-        for (const Store::Reference& reference : service.references(item->tipVersionId())) {
+        for (const Store::Reference& reference :
+             service.references(id == fileId && Store::isVersionId(urn) ? urn : item->tipVersionId())) {
             if (isComponent && reference.kind == "XREF")
                 waiting.emplace_front(reference.toItemId, reference.name, true);
             else
@@ -100,6 +102,8 @@ static BlockedReferences blockedAmong(const std::vector<ReferencedItem>& items) 
             blocked.missing.push_back(L"<b>" + Strings::sanitizeName(names[i]) + L"</b>: " + state.reason());
         if (state.isDeleted() && !item.isComponent)
             continue;
+        if (state.isInTrash() && item.isComponent)
+            blocked.inTrash.push_back(item.id);
         const auto project = LocalService::get()->project(item.projectId).value_or(Store::Project());
         const bool isNew = projects.insert(item.projectId).second;
         if (state.main() == DesignState::deletedProject) {

@@ -22,8 +22,7 @@ struct AccessRequest {
     IString people;
 };
 
-/// Why the signed-in user can't reach everything that a design refers to. Designs in the trash don't count,
-/// since the design is shown without them.
+/// Why the signed-in user can't reach everything that a design refers to.
 struct BlockedReferences {
     std::vector<IString> inaccessibleProjects;
     std::vector<IString> archivedProjects;
@@ -32,16 +31,20 @@ struct BlockedReferences {
     bool hasClosedFolder = false;
     /// Whether everybody may join the inaccessible projects.
     bool joinable = false;
+    /// The components in the trash. The user sees the design without them, but nobody can download it.
+    std::vector<HString> inTrash;
     /// A line of rich text for each missing design, including those in the trash: its name and the reason.
     std::vector<IString> missing;
 
+    /// Designs in the trash don't count, since the design is shown without them.
     bool any() const { return deletedProjects > 0 || anyToRegain(); }
     /// Whether something can be reached again, after the user got access to it or restored its project.
     bool anyToRegain() const {
         return hasClosedFolder || !inaccessibleProjects.empty() || !archivedProjects.empty();
     }
 
-    /// Fills `blocked` for a design. The user sees the wait for the service and can cancel it.
+    /// Fills `blocked` for a design or, like the following functions, for one of its versions. The user sees
+    /// the wait for the service and can cancel it.
     static Status find(const HString& fileId, BlockedReferences& blocked);
     /// Returns whom the user can ask for access to the inaccessible projects.
     static AccessRequest accessRequest(const HString& fileId);

@@ -527,6 +527,16 @@ bool Browser::getcurrentPath(std::vector<HString>& ids, const GroupFilter& filte
     for (const JSONRef& id : JSONNode(PlaceOptions::get()->folderPaths())[currentHubId()].children()) {
         if (getFolderById(id.asHString(), folder).isError())
             break;
+        // Somebody may have moved the folder: within the project the path leads to its new place, but the
+        // user's new files don't follow it to another project.
+        if (const auto parent = folder->parent(); !ids.empty() && (!parent || parent->id() != ids.back())) {
+            std::shared_ptr<Folder> first;
+            if (getFolderById(ids.front(), first).isError() || first->projectId() != folder->projectId())
+                break;
+            ids.clear();
+            for (auto above = parent; above; above = above->isRoot() ? nullptr : above->parent())
+                ids.insert(ids.begin(), above->id());
+        }
         ids.push_back(folder->id());
         if (folder->permission(Actions::READ_ACTION))
             length = ids.size();

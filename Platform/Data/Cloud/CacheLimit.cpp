@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -25,10 +26,15 @@ struct Cached {
     /// When the design was used last. Downloading, saving and opening change the time of its folder.
     fs::file_time_type used = fs::file_time_type::min();
 
-    bool hasArrived() const {
+    bool canBeDownloaded() const {
+        const auto isOnlyHere = [](const CloudFile& file) {
+            const LocalService& service = *LocalService::get();
+            std::error_code error;
+            return !file.isReady() || neverArrived(file) || !service.project(file.projectId) ||
+                   !fs::exists(service.content(file.versionUrn), error);
+        };
         return !CloudFileStore::get()->isLineageQueued(files.front().lineageUrn) &&
-               std::ranges::none_of(
-                   files, [](const CloudFile& file) { return !file.isReady() || neverArrived(file); });
+               std::ranges::none_of(files, isOnlyHere);
     }
 };
 
@@ -57,10 +63,13 @@ std::set<HString> keptOffline(const std::vector<CloudFile>& files) {
     return lineages;
 }
 
-/// Offline, nothing is removed, since the user couldn't download it again.
+/// Offline, nothing is removed, since the user couldn't download it again. Recovery copies need the files
+/// that they continue.
 void removeUnlessNeeded(const HString& lineage) {
     CloudFileStore& store = *CloudFileStore::get();
-    if (!store.isOffline() && DocumentMgr::get()->documentsByLineage(ToIString(lineage)).empty())
+    const auto isRecoverable = [&lineage](const auto& copy) { return copy.second.lineageID == lineage; };
+    if (!store.isOffline() && DocumentMgr::get()->documentsByLineage(ToIString(lineage)).empty() &&
+        std::ranges::none_of(AutoSaveController::get()->getAutoSavedFiles(), isRecoverable))
         store.removeFromCache(lineage);
 }
 
@@ -110,7 +119,7 @@ std::vector<HString> surplus(std::uintmax_t bytes) {
     for (const Cached* const design : byTime) {
         if (total <= bytes || Progress::current().isCancelled())
             break;
-        if (!design->hasArrived())
+        if (!design->canBeDownloaded())
             continue;
         total -= design->size;
         lineages.push_back(design->files.front().lineageUrn);

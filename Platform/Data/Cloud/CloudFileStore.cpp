@@ -244,6 +244,7 @@ Status CloudFileStore::Data::open() {
     cache.open(files);
     restoreWaitingSaves(cache, queue);
     keepLostVersions(cache, queue);
+    offerFilesOfFormerAccounts(user);
     queue.resume();
     return {};
 }
@@ -446,10 +447,6 @@ bool CloudFileStore::isLineageQueued(std::string_view lineageUrn) const {
 
 bool CloudFileStore::isLineageUploading(std::string_view lineageUrn) const {
     return data_->queue.isMoving(lineageUrn);
-}
-
-bool CloudFileStore::isSaveQueued(const HString& lineageUrn) const {
-    return data_->queue.hasSave(lineageUrn);
 }
 
 bool CloudFileStore::isBeingConverted(const HString& lineageUrn) const {

@@ -112,9 +112,6 @@ public:
     bool isLineageUploading(std::string_view lineageUrn) const;
     /// True also while the queue is stopped, for example offline.
     bool isLineageQueued(std::string_view lineageUrn) const;
-    /// Whether the design's working copy contains a save that waits for its upload. So it isn't any version
-    /// yet, although its record names the version before.
-    bool isSaveQueued(const HString& lineageUrn) const;
     /// Whether the user has converted this standard design, and the configured design waits for its upload.
     /// Until then the standard design stays in its project, but lists don't show it, and it can't be saved.
     bool isBeingConverted(const HString& lineageUrn) const;

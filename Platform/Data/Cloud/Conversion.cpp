@@ -5,10 +5,12 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Base/ThreadName.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -36,7 +38,7 @@ struct Outcome {
 void notify(const Conversion& conversion, const Outcome& outcome, const Status& status = {}) {
     const JSONNode notice;
     notice["status"] = outcome.state;
-    notice["lineageUrn"] = Store::lineageOfVersion(conversion.versionUrn);
+    notice["lineageUrn"] = conversion.fileUrn;
     if (status.isError())
         notice["error_reason"] = status.toString();
     if (!outcome.newLineage.empty())
@@ -60,8 +62,12 @@ std::shared_ptr<Job> listAsJob(const Conversion& conversion) {
 
 Status convert(const Conversion& conversion, const HString& userId, const Job& job, Outcome& outcome) {
     CloudFileStore& store = *CloudFileStore::get();
+    waitFor([&] { return job.isCancelled() || !store.isLineageUploading(conversion.fileUrn); }, 600'000);
+    const LastSave newest = lastSaveOf(conversion.fileUrn);
+    if (!newest.isInProject())
+        return StatusCode::makeError(newest.reason());
     auto downloaded = CloudFileStore::cloudError;
-    const IString source = ToIString(store.downloadVersion(conversion.versionUrn, downloaded).string());
+    const IString source = ToIString(store.downloadVersion(newest.versionUrn, downloaded).string());
     if (source.empty())
         return CloudFileStore::notDownloaded(StringTable::getLocalizedString(
             "KsData", "ConversionDownload", "The file can't be downloaded now."));
@@ -113,7 +119,7 @@ void runFirst();
 /// Warns the user when only a part of the file was converted.
 void warnAbout(const Conversion& conversion, const Status& status) {
     NotificationInfo notice;
-    notice.id = L"conversionWarning" + ToIString(conversion.versionUrn);
+    notice.id = L"conversionWarning" + ToIString(conversion.fileUrn);
     notice.heading = Strings::sanitizeName(conversion.name);
     notice.message = Strings::sanitizeName(status.toString());
     notice.presentation = NotificationInfo::stickyToast;
@@ -165,7 +171,7 @@ bool convertToVeltra(Conversion conversion, std::function<void(const Status&)> d
     const HString userId = LocalService::get()->currentUserId();
     const auto isSame = [&](const Waiting& other) {
         return !other.job->isCancelled() && other.userId == userId &&
-               other.conversion.versionUrn == conversion.versionUrn &&
+               other.conversion.fileUrn == conversion.fileUrn &&
                other.conversion.folderUrn == conversion.folderUrn;
     };
     // A second click must not create a second design.

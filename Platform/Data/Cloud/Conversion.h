@@ -7,8 +7,8 @@
 namespace Ks::CloudService {
 
 struct Conversion {
-    /// The version to convert. It belongs to a file of another program.
-    HString versionUrn;
+    /// The file of another program. Its newest version is converted, if need be after its upload.
+    HString fileUrn;
     /// The folder for the new design, and its name.
     HString folderUrn;
     IString name;

@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/Components.h"
@@ -18,6 +19,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Documents/ProductData.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/LocalServiceData.h"
@@ -62,16 +64,20 @@ public:
     /// Index of the destination in the list of the copy's folders.
     static constexpr std::size_t destination = 0;
 
-    Copier(const HString& folderId, bool keepsPartNumbers)
-        : folders_{{folderId, {}, destination}}, keepsPartNumbers_(keepsPartNumbers) {}
+    /// `unsaved` has the designs with unsaved changes.
+    Copier(const HString& folderId, bool keepsPartNumbers, std::set<HString> unsaved = {})
+        : folders_{{folderId, {}, destination}},
+          keepsPartNumbers_(keepsPartNumbers),
+          unsaved_(std::move(unsaved)) {}
 
     /// Each item is copied only once, even if it is added several times. With an empty `name` the copy has
-    /// the item's name.
+    /// the item's name. `shown` says why another copied design shows this one.
     void addItem(const HString& versionUrn, std::size_t folder, const HString& name = {},
-                 const HString& requestId = {}) {
-        // The upload queue is asked before the item is read. If it were asked afterwards and the last save
-        // arrived in between, the copy would lack that save without a warning.
-        const bool isOnItsWay = CloudFileStore::get()->isLineageQueued(lineageOfVersion(versionUrn));
+                 const HString& requestId = {},
+                 const std::optional<EarlierVersions::ShownDesign>& shown = {}) {
+        // Asked before the item is read. If the last save arrived in between, the copy would lack it without
+        // a warning.
+        const bool isInProject = CloudService::lastSaveOf(versionUrn).isInProject();
         const auto item = service().item(lineageOfVersion(versionUrn));
         const auto version = service().version(versionUrn);
         if (!item || !version || item->trashed || service().role(item->folderId) == Role::none) {
@@ -79,10 +85,11 @@ public:
             return;
         }
         const HString lineage = newLineageId();
-        if (!successors_.try_emplace(item->id, Successor{versionId(lineage, 1), versionUrn}).second)
+        const bool isNewest = versionUrn == item->tipVersionId();
+        if (!successors_.try_emplace(item->id, Successor{versionId(lineage, 1), versionUrn, isNewest}).second)
             return;
         copiesByUrn_.insert({{item->id, lineage}, {versionUrn, versionId(lineage, 1)}});
-        if (isOnItsWay && version->number == item->tipVersion)
+        if ((!isInProject || unsaved_.contains(item->id)) && version->number == item->tipVersion)
             withoutLastSave_.insert(item->name);
         NewVersion copy;
         copy.itemId = lineage;
@@ -95,7 +102,8 @@ public:
         copy.thumbnail = service().thumbnail(versionUrn);
         copy.references = service().references(versionUrn);
         copy.requestId = requestId;
-        copies_.push_back({*item, versionUrn, folder, std::move(copy)});
+        copies_.push_back({*item, versionUrn, folder, std::move(copy),
+                           shown ? shown->below : EarlierVersions::compositionOf(versionUrn)});
     }
 
     void addFolder(const HString& id, std::size_t parent) {
@@ -128,8 +136,9 @@ public:
                 status_ = gone();
             if (!Utility::selworthCopyDrawingsEnabled())
                 summary.outOfDateDrawingUrns.clear();
-            for (const auto* list :
-                 {&summary.validXrefUrns, &summary.validDrawingUrns, &summary.outOfDateDrawingUrns}) {
+            for (std::size_t i = 0; i < summary.validXrefUrns.size(); ++i)
+                addItem(summary.validXrefUrns[i], design.folder, {}, {}, summary.shownXrefs[i]);
+            for (const auto* list : {&summary.validDrawingUrns, &summary.outOfDateDrawingUrns}) {
                 for (const HString& version : *list)
                     addItem(version, design.folder);
             }
@@ -168,8 +177,8 @@ public:
         return status_.isOk() ? service().atomically([&] { return store(versions); }) : status_;
     }
 
-    /// The names of copied designs whose last save had not arrived in the project, so that the copies lack
-    /// it.
+    /// The names of copied designs with changes that had not arrived in the project, so that the copies lack
+    /// them.
     const std::set<HString>& withoutLastSave() const { return withoutLastSave_; }
 
 private:
@@ -178,6 +187,8 @@ private:
         HString versionUrn;
         std::size_t folder;
         NewVersion version;
+        /// The components that the original shows.
+        Composition composition;
     };
     struct NewFolder {
         HString id, name;
@@ -187,6 +198,7 @@ private:
     /// stored yet, so `contentUrn` is a stored version with the same content.
     struct Successor {
         HString versionUrn, contentUrn;
+        bool isNewest = true;
     };
 
     /// Chooses free names for the copies. The service would do the same when it stores them, but the copied
@@ -204,36 +216,37 @@ private:
         }
     }
 
-    /// Returns the copy that replaces a referenced item, or null. With `isFixed`, the link belongs to derived
-    /// geometry or to a version that the user has chosen. Such a link still leads to the original, unless
-    /// exactly that version is copied.
-    const Successor* successor(const HString& itemId, int version, bool isFixed) const {
-        const auto found = successors_.find(itemId);
-        const bool follows =
-            found != successors_.end() && (!isFixed || version == numberOfVersion(found->second.contentUrn));
-        return follows ? &found->second : nullptr;
+    /// Returns the copy to which a link of a copied design has to lead, or null if it still leads to the
+    /// original. This is so if another version was copied than the one that the design shows. Drawings get
+    /// new views for the version that was copied.
+    const Successor* successor(const LinkInfo& link, const Composition& composition) const {
+        const auto found =
+            successors_.find(ToHString(link.lineageUrn().empty() ? link.lineageId() : link.lineageUrn()));
+        if (found == successors_.end())
+            return nullptr;
+        const Successor& copy = found->second;
+        const HString shown = EarlierVersions::shownThrough(link, composition).urn;
+        const bool isDrawn = link.keepsGeometry() && link.linkType() != LinkInfo::derived;
+        return isDrawn || (isVersionId(shown) ? shown == copy.contentUrn : copy.isNewest) ? &copy : nullptr;
     }
 
-    /// A copy of an earlier version must show the components as they were then. So the links to components
-    /// that are not copied are fixed to those versions.
-    void pinWhatStays(const Document& document, Time moment) const {
+    /// A copy of an earlier version must show the components as they were then. So its links to originals are
+    /// fixed to those versions.
+    void pinWhatStays(const Document& document, const Composition& composition) const {
         for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-            Time below = moment;
-            const HString then = EarlierVersions::shownVersion(*link, below);
-            if (moment && !link->keepsGeometry() && !successors_.contains(ToHString(link->lineageId())) &&
-                EarlierVersions::momentOf(then))
-                EarlierVersions::pin(*link, then);
+            if (!successor(*link, composition))
+                EarlierVersions::pinAsSaved(*link, EarlierVersions::shownThrough(*link, composition));
         }
     }
 
     /// A drawing or derived component whose source is copied in an earlier version isn't out of date because
     /// of the components that `pinWhatStays` fixes.
-    void leaveOutWhatStays(LinkInfo& link, Time moment) const {
+    void leaveOutWhatStays(LinkInfo& link, const Composition& composition) const {
         std::vector<HString> kept = link.keptVersions();
         std::erase_if(kept, [&](const HString& version) {
             const HString lineage = lineageOfVersion(version);
-            return moment && !successors_.contains(lineage) && EarlierVersions::momentOf(version) &&
-                   version == versionAt(lineage, moment);
+            return !composition.isNewest() && !successors_.contains(lineage) &&
+                   EarlierVersions::isEarlier(version) && version == composition.shown(lineage);
         });
         link.keptVersions(std::move(kept));
     }
@@ -246,16 +259,21 @@ private:
         if (CloudFileUtility::isNativeFile(copy.item.mimeType))
             document = DesignFile::read(ToIString(version.file), status);
         if (document)
-            pinWhatStays(*document, EarlierVersions::momentOf(copy.versionUrn));
+            pinWhatStays(*document, copy.composition);
         for (Reference& reference : version.references) {
             const auto link =
                 document ? document->linkMgr()->linkInfo(ToIString(reference.toItemId)) : nullptr;
-            const bool isFixed = reference.kind == "DERIVED" || (link && EarlierVersions::isPinned(*link));
-            if (const auto* next = successor(reference.toItemId, reference.toVersion, isFixed)) {
+            const auto copied = successors_.find(reference.toItemId);
+            const Successor* const next = link                          ? successor(*link, copy.composition)
+                                          : copied != successors_.end() ? &copied->second
+                                                                        : nullptr;
+            if (next) {
                 reference.toItemId = lineageOfVersion(next->versionUrn);
                 reference.toVersion = numberOfVersion(next->versionUrn);
-            } else if (link && EarlierVersions::isPinned(*link)) {
-                reference.toVersion = numberOfVersion(ToHString(link->versionUrn()));
+            } else if (link && reference.kind == "XREF") {
+                // For the newest version this is 0, so that the copy refers to the one that is newest now.
+                reference.toVersion =
+                    numberOfVersion(EarlierVersions::shownThrough(*link, copy.composition).urn);
             }
         }
         // Damaged designs and files of other types are copied unchanged. With any other error, such as a
@@ -265,10 +283,12 @@ private:
         document->identifier(boost::uuids::random_generator()());
         document->lineageId(ToIString(version.itemId));
         document->setDocumentNameSilently(ToIString(version.name));
-        if (!keepsPartNumbers_)
+        if (!keepsPartNumbers_) {
             PartNumbers::set(*document, PartNumbers::next());
+            ProductData::Numbering(*document).remove();
+        }
         for (const auto& [name, link] : LinkInfos(document->linkMgr()->allLinkInfos()))
-            status += relink(*document, link, version);
+            status += relink(*document, link, copy);
         if (document->isConfiguredDesign())
             version.subType = CloudFileUtility::ConfiguredDesignSubType;
         version.properties = PartNumbers::versionProperties(*document);
@@ -278,12 +298,9 @@ private:
         return status;
     }
 
-    Status relink(Document& document, const std::shared_ptr<LinkInfo>& link, NewVersion& version) const {
+    Status relink(Document& document, const std::shared_ptr<LinkInfo>& link, Copy& copy) const {
         const HString former = ToHString(link->versionUrn());
-        const auto* next =
-            successor(ToHString(link->lineageUrn().empty() ? link->lineageId() : link->lineageUrn()),
-                      numberOfVersion(former),
-                      link->linkType() == LinkInfo::derived || EarlierVersions::isPinned(*link));
+        const auto* next = successor(*link, copy.composition);
         if (!next)
             return {};
         const IString lineage = ToIString(lineageOfVersion(next->versionUrn));
@@ -293,7 +310,8 @@ private:
         link->toPath({});
         document.linkMgr()->updateLinkName(link, lineage);
         renameInstances(document, lineage);
-        leaveOutWhatStays(*link, EarlierVersions::momentOf(next->contentUrn));
+        if (link->keepsGeometry())
+            leaveOutWhatStays(*link, EarlierVersions::compositionOf(next->contentUrn));
         link->keepCopies(copiesByUrn_);
         if (!document.findAsset(drawingAssetType) ||
             (former == next->contentUrn && std::ranges::all_of(link->keptVersions(), isVersionId)))
@@ -307,7 +325,7 @@ private:
             link->keepCopies(copiesByUrn_);
             // The stored pictures show the former views. Without its path, the drawing doesn't find the one
             // in its file, and a new one is drawn when a list shows the copy.
-            version.thumbnail.clear();
+            copy.version.thumbnail.clear();
             document.clearPath();
         } else {
             // Nobody can draw the design now, for example because a component is in the trash. So the views
@@ -364,6 +382,7 @@ private:
 
     std::vector<NewFolder> folders_;
     const bool keepsPartNumbers_;
+    const std::set<HString> unsaved_;
     std::vector<Copy> copies_;
     std::map<HString, Successor> successors_;
     /// For `LinkInfo::keepCopies`.
@@ -389,14 +408,14 @@ void tellWhatIsMissing(const std::set<HString>& designs) {
         L" " + names);
 }
 
-Status copy(const JSONRef& items, const HString& folderId) {
+Status copy(const JSONRef& items, const HString& folderId, const std::set<HString>& unsaved) {
     const bool components = includes(items, "XREFS"), drawings = includes(items, "DRAWINGS");
     const Status answer = service().answer("copy");
     if ((components || drawings) && !LongWork::wasCancelled(answer))
         CopyJobsOutageDetector::get()->record(answer.isOk());
     if (answer.isError())
         return answer;
-    Copier copier(folderId, includes(items, "PART_NUMBERS"));
+    Copier copier(folderId, includes(items, "PART_NUMBERS"), unsaved);
     for (const JSONRef& entry : items.children()) {
         const HString id = entry["id"].asHString(), version = entry["versionUrn"].asHString();
         const auto item = service().item(id);
@@ -493,8 +512,14 @@ Status Browser::doCopyMove(bool moves, const HString& itemsJson, const IString& 
     Status status;
     if (isOnline()) {
         showSpinners(true);
-        LongWork::run(moves ? text("Moving", "Moving") : text("Copying", "Copying"),
-                      [&](Progress&) { status = moves ? move(items, folderId) : copy(items, folderId); });
+        std::set<HString> unsaved;
+        for (const Document* const design : DocumentMgr::get()->openDocuments()) {
+            if (design->isDirty())
+                unsaved.insert(ToHString(design->lineageId()));
+        }
+        LongWork::run(moves ? text("Moving", "Moving") : text("Copying", "Copying"), [&](Progress&) {
+            status = moves ? move(items, folderId) : copy(items, folderId, unsaved);
+        });
         showSpinners(false);
     } else {
         status.addError(text("CopyOffline", "You are working offline. Go online, then try again."),

@@ -17,12 +17,14 @@ void CopySummary::generateDesignCopySummaryData() {
     const auto design = service.item(lineageOfVersion(versionUrn_));
     if (!design)
         return;
-    const Time moment = EarlierVersions::momentOf(versionUrn_);
+    const Composition composition = EarlierVersions::compositionOf(versionUrn_);
     std::set<HString> seen{design->id};
     // Goes through the components level by level. If a component is used in several versions, the one nearest
     // to the top is copied.
     for (std::size_t next = 0; next <= validXrefUrns.size(); ++next) {
-        for (const Reference& reference : service.references(next ? validXrefUrns[next - 1] : versionUrn_)) {
+        const HString holder = next ? validXrefUrns[next - 1] : versionUrn_;
+        const Composition shown = next ? shownXrefs[next - 1].below : composition;
+        for (const auto& [reference, component] : EarlierVersions::shownBy(holder, shown)) {
             if (reference.kind == "DERIVED") {
                 const auto source = service.item(reference.toItemId);
                 ++derivesCount;
@@ -42,13 +44,9 @@ void CopySummary::generateDesignCopySummaryData() {
             } else if (project->id != design->projectId || isConfigurationFolder(item->folderId)) {
                 ++otherProjectCount;
             } else {
-                int used = reference.toVersion;
-                if (used == 0 && moment)
-                    used = numberOfVersion(versionAt(item->id, moment));
-                if (used == 0)
-                    used = item->tipVersion;
-                outOfDateXrefCount += used != item->tipVersion;
-                validXrefUrns.push_back(versionId(item->id, used));
+                shownXrefs.push_back(component);
+                validXrefUrns.push_back(isVersionId(component.urn) ? component.urn : item->tipVersionId());
+                outOfDateXrefCount += validXrefUrns.back() != item->tipVersionId();
             }
         }
     }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Data/Service/Records.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 
 namespace Ks::CloudBrowser {
 
@@ -17,6 +17,8 @@ public:
     void generateDesignCopySummaryData();
     /// The versions that are copied, one for each component.
     std::vector<HString> validXrefUrns;
+    /// In the same order: whether the version was chosen or is the newest, and what its own components are.
+    std::vector<EarlierVersions::ShownDesign> shownXrefs;
     int xrefCount() const { return int(validXrefUrns.size()); }
     /// The number of components that are copied in the version which the design uses, although there are
     /// newer ones.

@@ -406,7 +406,7 @@ Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
     while (!open.empty() && !isGivenUp()) {
         std::vector<Wanted> wanted;
         for (const HString& from : open) {
-            const bool isNewest = !EarlierVersions::momentOf(from);
+            const bool isNewest = !EarlierVersions::isEarlier(from);
             for (const Store::Reference& reference : service->references(from)) {
                 const auto item = service->item(reference.toItemId);
                 if (!item || MissingXRefUtil::isInTrash(*item))

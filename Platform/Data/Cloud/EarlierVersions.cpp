@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -86,17 +87,31 @@ bool willContainItself(const Document& document) {
     return seen.contains(ToHString(document.lineageId()));
 }
 
-/// Returns a separate copy of the version. `file` is the record of the working copy.
-fs::path setAside(CloudFile file, const HString& versionUrn, Status& status) {
+/// Returns the folder for a copy beside the working copy. An assembly that is a component of another earlier
+/// version may have other components there than its own version, and gets a folder for them.
+fs::path folderBeside(const CloudFile& file, const HString& versionUrn,
+                      const Store::Composition& composition) {
+    fs::path folder = file.localPath.parent_path().replace_extension();
+    folder += ".v" + std::to_string(Store::numberOfVersion(versionUrn));
+    if (composition.isNewest() || composition.id() == versionUrn ||
+        std::ranges::none_of(LocalService::get()->references(versionUrn),
+                             [](const Store::Reference& reference) { return reference.kind == "XREF"; }))
+        return folder;
+    std::ostringstream variant;
+    variant << std::hex << std::hash<HString>()(composition.id());
+    return folder += "-" + variant.str();
+}
+
+/// Returns a copy of the version in this folder. `file` is the record of any copy of the design.
+fs::path setAside(CloudFile file, const HString& versionUrn, const fs::path& folder, Status& status) {
     CloudFileStore& store = *CloudFileStore::get();
     file.versionUrn = versionUrn;
     file.versionNumber = Store::numberOfVersion(versionUrn);
     file.content = LocalService::get()->version(versionUrn).value_or(Store::Version()).content;
     for (const CloudFile& known : store.files(file.lineageUrn)) {
-        if (known.versionUrn == file.versionUrn && !isWorkingCopy(known) && hasFile(known))
+        if (known.versionUrn == file.versionUrn && known.localPath.parent_path() == folder && hasFile(known))
             return known.localPath;
     }
-    const fs::path folder = file.localPath.parent_path() += ".v" + std::to_string(file.versionNumber);
     file.localPath = folder / file.localPath.filename();
     file.keepOffline = false;
     // The content comes from the service, since the working copy may contain a save that waits for its
@@ -110,17 +125,21 @@ fs::path setAside(CloudFile file, const HString& versionUrn, Status& status) {
     return copied.isOk() ? file.localPath : fs::path();
 }
 
-/// Returns the file of exactly this version; empty, with an error, when it isn't available.
-fs::path fetch(const HString& versionUrn, Status& status) {
+/// Returns the file of exactly this version with these components; empty, with an error, when it isn't
+/// available.
+fs::path fetch(const HString& versionUrn, const Store::Composition& composition, Status& status) {
     CloudFileStore& store = *CloudFileStore::get();
+    const auto apart = [&](const CloudFile& file) {
+        const bool isNewest = composition.isNewest() && CloudService::lastSaveOf(versionUrn).isInProject();
+        return apartFromWorkingCopy(file.localPath, status, isNewest ? HString() : versionUrn, composition);
+    };
     if (const auto cached = store.fileById(versionUrn); cached && hasFile(*cached))
-        return apartFromWorkingCopy(cached->localPath, status,
-                                    store.isSaveQueued(cached->lineageUrn) ? versionUrn : HString());
+        return apart(*cached);
     try {
         auto downloaded = CloudFileStore::cloudError;
         const auto file = store.fileByPath(store.downloadVersion(versionUrn, downloaded));
         if (file && file->versionUrn == versionUrn)
-            return file->localPath;
+            return apart(*file);
     } catch (const std::runtime_error&) {
         // The reason is added below.
     }
@@ -206,21 +225,6 @@ bool showsCopy(const LinkInfo& link) {
            isBesideWorkingCopy(toPath(component->path()));
 }
 
-/// Downloads the newest version of a component if this computer has read-only copies of it, but no working
-/// copy.
-void fetchWorkingCopy(const HString& lineageUrn) {
-    CloudFileStore& store = *CloudFileStore::get();
-    if (const auto cached = store.fileById(lineageUrn); !cached || isWorkingCopy(*cached))
-        return;
-    try {
-        auto downloaded = CloudFileStore::cloudError;
-        store.downloadLatest(lineageUrn, downloaded);
-    } catch (const std::runtime_error& error) {
-        // The service has refused the download, so the component stays as it is.
-        appLog(LogType::warning, std::string("The newest version of a component: ") + error.what());
-    }
-}
-
 /// Makes the links that `showsCopy` finds show the working copies of their components, and thus the newest
 /// versions. Returns these links with their former components.
 std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followComponents(Document& document,
@@ -230,23 +234,14 @@ std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followCom
         if (showsCopy(*link))
             then.emplace_back(link, link->toDocument());
     }
-    const bool isWanted =
-        LongWork::run(text("FetchingComponents", "Downloading components"), [&](const Progress& progress) {
-            for (const auto& [link, shown] : then) {
-                if (!progress.isCancelled())
-                    fetchWorkingCopy(ToHString(link->lineageId()));
-            }
-        });
-    if (!isWanted) {
-        status += LongWork::cancelled();
-        return {};
-    }
     for (const auto& [link, shown] : then)
         link->resolveToDocument(nullptr);
     Status gaps;
     document.linkMgr()->resolve(gaps);
     for (const auto& [link, component] : then)
         relink(*link, link->toDocument() ? link->toDocument() : component.get());
+    if (LongWork::wasCancelled(gaps))
+        status += gaps;
     return then;
 }
 
@@ -286,14 +281,38 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
     return file;
 }
 
+bool hasLaterWork(const HString& versionUrn) {
+    const auto last = CloudService::lastSaveOf(versionUrn);
+    const auto open = DocumentMgr::get()->documentsByLineage(ToIString(Store::lineageOfVersion(versionUrn)));
+    return !last.isInProject() || last.versionUrn != versionUrn || hasNewerComponents(versionUrn) ||
+           std::ranges::any_of(open, [](const Document* design) {
+               return design->isDirty() && !isBesideWorkingCopy(toPath(design->path()));
+           });
+}
+
 bool isEarlier(const CloudFile& file) {
-    return file.versionNumber < newestVersion(file.lineageUrn) ||
-           (!isWorkingCopy(file) && CloudFileStore::get()->isSaveQueued(file.lineageUrn));
+    return file.versionNumber < newestVersion(file.lineageUrn) || !isWorkingCopy(file);
+}
+
+bool isEarlier(const HString& versionUrn) {
+    return Store::isVersionId(versionUrn) &&
+           Store::numberOfVersion(versionUrn) < newestVersion(Store::lineageOfVersion(versionUrn));
 }
 
 bool isEarlierVersion(const Document& document) {
     const auto file = document.isReadOnlyOnDisk() ? recordOf(document) : nullptr;
     return file && isEarlier(*file);
+}
+
+bool isLatest(const Document& document) {
+    const auto cached = recordOf(document);
+    const int newest = cached ? newestVersion(cached->lineageUrn) : 0;
+    if (CloudService::QueueItem queued;
+        !newest || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
+        return true;
+    const HString open = ToHString(document.url());
+    return (open.empty() ? cached->versionNumber : LinkUtility::versionNumFromVersionURI(open)) >= newest &&
+           !isEarlier(*cached);
 }
 
 IString designName(const Document& document) {
@@ -318,14 +337,20 @@ bool isOutdated(const Document& document) {
 }
 
 bool isInWork(Document& document) {
-    return !document.openedForReference() || Utility::wouldLoseChanges(&document);
+    return !document.openedForReference() || !UnsavedWork(&document).lost.empty();
 }
 
-fs::path apartFromWorkingCopy(const fs::path& cached, Status& status, const HString& versionUrn) {
+fs::path apartFromWorkingCopy(const fs::path& cached, Status& status, const HString& versionUrn,
+                              const Store::Composition& composition) {
     const auto file = CloudFileStore::get()->fileByPath(cached);
-    const bool isShared = file && file->isReady() && isWorkingCopy(*file) &&
-                          (!versionUrn.empty() || file->versionNumber < newestVersion(file->lineageUrn));
-    return isShared ? setAside(*file, versionUrn.empty() ? file->versionUrn : versionUrn, status) : cached;
+    if (!file || !file->isReady())
+        return cached;
+    const bool isWorking = isWorkingCopy(*file);
+    if (isWorking && versionUrn.empty() && file->versionNumber >= newestVersion(file->lineageUrn))
+        return cached;
+    const HString version = isWorking && !versionUrn.empty() ? versionUrn : file->versionUrn;
+    const fs::path folder = folderBeside(*file, version, composition);
+    return folder == file->localPath.parent_path() ? cached : setAside(*file, version, folder, status);
 }
 
 Status checkCanBecomeLatest(Document& document) {
@@ -337,7 +362,7 @@ Status checkCanBecomeLatest(Document& document) {
             "LATEST_CIRCLE");
     const auto file = recordOf(document);
     Document* const open = file ? DocumentMgr::get()->document(workingCopyOf(*file).localPath) : nullptr;
-    return !open || open == &document || !Utility::wouldLoseChanges(open) ? Status() : latestHasChanges();
+    return !open || open == &document || UnsavedWork(open).lost.empty() ? Status() : latestHasChanges();
 }
 
 bool saveAsLatest(Document& document, Status& status, const std::function<bool()>& save) {
@@ -354,10 +379,16 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     OS::platformRemoveReadOnly(working.localPath);
     document.path(ToIString(working.localPath));
     document.setDocumentNameSilently(working.name);
+    std::vector<std::pair<std::shared_ptr<LinkInfo>, IString>> following;
+    for (const auto& [linkName, link] : document.linkMgr()->allLinkInfos()) {
+        if (!isPinned(*link))
+            following.emplace_back(link, link->versionUrn());
+    }
+    pinEarlierComponents(document);
     const auto then = followComponents(document, status);
-    // The user may have changed the former working copy while the components were downloaded.
+    // The user may have changed the former working copy while the components were opened.
     if (replaced && replaced.get() != &document && replaced->isOpen() &&
-        Utility::wouldLoseChanges(replaced.get()))
+        !UnsavedWork(replaced.get()).lost.empty())
         status += latestHasChanges();
     // Changed components are saved together with the document. If one of them isn't the newest version, its
     // save would hide newer changes. If `followComponents` has replaced no component, this isn't checked,
@@ -372,6 +403,10 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
         document.setDocumentNameSilently(name);
         for (const auto& [link, component] : then)
             relink(*link, component.get());
+        for (const auto& [link, versionUrn] : following) {
+            if (isPinned(*link))
+                unpin(*link, versionUrn);
+        }
         return false;
     }
     DocumentMgr::get()->documentTimestamp(&document, {});
@@ -389,7 +424,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
         holders.emplace_back(link->linkMgr()->document());
     for (const auto& link : shownThen) {
         if (Status gap; isPinned(*link) && link->linkMgr()->document()->isOpen())
-            relink(*link, openForReference(ToHString(link->versionUrn()), gap));
+            relink(*link, openPinned(*link, gap));
     }
     DocumentEvent renamed(&document, Event::after);
     DocumentEventSource::get()->fireDocumentRenamed(renamed);
@@ -400,21 +435,81 @@ bool isPinned(const LinkInfo& link) {
     return !link.attributeValue(pinnedAttribute).empty() && !link.versionUrn().empty();
 }
 
-void pin(LinkInfo& link, const HString& versionUrn) {
+void pin(LinkInfo& link, const HString& versionUrn, std::vector<HString> shown) {
     link.attributeValue(pinnedAttribute, L"true");
     link.versionUrn(ToIString(versionUrn));
+    link.keptVersions(std::move(shown));
 }
 
 void unpin(LinkInfo& link, const IString& formerVersionUrn) {
     link.attributeValue(pinnedAttribute, L"");
     link.versionUrn(formerVersionUrn);
+    link.keptVersions({});
 }
 
-void pinEarlierComponents(const Document& copy) {
-    for (const auto& [name, link] : copy.linkMgr()->allLinkInfos()) {
-        if (const HString shown = showsCopy(*link) ? ToHString(link->toDocument()->url()) : "";
-            momentOf(shown))
-            pin(*link, shown);
+std::map<HString, HString> shownNow(const Document& document) {
+    std::map<HString, HString> shown;
+    const std::function<void(const Document&)> visit = [&](const Document& holder) {
+        for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
+            const Document* const component = link->toDocument();
+            if (!component || !component->isCloud() || link->keepsGeometry() || isPinned(*link) ||
+                shown.contains(ToHString(component->lineageId())))
+                continue;
+            const auto file = openVersion(*component);
+            const auto waiting = file && isWorkingCopy(*file)
+                                     ? CloudFileStore::get()->queuedFiles(file->localPath)
+                                     : std::vector<CloudService::QueueItem>();
+            shown[ToHString(component->lineageId())] = !waiting.empty() ? waiting.back().id
+                                                       : file           ? file->versionUrn
+                                                                        : ToHString(component->url());
+            visit(*component);
+        }
+    };
+    visit(document);
+    // A component whose first upload was cancelled is in no version yet.
+    std::erase_if(shown, [](const auto& component) { return component.second.empty(); });
+    return shown;
+}
+
+/// Returns the version of an open earlier version, followed by those of its components.
+static std::vector<HString> versionsIn(const Document& document) {
+    std::vector<HString> versions{ToHString(document.url())};
+    for (const auto& [lineage, version] : shownNow(document))
+        versions.push_back(version);
+    return versions;
+}
+
+/// Returns a stored version, followed by those of its components at all levels that have no chosen version.
+static std::vector<HString> followedFrom(const HString& versionUrn, const Store::Composition& composition) {
+    std::vector<HString> versions{versionUrn};
+    std::set<HString> seen{versionUrn};
+    for (std::size_t next = 0; next < versions.size(); ++next) {
+        for (const auto& [reference, component] : shownBy(versions[next], composition)) {
+            if (reference.kind == "XREF" && component.reason != ShownDesign::chosen &&
+                Store::isVersionId(component.urn) && seen.insert(component.urn).second)
+                versions.push_back(component.urn);
+        }
+    }
+    return versions;
+}
+
+/// `shown` are the versions of the component and of those below it.
+static void pinIfEarlier(LinkInfo& link, const std::vector<HString>& shown) {
+    if (std::ranges::any_of(shown, [](const HString& version) { return isEarlier(version); }))
+        pin(link, shown.front(), shown.size() > 1 ? shown : std::vector<HString>());
+}
+
+void pinAsSaved(LinkInfo& link, const ShownDesign& component) {
+    if (component.reason != ShownDesign::asSaved || !Store::isVersionId(component.urn))
+        return;
+    pinIfEarlier(link, followedFrom(component.urn, component.below));
+}
+
+void pinEarlierComponents(const Document& document) {
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        if (!showsCopy(*link))
+            continue;
+        pinIfEarlier(*link, versionsIn(*link->toDocument()));
     }
 }
 
@@ -426,43 +521,104 @@ void followNewestComponents(Document& copy) {
     }
 }
 
-Store::Time momentOf(const HString& versionUrn) {
-    const auto version = LocalService::get()->version(versionUrn);
-    return version && version->number < newestVersion(version->itemId) ? version->created : 0;
+bool isShownHere(const HString& versionUrn) {
+    const auto isShown = [&](Document* open) {
+        return ToHString(open->url()) == versionUrn && !linksTo(open).empty();
+    };
+    const auto names = [&](const CloudService::QueueItem& save) {
+        const auto refers = [&](const JSONRef& reference) {
+            return versionUrn ==
+                   Store::versionId(reference["lineageUrn"].asHString(), reference["version"].asInt());
+        };
+        return std::ranges::any_of(save.arguments["references"].children(), refers) ||
+               save.arguments.stringify().find(versionUrn) != HString::npos;
+    };
+    return std::ranges::any_of(DocumentMgr::get()->openDocuments(), isShown) ||
+           std::ranges::any_of(CloudFileStore::get()->queuedSaves(), names);
 }
 
-HString shownVersion(const LinkInfo& link, Store::Time& moment) {
+Store::Composition compositionOf(const HString& versionUrn) {
+    return isEarlier(versionUrn) ? Store::Composition::savedIn(versionUrn) : Store::Composition();
+}
+
+Store::Composition compositionIn(const Document& document) {
+    return isBesideWorkingCopy(toPath(document.path())) ? Store::Composition::of(versionsIn(document))
+                                                        : Store::Composition();
+}
+
+ShownDesign shownThrough(const LinkInfo& link, const Store::Composition& composition) {
     const HString version = ToHString(link.versionUrn()), lineage = ToHString(link.lineageId());
-    if (link.keepsGeometry() || isPinned(link)) {
-        moment = momentOf(version);
-        return version.empty() ? lineage : version;
-    }
-    if (moment)
-        return version.empty() ? versionAt(lineage, moment) : version;
-    return lineage;
+    if (isPinned(link) && !link.keptVersions().empty())
+        return {ShownDesign::chosen, version, Store::Composition::of(link.keptVersions())};
+    if (link.keepsGeometry() || isPinned(link))
+        return {ShownDesign::chosen, version.empty() ? lineage : version, compositionOf(version)};
+    return {composition.isNewest() ? ShownDesign::newest : ShownDesign::asSaved, composition.shown(lineage),
+            composition};
 }
 
-std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn, Status& status) {
-    const Store::Time moment = momentOf(versionUrn);
-    if (!moment)
+std::vector<std::pair<Store::Reference, ShownDesign>> shownBy(const HString& versionUrn,
+                                                              const Store::Composition& composition) {
+    const auto references = LocalService::get()->references(versionUrn);
+    // Only the design's file tells for which components the user has chosen a version.
+    std::map<HString, std::shared_ptr<LinkInfo>> links;
+    if (!references.empty()) {
+        for (const auto& link :
+             LinkMgr::readLinksFromDisk(ToIString(LocalService::get()->content(versionUrn))))
+            links.emplace(ToHString(link->lineageId()), link);
+    }
+    std::vector<std::pair<Store::Reference, ShownDesign>> shown;
+    for (const Store::Reference& reference : references) {
+        const auto link = links.find(reference.toItemId);
+        const HString version = Store::versionId(reference.toItemId, reference.toVersion);
+        if (reference.kind != "XREF" && reference.toVersion)
+            shown.push_back({reference, {.urn = version, .below = compositionOf(version)}});
+        else if (link != links.end())
+            shown.push_back({reference, shownThrough(*link->second, composition)});
+        else
+            shown.push_back(
+                {reference, {.urn = composition.shown(reference.toItemId), .below = composition}});
+    }
+    return shown;
+}
+
+bool hasNewerComponents(const HString& versionUrn) {
+    const auto versions = followedFrom(versionUrn, Store::Composition::savedIn(versionUrn));
+    return std::any_of(versions.begin() + 1, versions.end(),
+                       [](const HString& version) { return isEarlier(version); });
+}
+
+bool showsNewerComponents(const Document& document) {
+    const auto saved = Store::Composition::savedIn(ToHString(document.url()));
+    return !saved.isNewest() && std::ranges::any_of(shownNow(document), [&](const auto& component) {
+        return component.second != saved.shown(component.first);
+    });
+}
+
+std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn,
+                                                    const Store::Composition& composition, Status& status) {
+    if (composition.isNewest())
         return nullptr;
-    const QDateTime time = QDateTime::fromMSecsSinceEpoch(moment).toUTC();
-    const auto [graph, response] = RelationshipGraphMgr::get()->create(
-        versionUrn, {.timeStamp = time.toString(Qt::ISODateWithMs).toStdString()});
+    const auto [graph, response] = RelationshipGraphMgr::get()->create(versionUrn, {.shown = composition});
     if (LongWork::wasCancelled(response.status))
         status += response.status;
     return graph;
 }
 
-Document* openForReference(const HString& versionUrn, Status& status) {
-    const StrongRef<Document> stale = overtakenBy(versionUrn);
+std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn, Status& status) {
+    return componentsOfThen(versionUrn, Store::Composition::savedIn(versionUrn), status);
+}
+
+/// Opens a version with these components, see `openForReference`.
+static Document* openWith(const HString& versionUrn, const Store::Composition& composition, Status& status) {
+    const StrongRef<Document> stale =
+        composition.isNewest() ? overtakenBy(versionUrn) : StrongRef<Document>();
     if (!mayClose(stale.get(), status))
         return nullptr;
-    const fs::path path = fetch(versionUrn, status);
+    const fs::path path = fetch(versionUrn, composition, status);
     if (path.empty())
         return nullptr;
     auto* const documents = DocumentMgr::get();
-    const auto then = documents->document(path) ? nullptr : componentsOfThen(versionUrn, status);
+    const auto then = documents->document(path) ? nullptr : componentsOfThen(versionUrn, composition, status);
     if (LongWork::wasCancelled(status))
         return nullptr;
     // The user may have started to change the outdated design meanwhile.
@@ -494,7 +650,7 @@ Document* openForReference(const HString& versionUrn, Status& status) {
     if (document->isNoUI())  // the user may have opened it in a tab meanwhile
         document->openedForReference(true);
     // Earlier versions are read-only, since saving changes to them would undo the later versions.
-    if (momentOf(versionUrn)) {
+    if (!composition.isNewest()) {
         document->isCloudTipVersion(false);
         OS::platformMakeReadOnly(path);
         for (const Document* component : Utility::getTopologicallySortedChildren(document)) {
@@ -505,11 +661,20 @@ Document* openForReference(const HString& versionUrn, Status& status) {
     return document;
 }
 
+Document* openForReference(const HString& versionUrn, Status& status) {
+    return openWith(versionUrn, compositionOf(versionUrn), status);
+}
+
+Document* openPinned(const LinkInfo& link, Status& status) {
+    const ShownDesign shown = shownThrough(link, {});
+    return openWith(shown.urn, shown.below, status);
+}
+
 bool fetchNewerComponents(Document& design) {
     const Closing closing(design);
     std::vector<HString> newer;
     for (Document* const component : Utility::getTopologicallySortedChildren(&design)) {
-        const auto item = isOutdated(*component) && !Utility::wouldLoseChanges(component)
+        const auto item = isOutdated(*component) && UnsavedWork(component).lost.empty()
                               ? LocalService::get()->item(ToHString(component->lineageId()))
                               : std::nullopt;
         if (item && !MissingXRefUtil::isInTrash(*item))
@@ -572,7 +737,7 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     const auto replacesChanges = [&](const Document* by) {
         const auto now = holder.linkMgr()->linkInfo(link.name());
         Document* const replaced = now ? now->toDocument() : nullptr;
-        if (!replaced || replaced == by || !Utility::wouldLoseChanges(replaced))
+        if (!replaced || replaced == by || UnsavedWork(replaced).lost.empty())
             return false;
         status += changesOf(*replaced);
         return true;
@@ -597,9 +762,10 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     }
     const HString lineage = Store::lineageOfVersion(versionUrn);
     const bool isNewest = Store::numberOfVersion(versionUrn) >= newestVersion(lineage) &&
-                          !CloudFileStore::get()->isSaveQueued(lineage);
+                          CloudService::lastSaveOf(lineage).isInProject();
     chosen->attributeValue(pinnedAttribute, isNewest ? L"" : L"true");
     chosen->versionUrn(ToIString(versionUrn));
+    chosen->keptVersions({});
     chosen->toPath(component->path());
     chosen->resolveToDocument(component);
     return chosen;

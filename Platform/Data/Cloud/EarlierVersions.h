@@ -2,7 +2,7 @@
 
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Service/Records.h"
+#include "Platform/Data/Service/Composition.h"
 
 #include <set>
 
@@ -18,14 +18,19 @@ std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
 /// thread, versions that others have saved since the program went offline don't count. Can be called on any
 /// thread.
 int newestVersion(const HString& lineageUrn);
-/// Whether the cached file has a version that isn't the newest one, or won't be once a save that waits for
-/// its upload has arrived.
+/// Whether the user's newest work on a design is later than this version: there is a newer one, a last save
+/// that isn't in the project, an open working copy with unsaved changes, or a component that is newer than
+/// the one with which this version was saved.
+bool hasLaterWork(const HString& versionUrn);
+/// Whether the cached file has a version for which `hasLaterWork` is true, but not the later work itself.
 bool isEarlier(const CloudService::CloudFile& file);
 /// Whether the document is a read-only copy of such a version.
 bool isEarlierVersion(const Document& document);
 /// Returns the present name of the design for users. The document name of an earlier version ends with its
 /// number. Can be called on any thread for a document that isn't open.
 IString designName(const Document& document);
+/// Whether the open design is its newest version, or becomes it with an upload that still waits.
+bool isLatest(const Document& document);
 /// Whether the file is a separate copy and not the working copy of its design. Can be called on any thread.
 bool isBesideWorkingCopy(const std::filesystem::path& path);
 /// Whether somebody has saved a newer version since this working copy was opened.
@@ -35,10 +40,12 @@ bool isOutdated(const Document& document);
 bool isInWork(Document& document);
 /// Returns the file from which a cached version can be shown. Saves and downloads change the working copy, so
 /// an earlier version in it is copied to a separate file. With `versionUrn`, the working copy is always
-/// replaced by a copy of that version, which may be the newest one. Empty, with an error, when that copy
-/// can't be written. Can be called on any thread.
+/// replaced by a copy of that version, which may be the newest one. An assembly has a file for each
+/// `composition` in which it is open, since an open file has one document; the one with which it was saved
+/// needs none. Empty, with an error, when the copy can't be written. Can be called on any thread.
 std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached, Status& status,
-                                           const HString& versionUrn = {});
+                                           const HString& versionUrn = {},
+                                           const Store::Composition& composition = {});
 
 /// Returns an error if the design's working copy is another document with unsaved changes, or if a component
 /// contains the design, in the version that the document shows or in the newest one.
@@ -47,34 +54,69 @@ Status checkCanBecomeLatest(Document& document);
 /// it is closed. If `save` fails, the document becomes the earlier version again.
 bool saveAsLatest(Document& document, Status& status, const std::function<bool()>& save);
 
-/// Whether the link is fixed to one version. Other links to components follow the newest version. Can be
-/// called on any thread, like `pin`.
+/// What a stored design shows through a link, and why.
+struct ShownDesign {
+    enum Reason { newest, asSaved, chosen };
+    Reason reason = newest;
+    /// A version, or the lineage for the newest one.
+    HString urn;
+    /// Which components that design shows in its turn.
+    Store::Composition below;
+};
+/// Says which design a link leads to in a stored design with this composition: the version that a user has
+/// chosen or from which geometry was taken, the one with which the design was saved, or the newest. Can be
+/// called on any thread, like the functions up to `unpin`.
+ShownDesign shownThrough(const LinkInfo& link, const Store::Composition& composition);
+/// Does this for everything that a stored version refers to. Can be called on any thread.
+std::vector<std::pair<Store::Reference, ShownDesign>> shownBy(const HString& versionUrn,
+                                                              const Store::Composition& composition);
+/// Returns what the components of a version are when it is opened: those with which an earlier version was
+/// saved, and the newest ones for the newest version.
+Store::Composition compositionOf(const HString& versionUrn);
+/// Returns the components that an open document shows now; those of a working copy are the newest.
+Store::Composition compositionIn(const Document& document);
+/// Whether there is a newer version of the design.
+bool isEarlier(const HString& versionUrn);
+
+/// Whether a version was saved with other components than the newest ones, apart from those for which the
+/// user has chosen a version.
+bool hasNewerComponents(const HString& versionUrn);
+/// The same for the components that an open design shows now. Saving it would make a version with them.
+bool showsNewerComponents(const Document& document);
+
+/// Whether the link is fixed to one version. Other links to components follow the newest version.
 bool isPinned(const LinkInfo& link);
-/// Fixes the link to this version.
-void pin(LinkInfo& link, const HString& versionUrn);
+/// Fixes the link to this version. Its own components are those of `shown`, or those with which it was saved.
+void pin(LinkInfo& link, const HString& versionUrn, std::vector<HString> shown = {});
 /// Makes the link follow the newest version again. `formerVersionUrn` is the link's `versionUrn` from before
 /// `pin`.
 void unpin(LinkInfo& link, const IString& formerVersionUrn);
-/// For a copy of an earlier version: fixes the links to the earlier versions of components that it shows.
-void pinEarlierComponents(const Document& copy);
+/// Fixes the link to the component that an earlier version shows, unless that and its own components are the
+/// newest.
+void pinAsSaved(LinkInfo& link, const ShownDesign& shown);
+/// Fixes the links of an earlier version, or of its copy, to the components that it shows, unless those and
+/// their own components are the newest.
+void pinEarlierComponents(const Document& document);
 /// Has to be called after Save As has made a new design from an earlier version. Links that are not fixed
 /// even after `pinEarlierComponents` show the newest version of their component, but in a read-only copy.
 /// They get the working copy instead, so that they follow later versions.
 void followNewestComponents(Document& copy);
-/// Returns when an earlier version was saved, and 0 for the newest one or one that doesn't exist. Can be
-/// called on any thread.
-Store::Time momentOf(const HString& versionUrn);
-/// Returns the version that a stored design shows through this link, or the lineage for the newest version.
-/// An earlier version shows its components as they were when it was saved, and this also applies to their
-/// components. `moment` is that time, and is updated for the next level. Can be called on any thread.
-HString shownVersion(const LinkInfo& link, Store::Time& moment);
-/// Returns the graph of an earlier version, with its components as they were when it was saved. Offline, the
-/// graph only has components that are on this computer. Null for the newest version, or if this one isn't
-/// available. `status` only reports that the user has cancelled, and then the graph is null too.
+/// Returns the versions of all components that follow their newest ones and that the design shows now, by
+/// lineage. For a save that waits for its upload, this is the id of the upload.
+std::map<HString, HString> shownNow(const Document& document);
+/// Whether an open design shows this version, or a save that waits for its upload does.
+bool isShownHere(const HString& versionUrn);
+/// Returns the graph of a version with these components, or with those with which it was saved. Offline, the
+/// graph only has components that are on this computer. Null if the version isn't available, and for the
+/// newest components. `status` only reports that the user has cancelled, and then the graph is null too.
+std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn,
+                                                    const Store::Composition& composition, Status& status);
 std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn, Status& status);
 /// Opens a version as a component of other designs. Returns null, with an error, when exactly this version
 /// isn't available, or when it would replace an older one that the user is working on.
 Document* openForReference(const HString& versionUrn, Status& status);
+/// The same for the version to which a link is fixed, with the components that it shows there.
+Document* openPinned(const LinkInfo& link, Status& status);
 /// Downloads the newest versions of those components that other users have changed since they were opened.
 /// Call this before you open these versions one after the other, so that they are downloaded together.
 /// Returns false if the user cancels. If he closes the design, the remaining versions aren't downloaded.

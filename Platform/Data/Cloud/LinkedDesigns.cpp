@@ -6,9 +6,9 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Aggregator.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/Components.h"
@@ -69,22 +69,20 @@ Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometr
 }  // namespace
 
 HString savedVersion(const Document& design, Status* problem) {
-    const auto* const store = CloudService::CloudFileStore::get();
     const HString lineage = ToHString(design.lineageId());
     // This blocks the window, so that the user can't start the same command again meanwhile.
-    const bool goesOn =
-        LongWork::run(text("WaitingForUpload", "Waiting for the upload"), [&](Progress& progress) {
-            waitFor([&] { return progress.isCancelled() || !store->isLineageUploading(lineage); }, 10'000);
-        });
-    const auto file = store->isLineageQueued(lineage) ? nullptr : EarlierVersions::openVersion(design);
+    Status wait;
+    const auto last = CloudService::awaitLastSave(lineage, wait);
+    const auto file = last.isInProject() ? EarlierVersions::openVersion(design) : nullptr;
     const HString version = file ? file->versionUrn : HString();
-    if (problem && version.empty() && !goesOn) {
-        *problem += LongWork::cancelled();
+    if (problem && version.empty() && wait.isError()) {
+        *problem += wait;
     } else if (problem && version.empty()) {
-        const DesignState state = DesignStates::get()->of(lineage);
         const IString message = text("NotArrived", "%1% has not arrived in its project yet. %2%");
-        problem->addError(
-            (boost::wformat(message) % DesignStates::get()->shownName(design) % state.reason()).str());
+        // The state says who or what holds an upload back.
+        const bool isOnlyHere = !last.isInProject() && last.place != CloudService::LastSave::onItsWay;
+        const IString reason = isOnlyHere ? last.reason() : DesignStates::get()->of(lineage).reason();
+        problem->addError((boost::wformat(message) % DesignStates::get()->shownName(design) % reason).str());
     }
     return version;
 }

@@ -1,16 +1,21 @@
 #include "Platform/Data/Cloud/LostVersions.h"
 
+#include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
+#include "Platform/Data/Cloud/QueuedFiles.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Session/Notifications.h"
 
+#include <fstream>
 #include <ranges>
 
 namespace fs = std::filesystem;
@@ -166,6 +171,59 @@ void dropCopiesOfStored() {
 }
 
 }  // namespace
+
+/// Marks a file of another account as offered for recovery. Returns false if it has this mark already. The
+/// mark counts only while the file has the same time, since that account may go on later.
+static bool markOffered(const fs::path& file) {
+    const fs::path mark = file.parent_path() / ".offered";
+    std::error_code missing, ignored;
+    const auto written = fs::last_write_time(file, missing);
+    if (missing || (fs::exists(mark, ignored) && fs::last_write_time(mark, ignored) == written))
+        return false;
+    std::ofstream(mark).close();
+    fs::last_write_time(mark, written, ignored);
+    return true;
+}
+
+void offerFilesOfFormerAccounts(const HString& user) {
+    const IString context = ToIString(Store::newId());
+    std::set<IString> names;
+    for (const fs::path& uploads : folderEntries(PathInfo::uploadsDirectory())) {
+        const HString account = uploads.filename();
+        if (account == user || service().user(account) || service().localUserId().empty())
+            continue;
+        FileCache cache;
+        cache.open(PathInfo::cloudCacheDirectory() / account);
+        const auto offer = [&](const CloudFile& cached, const fs::path& file) {
+            if (!markOffered(file))
+                return;
+            const Status kept = keepForRecovery(file, copyOf(cached, false, context));
+            if (kept.isOk())
+                names.insert(cached.displayName());
+            else
+                appLog(LogType::error, L"A file of another account can't be offered: " + kept.toString());
+        };
+        std::set<HString> waiting;
+        for (const QueueItem& save : QueuedFiles::find(uploads)) {
+            if (isImport(save))
+                continue;
+            waiting.insert(save.lineageUrn);
+            CloudFile file;
+            file.lineageUrn = save.lineageUrn;
+            file.name = save.name;
+            file.extension = save.extension;
+            file.localPath = save.localPath;
+            offer(file, save.uploadPath);
+        }
+        for (const CloudFile& cached : cache.files()) {
+            if (!(isWorkingCopy(cached) && waiting.contains(cached.lineageUrn)) &&
+                (isLost(cached) || !cached.isReady() || fs::exists(unsentMark(cached.localPath))))
+                offer(cached, cached.localPath);
+        }
+    }
+    if (!names.empty())
+        tell(names);
+}
 
 HString knownVersion(const HString& versionUrn, const fs::path& work) {
     const Store::Time written = QFileInfo(work).lastModified().toMSecsSinceEpoch();

@@ -13,6 +13,11 @@ class UploadQueue;
 /// their upload stay in the cache.
 void keepLostVersions(FileCache& cache, const UploadQueue& uploads);
 
+/// Called at sign-in, after the folder of the service was replaced by that of another account. Makes recovery
+/// copies of the designs that accounts which the service doesn't know have on this computer. Their own files
+/// stay, since their projects may be put back.
+void offerFilesOfFormerAccounts(const HString& user);
+
 /// Returns the version that the work in a file is based on. This is `versionUrn`, unless the service has lost
 /// that version. Then it is the newest version that is older than the file. If the clock was set back, all
 /// may be newer; then it is the first one. Empty if the design has no version.

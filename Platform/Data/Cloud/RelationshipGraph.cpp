@@ -36,14 +36,6 @@ std::shared_ptr<DocumentNode> RelationshipGraph::node(std::string_view urn) cons
 
 std::shared_ptr<RelationshipGraph> ContextRGNodeForDocumentOpen::current_;
 
-HString versionAt(const HString& lineageUrn, Store::Time time) {
-    for (const Store::Version& version : LocalService::get()->versions(lineageUrn)) {
-        if (version.created <= time)
-            return version.id;
-    }
-    return lineageUrn;
-}
-
 namespace {
 
 using CloudService::CloudFile, CloudService::CloudFileStore;
@@ -99,18 +91,19 @@ bool isHere(const std::unique_ptr<CloudFile>& file) {
     return file && !file->localPath.empty();
 }
 
-/// The file that a reference leads to. If the wanted version isn't available, any other version is used. With
-/// `apart` it is a separate copy, since the next save or download would change the working copy.
-std::unique_ptr<CloudFile> fileOf(const Store::Reference& reference, const HString& wanted, bool apart) {
+/// The file that a reference leads to. If the wanted version isn't available, any other version is used. In
+/// an earlier version it is a separate copy, since the next save or download would change the working copy.
+std::unique_ptr<CloudFile> fileOf(const Store::Reference& reference, const HString& wanted,
+                                  const Store::Composition& shown) {
     const auto* store = CloudFileStore::get();
     auto file = store->fileById(wanted);
     if (!isHere(file))
         file = store->fileById(reference.toItemId);
-    if (!apart || !isHere(file))
+    if (shown.isNewest() || !isHere(file))
         return file;
     Status ignored;
-    auto copy =
-        store->fileByPath(EarlierVersions::apartFromWorkingCopy(file->localPath, ignored, file->versionUrn));
+    auto copy = store->fileByPath(
+        EarlierVersions::apartFromWorkingCopy(file->localPath, ignored, file->versionUrn, shown));
     return copy ? std::move(copy) : std::move(file);
 }
 
@@ -121,6 +114,17 @@ std::shared_ptr<DocumentNode> nodeOf(const CloudFile& file) {
     node->type = ToIString(file.extension);
     node->status = eDownloadStatus::rootFileOnDisk;
     return node;
+}
+
+/// Returns the composition for a version that is opened as it was at a time, usually that of its save.
+Store::Composition compositionAt(const HString& urn, const HString& timeStamp) {
+    const auto moment = QDateTime::fromString(QString::fromStdString(timeStamp), Qt::ISODateWithMs);
+    if (!moment.isValid())
+        return {};
+    const auto version = LocalService::get()->version(urn);
+    return version && version->created == moment.toMSecsSinceEpoch()
+               ? Store::Composition::savedIn(urn)
+               : Store::Composition::at(moment.toMSecsSinceEpoch());
 }
 
 }  // namespace
@@ -134,14 +138,17 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
     const HString& urn, const RelationshipGraphParams& params) {
     OperationResponseInfo response;
     const std::filesystem::path path = downloadDesign(urn, params.previousVersion, response);
-    const auto moment = QDateTime::fromString(QString::fromStdString(params.timeStamp), Qt::ISODateWithMs);
-    const Store::Time time = moment.isValid() ? moment.toMSecsSinceEpoch() : 0;
+    const Store::Composition shown =
+        params.shown.isNewest() ? compositionAt(urn, params.timeStamp) : params.shown;
+    const bool isThen = !shown.isNewest();
     const auto* const store = CloudFileStore::get();
     auto root = store->fileByPath(path);
     // While a save waits for its upload, the download returns the working copy, even if another user has
-    // stored a newer version.
-    if (root && time && Store::isVersionId(urn) && root->versionUrn != urn)
-        root = store->fileByPath(EarlierVersions::apartFromWorkingCopy(path, response.status, urn));
+    // stored a newer version. With other components than the working copy, the newest version needs a file of
+    // its own.
+    if (root && isThen && Store::isVersionId(urn) && (root->versionUrn != urn || !params.shown.isNewest()))
+        root = store->fileByPath(
+            EarlierVersions::apartFromWorkingCopy(path, response.status, urn, params.shown));
     if (!root)
         return {nullptr, response};
 
@@ -150,7 +157,7 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
     std::set<HString> known{root->versionUrn};
     // The newest version of a design shows the newest versions of its components.
     const bool isOpenedAsLatest =
-        params.openAsLatest && !time && !EarlierVersions::momentOf(graph->getRootNode()->versionUrn);
+        params.openAsLatest && !isThen && !EarlierVersions::isEarlier(graph->getRootNode()->versionUrn);
     const auto* service = LocalService::get();
     bool isWanted = true;
     for (std::size_t i = 0; i < graph->nodes.size(); ++i) {
@@ -164,19 +171,18 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
             const bool isOvertaken = item && reference.toVersion && reference.toVersion < item->tipVersion;
             const bool asLatest = params.composition == eComposition::latest ||
                                   (isOpenedAsLatest && isOvertaken && reference.kind == "XREF");
-            const bool follows = asLatest || reference.toVersion == 0;
-            wanted.push_back(!follows ? Store::versionId(reference.toItemId, reference.toVersion)
-                             : time   ? versionAt(reference.toItemId, time)
-                                      : reference.toItemId);
-            if (isWanted && (time || asLatest) && !(item && MissingXRefUtil::isInTrash(*item)))
+            const bool follows = asLatest || reference.toVersion == 0 || (isThen && reference.kind == "XREF");
+            wanted.push_back(follows ? shown.shown(reference.toItemId)
+                                     : Store::versionId(reference.toItemId, reference.toVersion));
+            if (isWanted && (isThen || asLatest) && !(item && MissingXRefUtil::isInTrash(*item)))
                 isWanted = fetchReference(wanted.back());
         }
         std::vector<std::unique_ptr<CloudFile>> targets(references.size());
         const auto find = [&](std::size_t number) {
-            targets[number] = fileOf(references[number], wanted[number], time != 0);
+            targets[number] = fileOf(references[number], wanted[number], shown);
         };
         // The components of an earlier version are copied here, which takes a while for a large assembly.
-        if (time) {
+        if (isThen) {
             const bool isWhole = LongWork::run(
                 StringTable::getLocalizedString("KsData", "FetchingComponents", "Downloading components"),
                 [&](Progress& progress) {

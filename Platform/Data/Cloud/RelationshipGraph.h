@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Status.h"
-#include "Platform/Data/Service/Records.h"
+#include "Platform/Data/Service/Composition.h"
 
 #include <memory>
 #include <utility>
@@ -40,6 +40,8 @@ struct RelationshipGraphParams {
     /// References are shown in the versions that were the newest at this time ("2026-03-01T12:00:00.000Z");
     /// empty for the present versions.
     HString timeStamp;
+    /// The versions in which references are shown; takes the place of `timeStamp`.
+    Store::Composition shown;
     bool download = true;
     bool isNewDesign = false;
     bool pullDerive = false;
@@ -116,10 +118,6 @@ private:
     static std::shared_ptr<RelationshipGraph> current_;
     const std::shared_ptr<RelationshipGraph> former_;
 };
-
-/// Returns the version that was the newest one at this time, or the lineage if there was no version yet. Can
-/// be called on any thread.
-HString versionAt(const HString& lineageUrn, Store::Time time);
 
 struct OperationResponseInfo {
     eDownloadStatus downloadStatus = eDownloadStatus::ready;

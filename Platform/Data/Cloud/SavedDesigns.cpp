@@ -129,17 +129,6 @@ private:
         fs::remove(unsentMark(file.localPath), ignored);
     }
 
-    /// Saving a design also saves its components, so Save has to be available if one was marked as changed.
-    void documentFullyOpened(DocumentEvent& event) override {
-        const auto components = Utility::getTopologicallySortedChildren(event.document());
-        if (std::ranges::any_of(components, [](const Document* component) {
-                return component->isDirty() && unsentSaves().contains(toPath(component->path()));
-            }))
-            event.document()->activeAsset()->markSmudge();
-    }
-    /// Also called when a component gets a tab of its own.
-    void documentAlreadyOpen(DocumentEvent& event) override { documentFullyOpened(event); }
-
     /// Gives each design of a project a part number with its first version. Marks the cached file as unsent
     /// until its upload is queued, so that the changes aren't forgotten if the program ends before. If the
     /// document lacks the last save in the cached file, that save is kept for recovery.
@@ -172,6 +161,8 @@ private:
         describeReferences(*document, more["references"]);
         describeConfigurations(*document, more);
         more["properties"] = JSONNode(PartNumbers::versionProperties(*document));
+        for (const auto& [lineage, shown] : EarlierVersions::shownNow(*document))
+            more["properties"]["shown"][lineage] = shown;
         describeMilestone(*document, more);
         more["recent"] = !document->openedForReference();
         more["savedOffline"] = store->isOffline();
@@ -211,7 +202,9 @@ private:
             return;
         endConversion(*file);
         Document* document = DocumentMgr::get()->document(event.filePath);
-        if (!document || event.versionUri.empty())
+        // A file that was uploaded to the design has replaced the cached one. The open document isn't that
+        // version.
+        if (!document || event.versionUri.empty() || document->replacesOtherWork())
             return;
         document->url(event.versionUri);
         document->lineageUrl(event.lineageUri);

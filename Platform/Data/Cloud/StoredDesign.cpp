@@ -62,7 +62,7 @@ Status StoredDesign::load(const HString& urn) {
     name_ = DesignStates::get()->ask(found->first.id).name;
     isForeign_ = !CloudFileUtility::isNativeFile(found->first.mimeType);
     document_ = isForeign_ ? translate(found->first, version_, status)
-                           : loadComponent(version_, EarlierVersions::momentOf(version_), status);
+                           : loadComponent(version_, EarlierVersions::compositionOf(version_), status);
     // Each component was checked when it was loaded, but an assembly can use the same component many times,
     // so the whole can still be too large.
     if (document_ && !isForeign_)
@@ -70,11 +70,12 @@ Status StoredDesign::load(const HString& urn) {
     return status;
 }
 
-Document* StoredDesign::loadComponent(const HString& urn, Store::Time moment, Status& status) {
+Document* StoredDesign::loadComponent(const HString& urn, const Store::Composition& composition,
+                                      Status& status) {
     const auto found = find(urn, status);
     if (!found)
         return nullptr;
-    const auto [known, isNew] = documents_.try_emplace({found->second, moment});
+    const auto [known, isNew] = documents_.try_emplace({found->second, composition});
     if (!isNew)
         return known->second.get();
     known->second = DesignFile::read(ToIString(LocalService::get()->content(found->second)), status);
@@ -83,9 +84,8 @@ Document* StoredDesign::loadComponent(const HString& urn, Store::Time moment, St
         if (link->linkType() != LinkInfo::reference)
             continue;
         Status own;
-        Store::Time below = moment;
-        const HString shown = EarlierVersions::shownVersion(*link, below);
-        link->resolveToDocument(loadComponent(shown, below, own));
+        const auto shown = EarlierVersions::shownThrough(*link, composition);
+        link->resolveToDocument(loadComponent(shown.urn, shown.below, own));
         if (LongWork::wasCancelled(own))
             status += own;
         else if (own.isError())
@@ -106,7 +106,7 @@ std::shared_ptr<LinkInfo> StoredDesign::link(int linkType) const {
     link->attributeValue(LinkUtility::DocDisplayNameAttribute, name_);
     std::vector<HString> kept{version_};
     for (const auto& [shown, document] : documents_) {
-        if (const auto& [version, moment] = shown; !moment && version != version_)
+        if (const auto& [version, composition] = shown; composition.isNewest() && version != version_)
             kept.push_back(version);
     }
     link->keptVersions(std::move(kept));

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Service/Records.h"
+#include "Platform/Data/Service/Composition.h"
 
 namespace Ks {
 
@@ -22,16 +22,15 @@ public:
     std::shared_ptr<LinkInfo> link(int linkType) const;
 
 private:
-    /// `moment` is the time for which the components below are shown, as in `EarlierVersions::shownVersion`;
-    /// 0 for the present ones.
-    Document* loadComponent(const HString& urn, Store::Time moment, Status& status);
+    Document* loadComponent(const HString& urn, const Store::Composition& composition, Status& status);
 
     HString lineage_, version_;
     IString name_;
     bool isForeign_ = false;
     StrongRef<Document> document_;
-    /// By version and moment: below an earlier version, a component can show other components than elsewhere.
-    std::map<std::pair<HString, Store::Time>, StrongRef<Document>> documents_;
+    /// By version and composition: below an earlier version, a component can show other components than
+    /// elsewhere.
+    std::map<std::pair<HString, Store::Composition>, StrongRef<Document>> documents_;
 };
 
 }  // namespace Ks

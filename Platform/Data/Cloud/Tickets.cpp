@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Rows.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/HubDocuments.h"
@@ -266,30 +267,28 @@ Status inviteMembers(const JSONRef& args, const JSONRef& answer) {
         StringTable::getLocalizedString("LocalService", "NoEmail", "Enter a complete e-mail address."));
 }
 
+/// Whether the folder is one of these, or in one of them.
+bool isInside(const HString& folderId, const std::vector<HString>& ids) {
+    for (auto folder = service().folder(folderId); folder; folder = service().folder(folder->parentId)) {
+        if (std::ranges::count(ids, folder->id) > 0)
+            return true;
+    }
+    return false;
+}
+
 /// Counts the open designs among these files and folders: "here" in this program, and "elsewhere" by other
 /// users, once for each of them. Empty when none is open.
 JSONNode usesOf(const std::vector<HString>& ids) {
     const auto isAmong = [&](const HString& id) {
         const auto item = service().item(id);
         // A configuration is deleted together with its configured design.
-        bool found = item && (std::ranges::count(ids, id) > 0 ||
-                              std::ranges::count(ids, Store::designOfConfigurations(item->folderId)) > 0);
-        for (auto folder = item ? service().folder(item->folderId) : std::nullopt; folder && !found;
-             folder = service().folder(folder->parentId))
-            found = std::ranges::count(ids, folder->id) > 0;
-        return found;
+        return item && (std::ranges::count(ids, id) > 0 ||
+                        std::ranges::count(ids, Store::designOfConfigurations(item->folderId)) > 0 ||
+                        isInside(item->folderId, ids));
     };
-    // Only components that are still used count. A removed component stays in memory for Undo and Redo.
-    std::set<const Document*> shown;
-    for (Document* const document : DocumentMgr::get()->openDocuments()) {
-        if (document->openedForReference())
-            continue;
-        const auto components = Utility::getTopologicallySortedChildren(document);
-        shown.insert(components.begin(), components.end());
-        shown.insert(document);
-    }
-    const auto here = std::ranges::count_if(
-        shown, [&](const Document* document) { return isAmong(ToHString(document->lineageUrl())); });
+    const auto here = std::ranges::count_if(Utility::shownDocuments(), [&](const Document* document) {
+        return isAmong(ToHString(document->lineageUrl()));
+    });
 
     // Users who have reserved a design are added, since they usually have it open.
     std::set<std::pair<HString, HString>> elsewhere;
@@ -335,12 +334,12 @@ struct ItemsToDelete {
     std::optional<FileOperation> deletion;
 };
 
-/// Finds the items of a request, and how many of them other designs refer to. This can take long, so the user
-/// can cancel it; then it returns false.
+/// Finds the items of a request, and how many of them other designs refer to, even if these designs are only
+/// on this computer yet. This can take long, so the user can cancel it; then it returns false.
 bool lookUp(const JSONRef& args, ItemsToDelete& items) {
     const IString title =
         StringTable::getLocalizedString("KsData", "CheckingReferences", "Checking the referenced designs");
-    return LongWork::run(title, [&](const Progress& progress) {
+    const bool goesOn = LongWork::run(title, [&](const Progress& progress) {
         for (const JSONRef& item : itemsIn(args)) {
             if (progress.isCancelled())
                 return;
@@ -355,6 +354,11 @@ bool lookUp(const JSONRef& args, ItemsToDelete& items) {
         }
         items.deletion.emplace(FileOperation::remove, items.ids);
     });
+    // The project doesn't know what is used only by designs whose last save hasn't arrived there.
+    if (goesOn && items.referenced == 0)
+        items.referenced = int(std::ranges::count_if(
+            items.files, [](const auto& file) { return CloudService::isUsed(file->lineageUrn()); }));
+    return goesOn;
 }
 
 /// Returns an error if an item can't be deleted now.
@@ -367,10 +371,13 @@ Status checkDeletion(const ItemsToDelete& items, bool isConfirmed) {
                                             "longer exists."),
             "NOT_FOUND");
     // A version that arrives after the deletion would restore the design.
-    const auto isUploading = [](const HString& id) {
-        return CloudService::CloudFileStore::get()->isLineageUploading(id);
+    const auto& store = *CloudService::CloudFileStore::get();
+    const auto isUploading = [&](const CloudService::QueueItem& save) {
+        return store.isLineageUploading(save.lineageUrn) &&
+               (std::ranges::count(items.ids, save.lineageUrn) > 0 ||
+                isInside(save.parentFolderUrn, items.ids));
     };
-    if (!isConfirmed && std::ranges::any_of(items.ids, isUploading))
+    if (!isConfirmed && std::ranges::any_of(store.getAllQueuedFiles(), isUploading))
         return StatusCode::makeError(StringTable::getLocalizedString(
             "LocalService", "NotDeletedUploading",
             "Nothing was deleted: an item is still being uploaded. Try again when it is done."));

@@ -316,11 +316,17 @@ void recoverUnlisted(const CloudFile& file) {
     const HString lineageUrn = file.lineageUrn;
     // Only `createItem` sets the document type. A new design without one comes from a conversion or an
     // import, and is skipped, since its source still exists. If the service has the item, the design was
-    // uploaded immediately before the user signed out. A component can still be opened from its assembly.
+    // uploaded immediately before the user signed out. A component can still be opened from its assembly,
+    // unless the user can't reach it any more.
+    DesignState state;
+    if (file.isReady() && neverArrived(file))
+        state = DesignStates::get()->ask(lineageUrn);
+    const bool isOutOfReach =
+        state.main() > DesignState::deletedProject && state.main() < DesignState::notHere;
     const bool isLost = file.isReady()
-                            ? neverArrived(file) && DesignStates::get()->ask(lineageUrn).isDeleted()
+                            ? state.isDeleted() || isOutOfReach || state.has(DesignState::configuration)
                             : !file.documentType.empty() && !LocalService::get()->item(lineageUrn);
-    if (!isLost || store.isLineageQueued(lineageUrn) || isUsed(lineageUrn) ||
+    if (!isLost || store.isLineageQueued(lineageUrn) || (!isOutOfReach && isUsed(lineageUrn)) ||
         keepForRecovery(file.localPath, {.fileName = file.name,
                                          .fileNameWithExt = file.fileName(),
                                          .lineageID = file.isReady() ? HString() : lineageUrn})

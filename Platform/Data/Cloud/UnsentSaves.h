@@ -79,8 +79,9 @@ void forgetCancelledSaves(const HString& lineageUrn, const HString& before = {})
 /// the job list, and a new design from the cache, unless another design contains it. Must be called on the
 /// user-interface thread.
 void forgetUnsentSaves(const CloudFile& cached);
-/// Called for a cached design that the job list doesn't offer to open. If its last save never arrived, and
-/// the design is new or was deleted for good, makes a recovery copy, since no list of files has the design.
+/// Called for a cached design that the job list doesn't offer to open. If its last save never arrived, and no
+/// list of files has the design, makes a recovery copy. That is so if the design is new, or was deleted,
+/// archived or converted to a configuration, or if the user has lost his access to it.
 /// Must be called on the user-interface thread.
 void recoverUnlisted(const CloudFile& file);
 

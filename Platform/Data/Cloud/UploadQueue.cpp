@@ -79,19 +79,10 @@ bool isSavedDesign(const QueueItem& item) {
     return item.arguments.exists("savedOffline");
 }
 
-/// Marks the open design as changed, since its project doesn't have this save. Also marks the designs that
-/// contain it, since saving one of them saves its components too.
+/// Marks the open design as changed, since its project doesn't have this save.
 void markUnsaved(const QueueItem& item) {
-    auto* const documents = DocumentMgr::get();
-    Document* const unsaved = documents->document(item.localPath);
-    if (!unsaved)
-        return;
-    unsaved->markDirty(false);
-    for (int i = 0; i < documents->documents(); ++i) {
-        Document* const design = documents->document(i);
-        if (std::ranges::count(Utility::getTopologicallySortedChildren(design), unsaved) > 0)
-            design->activeAsset()->markSmudge();
-    }
+    if (Document* const unsaved = DocumentMgr::get()->document(item.localPath))
+        unsaved->markDirty(false);
 }
 
 /// Tells the user that the upload was refused, and lets him save the design elsewhere.
@@ -756,6 +747,12 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
     entry.job->steps({{.state = onTheService}});
     status = files.store(created);
     versionUrn = created.id;
+    // If the folder had another file of this name, a new item gets another one.
+    const auto stored = status.isOk() && Store::numberOfVersion(versionUrn) == 1
+                            ? LocalService::get()->item(Store::lineageOfVersion(versionUrn))
+                            : std::nullopt;
+    if (stored && ToIString(stored->name) != item.name)
+        entry.job->update([&](const JSONRef& job) { job["storedName"] = stored->name; });
     if (status.isOk() && (read.isWarning() || files.isUntranslated())) {
         entry.job->update([&](const JSONRef& job) {
             job[files.isUntranslated() ? "notTranslated" : "hasWarning"] = true;

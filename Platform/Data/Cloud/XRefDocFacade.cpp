@@ -1,7 +1,7 @@
 #include "Platform/Data/Cloud/XRefDocFacade.h"
+#include "Platform/Data/Cloud/LastSave.h"
 
 #include "Platform/Base/Paths.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/Milestones.h"
@@ -62,7 +62,7 @@ int XRefDocFacade::getxRefDocCurrentVersion() const {
     // Nor does one with changes that haven't arrived in its project, although its URL names the version
     // before.
     const bool isNewer = !used->keepsGeometry() && shown &&
-                         (shown->isDirty() || (CloudService::CloudFileStore::get()->isSaveQueued(lineage_) &&
+                         (shown->isDirty() || (!CloudService::lastSaveOf(lineage_).isInProject() &&
                                                !EarlierVersions::isBesideWorkingCopy(toPath(shown->path()))));
     const int number = isNewer ? 0 : Store::numberOfVersion(ToHString(version));
     return number > 0 ? number : -1;

@@ -1,6 +1,7 @@
 #include "Platform/Data/Comments/CommentsService.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
@@ -112,12 +113,12 @@ Service::Future Service::start(const HString& urn, const HString& requestToken, 
         fail(status);
         return promise->get_future();
     }
-    ThreadPool::sharedThreadPool()->push([this, userId, promise, fail, work = std::move(work)] {
+    ThreadPool::sharedThreadPool()->push([this, userId, requestToken, promise, fail, work = std::move(work)] {
         const LocalServiceActor actor(userId);
         Answer answer{nullptr, service().answer("comments")};
         if (answer.second.isOk()) {
             const std::lock_guard lock(order_);
-            answer = work();
+            answer = cancelled_.erase(requestToken) ? Answer(nullptr, LongWork::cancelled()) : work();
         }
         if (answer.second.isError())
             fail(answer.second);
@@ -125,6 +126,11 @@ Service::Future Service::start(const HString& urn, const HString& requestToken, 
             promise->set_value(answer);
     });
     return promise->get_future();
+}
+
+void Service::cancel(const HString& requestToken) {
+    const std::lock_guard lock(order_);
+    cancelled_.insert(requestToken);
 }
 
 Service::Answer Service::renew(const HString& documentUrn, const HString& requestToken) {
@@ -281,8 +287,9 @@ Service::Future Service::post(const HString& documentUrn, const IString& picture
 
 Service::Future Service::reply(const HString& parentId, const RequestData& request,
                                const HString& requestToken, Status& status) {
+    // Found now, since the design may be closed while the service is slow.
+    const TreeNode::Pointer parent = CacheManager::get()->getCache(parentId);
     return start(parentId, requestToken, status, [=, this]() -> Answer {
-        const TreeNode::Pointer parent = CacheManager::get()->getCache(parentId);
         return parent && parent->comment()
                    ? save(parent->comment()->record().itemId, parentId, {}, request, requestToken)
                    : Answer(nullptr, unknownComment());
@@ -290,8 +297,9 @@ Service::Future Service::reply(const HString& parentId, const RequestData& reque
 }
 
 Service::Future Service::erase(const HString& commentId, Status& status) {
+    // Found now, since the design may be closed while the service is slow.
+    const TreeNode::Pointer node = CacheManager::get()->getCache(commentId);
     const auto remove = [=, this]() -> Answer {
-        const TreeNode::Pointer node = CacheManager::get()->getCache(commentId);
         const Status done = node && node->comment() ? service().removeComment(commentId) : unknownComment();
         if (done.isOk()) {
             // Only top-level comments have pictures.

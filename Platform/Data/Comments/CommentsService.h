@@ -66,6 +66,8 @@ public:
                 const HString& requestToken, Status& status);
     Future reply(const HString& parentId, const RequestData& request, const HString& requestToken,
                  Status& status);
+    /// Makes a request for posting fail if it hasn't been sent to the service yet.
+    void cancel(const HString& requestToken);
     /// Deletes a comment with all its replies.
     Future erase(const HString& commentId, Status& status);
 
@@ -97,6 +99,8 @@ private:
     std::shared_ptr<ServiceHelper> helper_;
     /// Locked during each request, so that each change is announced once.
     std::mutex order_;
+    /// The tokens of requests that must not be sent any more.
+    std::set<HString> cancelled_;
     /// The designs whose comments will be read again soon. Several changes need only one request.
     std::set<HString> stale_;
     std::mutex staleMutex_;

@@ -52,18 +52,9 @@ struct Record {
     AutoSavedFileInfo info;
     /// Whether it belongs to a component, which is recovered together with the design that refers to it.
     bool isReference = false;
-    /// When the design's own file was last written before this copy was made. If that time is still the same
-    /// when the design is recovered, the copy contains all that the file does. Empty if the copy lacks what
-    /// the file contained, because the open design was itself recovered from an older copy.
-    HString basis{};
+    /// As `Document::base`.
+    HString base{};
 };
-
-/// Returns the time for `Record::basis`; empty if the document has no file.
-HString lastWriteOf(const Document& document) {
-    std::error_code error;
-    const auto time = fs::last_write_time(toPath(document.path()), error);
-    return error ? HString() : std::to_string(time.time_since_epoch().count());
-}
 
 Status write(const Record& record) {
     const AutoSavedFileInfo& info = record.info;
@@ -82,7 +73,7 @@ Status write(const Record& record) {
     node["saved"] = info.wasSaved;
     node["lostVersion"] = info.isLostVersion;
     node["reference"] = record.isReference;
-    node["basis"] = record.basis;
+    node["base"] = record.base;
     return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
 }
 
@@ -114,7 +105,7 @@ Record read(const fs::path& copy) {
              .wasSaved = node["saved"].asBool(),
              .isLostVersion = node["lostVersion"].asBool()},
             node["reference"].asBool(),
-            node["basis"].asHString()};
+            node["base"].asHString()};
 }
 
 /// The folder with the copies of the current user. While he signs in, the options still name the folder for
@@ -167,18 +158,9 @@ std::shared_ptr<CloudBrowser::Tenant> hubOf(const Document* document) {
     return project && project->tenant() ? project->tenant() : CloudBrowser::Browser::get()->currentTenant();
 }
 
-/// The design whose window shows the document: the document itself, or the design that refers to it.
+/// The design with which the document is recovered. A removed component is recovered by itself.
 Document* topLevelOf(Document* document) {
-    if (!document->openedForReference())
-        return document;
-    for (Document* const open : DocumentMgr::get()->openDocuments()) {
-        if (open->openedForReference())
-            continue;
-        const auto children = Utility::getTopologicallySortedChildren(open, false);
-        if (std::find(children.begin(), children.end(), document) != children.end())
-            return open;
-    }
-    return document;
+    return Utility::topLevelOf(document, false);
 }
 
 }  // namespace
@@ -242,8 +224,7 @@ void AutoSaveController::scan() {
 }
 
 bool AutoSaveController::needToShowDocumentRecoveryDialog() const {
-    return isAutoSaveCrashRecoveryEnabled() &&
-           !std::ranges::all_of(getAllRecoverFiles(), &AutoSavedFileInfo::wasOffered);
+    return !std::ranges::all_of(getAllRecoverFiles(), &AutoSavedFileInfo::wasOffered);
 }
 
 void AutoSaveController::recoveryDialogShown() {
@@ -285,7 +266,7 @@ void AutoSaveController::saveChanged() {
     }
     // Changes that were undone must not come back after a crash.
     for (const auto& [document, copy] : std::map(own_)) {
-        if (!isCopyUpToDate(document) && !Utility::wouldLoseChanges(const_cast<Document*>(document)))
+        if (!isCopyUpToDate(document) && UnsavedWork(const_cast<Document*>(document)).lost.empty())
             forget(document);
     }
 }
@@ -355,7 +336,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .docHubId = hub ? hub->id() : HString(),
                        .docHubName = hub ? ToIString(hub->name()) : IString()},
                       document->openedForReference(),
-                      document->replacesOtherWork() ? HString() : lastWriteOf(*document)};
+                      document->base()};
     return backup;
 }
 
@@ -437,7 +418,8 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
 bool AutoSaveController::backUpAll(const std::function<void(Document*)>& done) {
     bool complete = true;
     for (Document* const document : DocumentMgr::get()->dirtyDocuments()) {
-        if (!forceCrashRecoveryBackup(document))
+        Document* const top = topLevelOf(document);
+        if (!forceCrashRecoveryBackup(document) || !(isCopyUpToDate(top) || backUpNow(top)))
             complete = false;
         else if (done)
             done(document);
@@ -475,7 +457,7 @@ bool AutoSaveController::isOwn(const IString& file) const {
            std::any_of(inBackground_.begin(), inBackground_.end(), isWriting);
 }
 
-std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles(bool fromEarlierRuns, bool all) const {
+std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles() const {
     std::vector<Record> records = allRecords();
     std::set<IString> waiting;
     for (const Record& record : records) {
@@ -484,12 +466,10 @@ std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles(bool fromE
     }
     std::vector<AutoSavedFileInfo> files;
     for (Record& record : records) {
-        const bool own = isOwn(record.info.autoSavedFile);
         // The copy of a component is listed by itself only when there is no copy of a design that would bring
         // it back.
-        const bool comesWithDesign =
-            record.isReference && (own || waiting.contains(record.info.contextFolderName));
-        if (all || (!comesWithDesign && !(fromEarlierRuns && own)))
+        const bool comesWithDesign = record.isReference && waiting.contains(record.info.contextFolderName);
+        if (!comesWithDesign && !isOwn(record.info.autoSavedFile))
             files.push_back(std::move(record.info));
     }
     std::sort(files.begin(), files.end(), [](const AutoSavedFileInfo& a, const AutoSavedFileInfo& b) {
@@ -527,8 +507,7 @@ void AutoSaveController::autoSavedFileOpened(Document* document, const IString& 
     own_[document] = {file, record.info.contextFolderName};
     if (!record.isReference)
         contexts_[document] = record.info.contextFolderName;
-    if (!record.basis.empty() && record.basis == lastWriteOf(*document))
-        document->containsItsFile();
+    document->base(record.base);
     document->isRecoveredFile(true);
     // The copy now belongs to an open design and is no longer listed.
     AutoSaveEvent event(file, document, Event::after);
@@ -562,15 +541,21 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
     };
     if (claimed_.contains(file) || !std::ranges::any_of(recoveryFolders(), holdsIt))
         return false;
-    const Record record = read(path);
-    for (const auto& [other, isReference, basis] :
-         record.isReference ? std::vector<Record>() : allRecords()) {
-        // The copies of its components are deleted too, since the list would now show each of them by itself.
-        if (isReference && other.contextFolderName == record.info.contextFolderName &&
-            !isOwn(other.autoSavedFile))
-            removeCopy(other.autoSavedFile);
-    }
+    // The copies of its components are deleted too, since the list would now show each of them by itself.
+    for (const AutoSavedFileInfo& component : goesWith(file))
+        removeCopy(component.autoSavedFile);
     return removeCopy(file);
+}
+
+std::vector<AutoSavedFileInfo> AutoSaveController::goesWith(const IString& file) const {
+    const Record design = read(toPath(file));
+    std::vector<AutoSavedFileInfo> components;
+    for (Record& other : design.isReference ? std::vector<Record>() : allRecords()) {
+        if (other.isReference && other.info.contextFolderName == design.info.contextFolderName &&
+            !isOwn(other.info.autoSavedFile))
+            components.push_back(std::move(other.info));
+    }
+    return components;
 }
 
 Status keepForRecovery(const fs::path& file, AutoSavedFileInfo info, IString* copyPath) {

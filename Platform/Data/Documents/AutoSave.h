@@ -94,10 +94,9 @@ public:
     /// it was when this function was called.
     void backUpInBackground(Document* document);
 
-    /// The copies that can be recovered, newest first. With `fromEarlierRuns` false, also those of designs
-    /// that are open. With `all`, returns every copy, also those of components, which are recovered together
-    /// with their design.
-    std::vector<AutoSavedFileInfo> getAllRecoverFiles(bool fromEarlierRuns = true, bool all = false) const;
+    /// The copies that can be recovered, newest first. Those of components are recovered together with their
+    /// design and not listed, and neither are the copies of open designs.
+    std::vector<AutoSavedFileInfo> getAllRecoverFiles() const;
     /// The copies with this `contextFolderName`, which are recovered together, by the paths of their files.
     /// For an empty name, returns all copies.
     std::map<IString, AutoSavedFileInfo> getAutoSavedFiles(const IString& contextFolder = {}) const;
@@ -110,8 +109,11 @@ public:
     /// Has to be called when a copy was opened as `document`. The copy then belongs to this document: it is
     /// no longer listed as one to recover, and is deleted when the document is saved or closed.
     void autoSavedFileOpened(Document* document, const IString& file);
-    /// Deletes a copy with the copies of its references.
+    /// Deletes a copy with those of its components, which `goesWith` returns.
     bool deleteARecoveryFile(const IString& file);
+    /// The copies of components that can be recovered only together with this copy. Whoever asks the user
+    /// whether to delete the copy has to name them.
+    std::vector<AutoSavedFileInfo> goesWith(const IString& file) const;
 
     const std::set<Document*>& autoSaveFailingDocuments() const { return failing_; }
     void removeAutoSaveFailingDoc(Document* document) { failing_.erase(document); }

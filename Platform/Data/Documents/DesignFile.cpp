@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/LongWork.h"
+#include "Platform/Base/LongRead.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
@@ -18,6 +18,8 @@
 #include "Platform/Data/Documents/MeshPreparer.h"
 #include "Platform/Data/Service/ContentStore.h"
 
+#include <QtCore/QCryptographicHash>
+
 #include <fcntl.h>
 #include <boost/uuid/string_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
@@ -27,6 +29,7 @@
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
 #include <unistd.h>
+#include <fstream>
 #include <nlohmann/json.hpp>
 
 namespace fs = std::filesystem;
@@ -500,7 +503,35 @@ void DesignFile::readAsset(Asset& asset, ZipFolder* folder) {
     reserveIds(asset);
 }
 
+HString DesignFile::contentOf(const IString& path) {
+    // At the end of a zip package is a list with the checksums of all its parts, and after it a record of 22
+    // bytes with the size of that list.
+    constexpr std::uintmax_t recordSize = 22, sizePosition = 12, longest = 1 << 26;
+    std::error_code error;
+    const std::uintmax_t size = fs::file_size(toPath(path), error);
+    std::ifstream file(toPath(path), std::ios::binary);
+    if (error || !file)
+        return {};
+    const auto end = [&](std::uintmax_t count) {
+        HString bytes(std::min({count, size, longest}), '\0');
+        file.seekg(-std::streamoff(bytes.size()), std::ios::end);
+        file.read(bytes.data(), std::streamsize(bytes.size()));
+        return bytes;
+    };
+    const HString record = end(recordSize);
+    std::uint32_t listSize = 0;
+    if (record.size() == recordSize)
+        std::memcpy(&listSize, record.data() + sizePosition, sizeof(listSize));
+    const HString list = end(recordSize + listSize);
+    return std::to_string(size) + "-" +
+           QCryptographicHash::hash(QByteArrayView(list.data(), qsizetype(list.size())),
+                                    QCryptographicHash::Sha256)
+               .toHex()
+               .toStdString();
+}
+
 StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
+    const HString content = contentOf(path);
     return guarded<StrongRef<Document>>(path, status, [&](ZipPackage& package) -> StrongRef<Document> {
         const ZipFolder& root = *package.getRoot();
         const json manifest = parse(root, "manifest.json");
@@ -547,6 +578,7 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         for (const auto& [key, value] : properties.items())
             document->customFlags_[key] = value.is_string() ? value.get<HString>() : value.dump();
         document->path_ = document->savedPath_ = path;
+        document->base(content);
         document->onDisk_ = true;
         document->clearChange();
         return document;
@@ -594,15 +626,15 @@ DesignFile::ReadAhead::~ReadAhead() {
 }
 
 StrongRef<Document> DesignFile::load(const IString& path, bool toBeShown, Status& status) {
-    Loaded loaded;
+    const auto loaded = std::make_shared<Loaded>();
     bool wanted = true;
     if (auto ahead = readAhead.extract(path))
-        loaded = std::move(ahead.mapped());
+        *loaded = std::move(ahead.mapped());
     else
-        wanted = LongWork::run(text("OpeningDesign", "Opening ") + ToIString(toPath(path).stem()),
-                               [&](Progress&) { loaded = loadNow(path, toBeShown); });
-    status += wanted ? loaded.status : LongWork::cancelled();
-    return wanted ? loaded.document : nullptr;
+        wanted = LongWork::read(text("OpeningDesign", "Opening ") + ToIString(toPath(path).stem()),
+                                [=](Progress&) { *loaded = loadNow(path, toBeShown); });
+    status += wanted ? loaded->status : LongWork::cancelled();
+    return wanted ? loaded->document : nullptr;
 }
 
 HString DesignFile::readPart(const IString& path, const HString& part, Status& status) {

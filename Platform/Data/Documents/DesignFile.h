@@ -47,6 +47,9 @@ public:
         const std::vector<IString> paths_;
     };
 
+    /// Identifies the content of a design's file, without reading all of it. Empty if there is no file.
+    static HString contentOf(const IString& path);
+
     // Read parts of a file without opening the design. The properties are the values that
     // `Document::setCustomFlag` has stored, as JSON.
     static JSONNode readManifest(const IString& path, Status& status);

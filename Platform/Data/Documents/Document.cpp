@@ -64,7 +64,17 @@ void Document::path(const IString& path) {
 
 void Document::clearPath() {
     path({});
+    base({});
     onDisk_ = false;
+}
+
+bool Document::replacesOtherWork() const {
+    const HString content = DesignFile::contentOf(path_);
+    return !content.empty() && content != base();
+}
+
+bool Document::isOvertaken() const {
+    return isCloud() ? !isCloudTipVersion() : onDisk_ && replacesOtherWork();
 }
 
 void Document::documentName(const IString& name) {
@@ -124,9 +134,6 @@ void Document::clearChange() {
     dirty_ = false;
     for (const auto& asset : assets_)
         asset->clearChange();
-    // Saving this design would still save the changes of its components.
-    if (open_ && Utility::hasDirtyXRefs(this))
-        activeAsset()->markSmudge();
     tellDirty(wasDirty);
 }
 
@@ -140,7 +147,9 @@ void Document::tellDirty(bool wasDirty) {
 }
 
 bool Document::isSmudge() const {
-    return std::any_of(assets_.begin(), assets_.end(), [](const auto& asset) { return asset->isSmudge(); });
+    return std::ranges::any_of(assets_, [](const auto& asset) { return asset->isSmudge(); }) ||
+           std::ranges::any_of(Utility::getTopologicallySortedChildren(const_cast<Document*>(this)),
+                               &Document::isDirty);
 }
 
 std::uint64_t Document::changeCount() const {
@@ -367,17 +376,39 @@ static bool hasComponentsInProjects(const std::vector<Document*>& saved, Status&
     return names.empty();
 }
 
+/// Refuses to replace ordinary files that were changed since they were opened, since they have no history.
+/// The commands that save ask the user before. Also refuses to create the folder of a file again, after it
+/// was renamed or its disk was removed.
+static bool mayReplaceFiles(const std::vector<Document*>& saved, Status& status) {
+    Status own;
+    for (const Document* document : saved) {
+        if (!Utility::isPlainFile(*document))
+            continue;
+        own += FileUtil::checkFolder(toPath(document->path()));
+        if (!document->isCloud() && document->isOvertaken())
+            own.addError(text("FileHasNewerChanges",
+                              "The file has changes that the open design lacks. Use Save As to keep both: ") +
+                             document->path(),
+                         "NEWER_VERSION");
+    }
+    status += own;
+    return !own.isError();
+}
+
 bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInfo>& request, bool asLatest) {
     if (path_.empty()) {
         status.addError(text("NoFileYet", "The design has no file yet."));
         return false;
     }
     const auto savable = Utility::getSavableDocuments(this, asLatest);
-    if (savable.empty() || savable.back() != this) {
+    // If the design is unchanged and can't be saved, its components are saved without it.
+    const bool savesItself = !savable.empty() && savable.back() == this;
+    if (!savesItself && (savable.empty() || isDirty())) {
         status.addError(text("DesignReadOnly", "The design is read-only: ") + displayName());
         return false;
     }
-    if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, status))
+    if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, status) ||
+        !mayReplaceFiles(savable, status))
         return false;
     for (const Document* document : savable)
         noteShownVersions(*document);
@@ -406,6 +437,7 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
 
 void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) {
     onDisk_ = true;
+    base(DesignFile::contentOf(path_));
     previousSavePath(std::exchange(savedPath_, path_));
     std::ranges::for_each(assets_, [](const auto& asset) { DesignFile::reserveIds(*asset); });
     clearChange();
@@ -418,7 +450,20 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
 
 /// Refuses a path that another open document has, since the two would overwrite each other's work.
 static bool belongsToOther(const IString& path, const Document* document, Status& status) {
-    const Document* const other = DocumentMgr::get()->document(path);
+    const Document* other = DocumentMgr::get()->document(path);
+    // On a file system that ignores case, two names can mean the same file.
+    const auto file = toPath(path);
+    const auto isFile = [&file](const Document* open) {
+        const auto its = toPath(open->path());
+        std::error_code ignored;
+        return Strings::equalIgnoringCase(ToIString(its.filename()), ToIString(file.filename())) &&
+               std::filesystem::equivalent(its, file, ignored);
+    };
+    if (std::error_code ignored; !other && std::filesystem::exists(file, ignored)) {
+        const auto open = DocumentMgr::get()->openDocuments();
+        const auto same = std::ranges::find_if(open, isFile);
+        other = same == open.end() ? nullptr : *same;
+    }
     if (!other || other == document)
         return false;
     status.addError(
@@ -428,11 +473,14 @@ static bool belongsToOther(const IString& path, const Document* document, Status
     return true;
 }
 
+/// Changed components are saved to their own files before, as with `save` and `saveAsLatest`.
 bool Document::saveAs(const IString& path, Status& status) {
     if (belongsToOther(path, this, status))
         return false;
-    for (const Document* component : Utility::getSavableDocuments(this)) {
-        if (component != this && component->path_.empty()) {
+    auto components = Utility::getSavableDocuments(this);
+    std::erase(components, this);
+    for (const Document* component : components) {
+        if (component->path_.empty()) {
             status.addError(text("ComponentNeedsProject",
                                  "Save the design in a project first, where this component gets a file: ") +
                             component->displayName());
@@ -441,6 +489,10 @@ bool Document::saveAs(const IString& path, Status& status) {
     }
     if (!keepsItsComponents(this, status))
         return false;
+    for (Document* const component : components) {
+        if (!component->save(status))
+            return false;
+    }
     const IString nameBefore = documentName_;
     setDocumentNameSilently(ToIString(toPath(path).stem()));
     if (!write(path, status)) {
@@ -452,6 +504,7 @@ bool Document::saveAs(const IString& path, Status& status) {
     return true;
 }
 
+/// Changed components stay unsaved. The copy shows them as they were last saved.
 bool Document::saveCopyAs(const IString& path, Status& status) {
     return !belongsToOther(path, this, status) && write(path, status);
 }

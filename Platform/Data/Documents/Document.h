@@ -57,12 +57,17 @@ public:
     /// The path of the save before the last one. If there was none, the path from which the document was
     /// opened.
     Attribute<IString> previousSavePath;
-    /// Whether the document was read from another file than the one that its next save replaces, so that it
-    /// lacks what that file contains. This is so for an earlier version that becomes the latest, and for a
-    /// recovery copy.
-    bool replacesOtherWork() const { return savedPath_ != path_; }
-    /// Has to be called if the document contains what its file does, although it was read from another one.
-    void containsItsFile() { savedPath_ = path_; }
+    /// The saved work that the document was made from, as `DesignFile::contentOf` returns it. Opening and
+    /// saving set it, and also the user's decision to replace what the file contains now. Empty for a new
+    /// design.
+    Attribute<HString> base;
+    /// Whether the file that the next save replaces contains other work than `base`, which the document
+    /// lacks. This is so for an earlier version that becomes the latest, for a recovery copy that is older
+    /// than the last save, and if another program has written the file.
+    bool replacesOtherWork() const;
+    /// Whether the next save needs the user's consent, since it would take the place of newer work: of a
+    /// later version or, for an ordinary file, of its changed content.
+    bool isOvertaken() const;
     bool isOnDisk() const { return onDisk_; }
     void onDisk(bool value) { onDisk_ = value; }
     Attribute<bool> isCloud;

@@ -318,6 +318,11 @@ void DocumentMgr::takeOut(const StrongRef<Document>& document) {
 void DocumentMgr::remove(Document* document) {
     const StrongRef<Document> kept = document;
     const bool topLevel = !document->openedForReference();
+    // Components that lose their changes with the design were perhaps not changed inside it.
+    for (Document* const lost : topLevel ? UnsavedWork(document).lost : std::vector<Document*>()) {
+        if (lost != document)
+            lost->contextDocumentForRWOpen(document);
+    }
     takeOut(kept);
     if (topLevel && documentsInUse().contains(document))
         keepForReference(document);

@@ -37,16 +37,18 @@ UnsavableReason isDocumentSavable(const Document* document) {
     return UnsavableReason::none;
 }
 
-/// Whether a design must be saved too, so that its links lead to the new versions of changed components. If
-/// it isn't the newest version itself, it is not saved, since that would undo the work of others.
+bool isSavedWithComponents(const Document& document) {
+    return isDocumentSavable(&document) == UnsavableReason::none &&
+           (!document.isCloud() || document.isCloudTipVersion());
+}
+
+/// Whether a design must be saved too, so that its links lead to the new versions of changed components.
 static bool isSavedAlong(const Document* holder, const std::vector<Document*>& changed) {
-    if (isDocumentSavable(holder) != UnsavableReason::none ||
-        (holder->isCloud() && !holder->isCloudTipVersion()))
-        return false;
-    return std::ranges::any_of(holder->linkMgr()->allLinkInfos(), [&](const auto& entry) {
-        const LinkInfo& link = *entry.second;
-        return !link.keepsGeometry() && std::ranges::find(changed, link.toDocument()) != changed.end();
-    });
+    return isSavedWithComponents(*holder) &&
+           std::ranges::any_of(holder->linkMgr()->allLinkInfos(), [&](const auto& entry) {
+               const LinkInfo& link = *entry.second;
+               return !link.keepsGeometry() && std::ranges::find(changed, link.toDocument()) != changed.end();
+           });
 }
 
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable, bool asLatest) {
@@ -62,6 +64,8 @@ std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocument
         else if (reason != UnsavableReason::none)
             unsavable.emplace_back(child, reason);
     }
+    if (!asLatest && !document->isDirty() && !savable.empty() && !isSavedWithComponents(*document))
+        return savable;
     const UnsavableReason reason = asLatest ? UnsavableReason::none : isDocumentSavable(document);
     if (reason == UnsavableReason::none)
         savable.push_back(document);
@@ -105,6 +109,18 @@ std::vector<Document*> getTopologicallySortedChildren(Document* document, bool w
     return sorted;
 }
 
+std::set<const Document*> shownDocuments() {
+    std::set<const Document*> shown;
+    for (Document* const document : DocumentMgr::get()->openDocuments()) {
+        if (document->openedForReference())
+            continue;
+        const auto components = getTopologicallySortedChildren(document);
+        shown.insert(components.begin(), components.end());
+        shown.insert(document);
+    }
+    return shown;
+}
+
 bool containsItself(Document* document) {
     if (!document->linkMgr()->hasLinks())
         return false;
@@ -130,17 +146,20 @@ bool hasXRefs(Document* document) {
     return document && document->linkMgr()->hasLinks();
 }
 
-bool hasDirtyXRefs(Document* document) {
-    const auto children = getTopologicallySortedChildren(document);
-    return std::any_of(children.begin(), children.end(),
-                       [](const Document* child) { return child->isDirty(); });
-}
-
-bool wouldLoseChanges(Document* document) {
-    const auto components = getTopologicallySortedChildren(document);
-    return document->isDirty() || std::ranges::any_of(components, [](const Document* component) {
-               return component->isDirty() && component->openedForReference();
-           });
+Document* topLevelOf(Document* document, bool withRemoved) {
+    if (!document->openedForReference())
+        return document;
+    const auto shows = [&](Document* open) {
+        if (!open || !open->isOpen() || open->openedForReference())
+            return false;
+        const auto components = getTopologicallySortedChildren(open, withRemoved);
+        return std::ranges::find(components, document) != components.end();
+    };
+    if (Document* const context = document->contextDocumentForRWOpen().get(); shows(context))
+        return context;
+    const auto open = DocumentMgr::get()->openDocuments();
+    const auto first = std::ranges::find_if(open, shows);
+    return first == open.end() ? document : *first;
 }
 
 static std::function<Document*()>& provider() {
@@ -174,3 +193,34 @@ Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, 
 }
 
 }  // namespace Ks::Utility
+
+namespace Ks {
+
+UnsavedWork::UnsavedWork(Document* document) {
+    // Mostly nothing is unsaved, and looking through a large assembly takes a moment.
+    if (!document->isDirty() && DocumentMgr::get()->dirtyDocuments().empty())
+        return;
+    savable = Utility::getSavableDocuments(document, unsavable);
+    if (document->isDirty())
+        lost.push_back(document);
+    const Document* top = nullptr;
+    for (Document* const component : Utility::getTopologicallySortedChildren(document)) {
+        if (!component->isDirty() || !component->openedForReference())
+            continue;
+        if (!top)
+            top = Utility::topLevelOf(document);
+        if (Utility::topLevelOf(component) == top)
+            lost.push_back(component);
+    }
+}
+
+bool UnsavedWork::isEmpty() const {
+    return !canBeSaved() &&
+           std::ranges::none_of(unsavable, [](const auto& each) { return each.first->isDirty(); });
+}
+
+bool UnsavedWork::canBeSaved() const {
+    return std::ranges::any_of(savable, &Document::isDirty);
+}
+
+}  // namespace Ks

@@ -17,27 +17,35 @@ IString toStringUnsavableReason(UnsavableReason reason);
 using UnsavableDocuments = std::vector<std::pair<Document*, UnsavableReason>>;
 
 /// The documents that a save writes, each after its own references: the components that were changed or
-/// contain changed ones, and the document itself as the last one. `unsavable` gets those that would have to
-/// be saved but can't. With `asLatest`, the document itself can always be saved, even if it is read-only or
-/// an earlier version.
+/// contain changed ones, and the document itself as the last one. If the document is unchanged and can't be
+/// saved, or isn't the newest version, changed components are saved without it. `unsavable` gets those that
+/// would have to be saved but can't. With `asLatest`, the document itself can always be saved, even if it is
+/// read-only or an earlier version.
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable,
                                            bool asLatest = false);
 std::vector<Document*> getSavableDocuments(Document* document, bool asLatest = false);
 /// Why this document itself can't be saved, whatever the state of the designs that it refers to.
 UnsavableReason isDocumentSavable(const Document* document);
+/// Whether a save of a component that this document shows also saves this document, so that its links lead to
+/// the new version. If it isn't the newest version itself, it is left out, since that would undo the work of
+/// others.
+bool isSavedWithComponents(const Document& document);
 
 /// All open designs that the document shows as components, each once and after its own components. With
 /// `withRemoved`, they include removed components that have unsaved changes.
 std::vector<Document*> getTopologicallySortedChildren(Document* document, bool withRemoved = true);
+/// The open designs that the user can see: those with a tab of their own, and all their components. A removed
+/// component stays in memory for Undo, but counts only while it has unsaved changes.
+std::set<const Document*> shownDocuments();
 /// Whether the document is among its own components.
 bool containsItself(Document* document);
 /// Whether the document is an ordinary file on this computer, neither in a project nor a recovery copy.
 bool isPlainFile(const Document& document);
 bool hasXRefs(Document* document);
-bool hasDirtyXRefs(Document* document);
-/// Whether closing the design would lose changes: its own, or those of its components. Components with a tab
-/// of their own stay open.
-bool wouldLoseChanges(Document* document);
+/// The open design with which the changes of a document are saved, closed and recovered. For a component
+/// without a tab of its own, that is the design inside which it was edited, or else the first one that shows
+/// it.
+Document* topLevelOf(Document* document, bool withRemoved = true);
 
 /// The document that a text command uses when it names none. `error` says why there is none.
 Document* getDefaultDocument(IString& error);
@@ -48,3 +56,26 @@ Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, 
 void activeDocumentProvider(std::function<Document*()> provider);
 
 }  // namespace Ks::Utility
+
+namespace Ks {
+
+/// What a save of a design would store now, and what would be lost if the design closed. It contains the
+/// design itself and its components, also while one of them is edited in place, after it was changed inside
+/// another design, or after it was removed. It is true only at the moment of the call.
+struct UnsavedWork {
+    explicit UnsavedWork(Document* document);
+
+    /// See `getSavableDocuments`. Unchanged documents are in these lists too, unless nothing is unsaved.
+    std::vector<Document*> savable;
+    Utility::UnsavableDocuments unsavable;
+    /// The documents whose changes are lost if the design is closed without saving. Components that have a
+    /// tab of their own, or that belong to another open design, keep their changes.
+    std::vector<Document*> lost;
+
+    /// Whether all that the user sees in the design is saved.
+    bool isEmpty() const;
+    /// Whether a save would store changes.
+    bool canBeSaved() const;
+};
+
+}  // namespace Ks

@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Session/Notifications.h"
 
 namespace Ks {
@@ -115,6 +116,11 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
     std::erase_if(sessions_, [document](const Session& former) { return former.document.get() == document; });
     const EntityChange change(path.leaf());
     sessions_.push_back({document, query<Comp::ComponentInstance>(path.leaf())});
+    std::erase_if(edited_, [](const Edited& former) { return !former.document || !former.component; });
+    if (std::ranges::none_of(edited_, [=](const Edited& former) {
+            return former.document.get() == document && former.component.get() == edited;
+        }))
+        edited_.push_back({document, edited, StepOrder::last()});
     edited->contextDocumentForRWOpen(document);
     [[maybe_unused]] static const auto* const watch = new NoticeWatch;
     showNotice(document, edited);
@@ -144,15 +150,11 @@ void EIPMgr::endEditInPlace(Document* document) {
         return;
     const EntityChange change(const_cast<Comp::ComponentInstance*>(instance));
     const Asset* const edited = editingAsset(document);
-    if (edited && edited->document()->isDirty()) {
-        // The component keeps this design as its context, so that closing this design without saving also
-        // discards the component's changes. If the component was opened again since the editing began, it has
-        // lost its context. A context that another design has set stays.
-        if (!edited->document()->contextDocumentForRWOpen())
-            edited->document()->contextDocumentForRWOpen(document);
-        // This design counts as changed, since saving it also saves the changes of the component.
-        document->activeAsset()->markSmudge();
-    }
+    // The component keeps this design as its context, so that closing this design without saving also
+    // discards the component's changes. If the component was opened again since the editing began, it has
+    // lost its context. A context that another design has set stays.
+    if (edited && edited->document()->isDirty() && !edited->document()->contextDocumentForRWOpen())
+        edited->document()->contextDocumentForRWOpen(document);
     std::erase_if(sessions_, [document](const Session& session) {
         return !session.document || !session.instance || session.document.get() == document;
     });
@@ -171,6 +173,20 @@ Asset* EIPMgr::editingAsset(const Document* document) const {
     const auto* const instance = editedInstance(document);
     const Comp::Component* const target = instance ? instance->targetComponent() : nullptr;
     return target ? target->asset() : nullptr;
+}
+
+Asset* EIPMgr::editedAsset(Asset* shown) const {
+    Asset* const inPlace = shown ? editingAsset(shown->document()) : nullptr;
+    return inPlace ? inPlace : shown;
+}
+
+std::vector<EIPMgr::EditedHistory> EIPMgr::editedInside(const Document* document) const {
+    std::vector<EditedHistory> histories;
+    for (const Edited& each : edited_) {
+        if (document && each.document.get() == document && each.component && each.component->isOpen())
+            histories.push_back({each.component->transactionMgr(), each.since});
+    }
+    return histories;
 }
 
 bool EIPMgr::isEdited(const Document* document, const ObjectPath& path) const {

@@ -6,6 +6,7 @@
 namespace Ks {
 
 class Document;
+class TransactionMgr;
 
 namespace Comp {
 class ComponentInstance;
@@ -32,6 +33,16 @@ public:
     bool isEditInPlaceSessionActive(const Document* document) const { return editingAsset(document); }
     /// The design that is being edited inside this one, or null.
     Asset* editingAsset(const Document* document) const;
+    /// A history whose steps are undone inside another design. Steps up to the id `since` aren't.
+    struct EditedHistory {
+        TransactionMgr* history;
+        int since;
+    };
+    /// The histories of the components that were edited inside this design since it was opened.
+    std::vector<EditedHistory> editedInside(const Document* document) const;
+    /// The design into which components are inserted while `shown` is the design of the tab: the one that is
+    /// edited in place, or else `shown` itself, which may be null.
+    Asset* editedAsset(Asset* shown) const;
     /// Whether the object belongs to what is being edited inside this design.
     bool isEdited(const Document* document, const ObjectPath& path) const;
     /// Whether a component that was edited inside this design has unsaved changes.
@@ -45,7 +56,13 @@ private:
     EIPMgr() = default;
     const Comp::ComponentInstance* editedInstance(const Document* document) const;
 
+    struct Edited {
+        PassiveRef<Document> document, component;
+        int since;
+    };
+
     std::vector<Session> sessions_;
+    std::vector<Edited> edited_;
 };
 
 }  // namespace Ks

@@ -123,7 +123,8 @@ void LinkMgr::place(const IString& name, const std::shared_ptr<LinkInfo>& link) 
     std::vector<Document*> removed = Utility::getTopologicallySortedChildren(going.mapped()->toDocument());
     removed.push_back(going.mapped()->toDocument());
     for (Document* const component : removed) {
-        if (component->isDirty() && component->isOnDisk())
+        // A component that was made in place has no file yet. It is worth saving if the user has changed it.
+        if (component->isDirty() && (component->isOnDisk() || component->transactionMgr()->canUndo()))
             removed_.emplace_back(component, component->contextDocumentForRWOpen());
     }
 }
@@ -207,6 +208,26 @@ bool LinkMgr::removeLink(const IString& name) {
     return true;
 }
 
+/// After a folder with an assembly was copied, the links still name the files in the original folder. Returns
+/// the component's own copy in the assembly's folder, so that changes there don't reach the original. Empty
+/// if there is none.
+static fs::path copyOf(const fs::path& named, const fs::path& holder, const IString& lineage) {
+    std::error_code ignored;
+    fs::path inFolder;
+    const fs::path names = named.relative_path();
+    for (auto name = names.end(); named.is_absolute() && !lineage.empty() && name != names.begin();) {
+        inFolder = inFolder.empty() ? *--name : *--name / inFolder;
+        const fs::path file = holder.parent_path() / inFolder;
+        if (file == named)
+            return named;
+        if (Status unreadable;
+            fs::is_regular_file(file, ignored) &&
+            DesignFile::readManifest(ToIString(file), unreadable)["lineageId"].asIString() == lineage)
+            return file;
+    }
+    return {};
+}
+
 /// The file of a link: its own path, or else a file beside the document that has the link.
 static fs::path fileOf(const LinkInfo& link) {
     if (link.toPath().empty())
@@ -218,6 +239,11 @@ static fs::path fileOf(const LinkInfo& link) {
     // it counts only if it leads into the cache.
     const bool isInProject = !link.lineageUrn().empty() && FileUtil::isBelow(holder, cache);
     std::error_code ignored;
+    if (const fs::path copy = FileUtil::isBelow(holder, cache) || FileUtil::isBelow(named, cache)
+                                  ? fs::path()
+                                  : copyOf(named.lexically_normal(), holder, link.lineageId());
+        fs::is_regular_file(copy, ignored))
+        return copy;
     for (const fs::path& candidate :
          {named, holder.parent_path() / named, holder.parent_path() / named.filename()}) {
         const fs::path file = candidate.lexically_normal();
@@ -273,6 +299,15 @@ static bool mayLeadToCopies(const LinkInfo& link) {
     return !manager || !manager->document()->isOnDisk() || Utility::isPlainFile(*manager->document());
 }
 
+/// Whether the link has another file of this computer than this open design. Two files have the same lineage
+/// if one is a copy of the other.
+static bool namesOther(const LinkInfo& link, const Document& open) {
+    std::error_code ignored;
+    const fs::path file = fileOf(link);
+    return !file.empty() && !FileUtil::isBelow(file, PathInfo::cloudCacheDirectory()) &&
+           !fs::equivalent(toPath(open.path()), file, ignored);
+}
+
 namespace {
 
 /// Finds the documents that are open already for the links of an assembly.
@@ -302,6 +337,8 @@ bool OpenDocuments::leadTo(LinkInfo& link) {
         if (isFixed || EarlierVersions::isEarlierVersion(*open) ||
             EarlierVersions::isBesideWorkingCopy(toPath(open->path())))
             continue;
+        if (Utility::isPlainFile(*open) && namesOther(link, *open))
+            continue;
         link.resolveToDocument(open);
         return true;
     }
@@ -329,7 +366,7 @@ static IString fileToOpen(const std::shared_ptr<LinkInfo>& link, OpenDocuments& 
     IString path;
     if (!looksMissing && EarlierVersions::isPinned(*link)) {
         Status gap;  // not needed, since a link without a document gets the status `missing`
-        link->resolveToDocument(EarlierVersions::openForReference(ToHString(link->versionUrn()), gap));
+        link->resolveToDocument(EarlierVersions::openPinned(*link, gap));
     } else if (looksMissing || !(open.leadTo(*link) || LinkResolverMgr::get()->fullPath(link, path))) {
         link->status(LinkInfo::missing);
     }

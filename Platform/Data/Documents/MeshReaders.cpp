@@ -280,6 +280,11 @@ private:
 
 }  // namespace
 
+static void warnOfEarlyEnd(const IString& path, Status& status) {
+    status.addWarning(
+        text("FileIncomplete", "The file ends too early, so parts of the design may be missing: ") + path);
+}
+
 std::vector<Triangles> textStl(std::string_view content, const IString& path, Status& status) {
     std::vector<Triangles> solids;
     bool isOpen = false;
@@ -308,8 +313,7 @@ std::vector<Triangles> textStl(std::string_view content, const IString& path, St
         return solids;
     auto& corners = solids.back().corners;
     corners.resize(corners.size() / 3 * 3);
-    status.addWarning(
-        text("FileIncomplete", "The file ends too early, so parts of the design may be missing: ") + path);
+    warnOfEarlyEnd(path, status);
     return solids;
 }
 
@@ -334,6 +338,8 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
                     require(from >= 0 && from < std::ssize(points) && outline.size() < longestOutline);
                     outline.push_back(points[std::size_t(from)]);
                 }
+                if (outline.size() < 3 && words.isLastLine())
+                    warnOfEarlyEnd(path, status);
                 auto& corners = solids.back().corners;
                 if (outline.size() == 3)
                     corners.insert(corners.end(), outline.begin(), outline.end());

@@ -1,6 +1,7 @@
 #include "Platform/Data/Documents/PartNumbers.h"
 
 #include "Platform/Base/Json.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 
@@ -38,11 +39,16 @@ static const char* kindOf(Document& document) {
 }
 
 HString versionProperties(Document& document) {
+    static const auto& noVersions = *new std::vector<HString>;
     JSONNode properties("{}");
     if (const IString number = of(document); !number.empty())
         properties["partNumber"] = number;
     if (const char* const kind = kindOf(document))
         properties["designKind"] = kind;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        for (const HString& version : EarlierVersions::isPinned(*link) ? link->keptVersions() : noVersions)
+            properties["keeps"].push_back(version);
+    }
     return properties.stringify();
 }
 

@@ -74,6 +74,21 @@ void release(Component& component) {
     component.set("released", true);
 }
 
+Numbering::Numbering(const Document& document) {
+    Component* const root = Comp::rootComponentOf(document.findAsset(veltraAssetType));
+    for (Component* const component : root ? components(root) : std::vector<Component*>()) {
+        if (!itemNumber(*component).empty() || isReleased(*component))
+            entries_.push_back({component, ToHString(itemNumber(*component)), isReleased(*component)});
+    }
+}
+
+void Numbering::set(bool present) const {
+    for (const Entry& entry : entries_) {
+        entry.component->set("itemNumber", present ? entry.itemNumber : HString());
+        entry.component->set("released", present && entry.isReleased);
+    }
+}
+
 namespace {
 
 // ---- journals

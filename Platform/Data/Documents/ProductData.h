@@ -20,4 +20,22 @@ bool isReleased(const Comp::Component& component);
 /// information: the component can still be changed.
 void release(Comp::Component& component);
 
+/// The item numbers and releases of a design. A copy is another product, so it begins without them.
+class Numbering {
+public:
+    explicit Numbering(const Document& document);
+    void remove() const { set(false); }
+    /// Undoes `remove`.
+    void restore() const { set(true); }
+
+private:
+    void set(bool present) const;
+    struct Entry {
+        Comp::Component* component;
+        HString itemNumber;
+        bool isReleased;
+    };
+    std::vector<Entry> entries_;
+};
+
 }  // namespace Ks::ProductData

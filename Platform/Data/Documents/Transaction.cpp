@@ -4,10 +4,20 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/StepOrder.h"
 
 namespace Ks {
 
 namespace {
+
+std::atomic<int> lastStepId = 0;
+
+struct Step : Transaction {
+    using Transaction::Transaction;
+
+    int undoneAt = 0;
+    bool isOfView = false;
+};
 
 /// The transaction that holds all steps. It knows after which step the design was saved.
 class History : public Transaction {
@@ -16,6 +26,8 @@ public:
     static History& of(const TransactionMgr* manager) {
         return *static_cast<History*>(manager->sessionTransaction());
     }
+
+    Document& document() const { return document_; }
 
     void beforeStep() {
         if (!document_.isDirty())
@@ -37,6 +49,16 @@ public:
         document_.clearChange();
     }
     void forgetSaved() { savedAt_.reset(); }
+    bool areUnsavedStepsOfView() const {
+        const auto areOfView = [this](const Changes& steps, bool sinceSave) {
+            return std::ranges::all_of(steps, [&](const auto& change) {
+                const auto& step = static_cast<const Step&>(*change->transaction());
+                return (step.id() > savedAt_) != sinceSave || step.isOfView;
+            });
+        };
+        return savedAt_ && document_.changeCount() == explained_ && areOfView(doneChanges(), true) &&
+               areOfView(undoneChanges(), false);
+    }
 
 private:
     int lastStep() const { return doneChanges().empty() ? 0 : doneChanges().back()->transaction()->id(); }
@@ -57,8 +79,9 @@ TransactionMgr::~TransactionMgr() = default;
 Transaction* TransactionMgr::start(IString userName, IString cmdKey) {
     if (open_.empty())
         History::of(this).beforeStep();
+    lastId_ = ++lastStepId;
     Transaction* parent = open_.empty() ? session_.get() : open_.back().get();
-    open_.push_back(new Transaction(++lastId_, parent, std::move(userName), std::move(cmdKey)));
+    open_.push_back(new Step(lastId_, parent, std::move(userName), std::move(cmdKey)));
     return open_.back().get();
 }
 
@@ -88,6 +111,8 @@ void TransactionMgr::commit() {
         return;
     }
     done->committed_ = true;
+    static_cast<Step&>(*done).isOfView = std::ranges::all_of(
+        done->edits_, [](const auto& edit) { return edit.key == "visible" || edit.key == "active"; });
     session_->done_.push_back(done);
     session_->undone_.clear();
     announce(done->edits_);
@@ -113,6 +138,7 @@ bool TransactionMgr::undo(int steps) {
         const auto change = session_->done_.back();
         session_->done_.pop_back();
         session_->undone_.insert(session_->undone_.begin(), change);
+        static_cast<Step&>(*change).undoneAt = lastStepId;
         apply(*change->transaction(), false);
         announce(change->transaction()->edits_);
     }
@@ -257,6 +283,22 @@ void TransactionMgr::announce(const std::vector<Transaction::Edit>& edits) {
             changedLinks.insert(links.nameOfChanged(*number));
     }
     links.announce(changedLinks);
+}
+
+int StepOrder::last() {
+    return lastStepId;
+}
+
+int StepOrder::undoneAt(const Transaction& step) {
+    return static_cast<const Step&>(step).undoneAt;
+}
+
+Document& StepOrder::documentOf(const Transaction& step) {
+    return static_cast<const History*>(step.parent())->document();
+}
+
+bool StepOrder::areOfView(const Document& document) {
+    return History::of(const_cast<Document&>(document).transactionMgr()).areUnsavedStepsOfView();
 }
 
 }  // namespace Ks

@@ -1,6 +1,6 @@
 #include "Platform/Data/Documents/Translator.h"
 
-#include "Platform/Base/LongWork.h"
+#include "Platform/Base/LongRead.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
@@ -75,21 +75,26 @@ StrongRef<Document> Translator::toDesign(const IString& path, Status& status) co
     const fs::path file = toPath(path);
     const IString title = StringTable::getLocalizedString("Platform", "OpeningDesign", "Opening ") +
                           ToIString(file.filename().string());
-    bool translated = false;
-    Status own;
-    const bool wanted = LongWork::run(title, [&](Progress&) {
+    struct Outcome {
+        bool isTranslated = false;
+        Status status;
+    };
+    const auto outcome = std::make_shared<Outcome>();
+    const bool wanted = LongWork::read(title, [this, path, document, outcome](Progress&) {
         constexpr double readingPart = 0.6;
         {
             const Progress::Step step(0, readingPart);
-            translated = read(path, document->activeAsset(), own) &&
-                         (own += DesignLimits::check(*document->activeAsset(), path)).isOk();
+            Status own;
+            outcome->isTranslated = read(path, document->activeAsset(), own) &&
+                                    (own += DesignLimits::check(*document->activeAsset(), path)).isOk();
+            outcome->status = own;
         }
         const Progress::Step step(readingPart, 1);
-        if (translated)
+        if (outcome->isTranslated)
             MeshPreparer::prepareAll(*document);
     });
-    status += wanted ? own : LongWork::cancelled();
-    if (!translated || !wanted) {
+    status += wanted ? outcome->status : LongWork::cancelled();
+    if (!wanted || !outcome->isTranslated) {
         if (status.isOk())
             status.addError(StringTable::getLocalizedString("Platform", "NotTranslated",
                                                             "The file holds nothing that can be read: ") +

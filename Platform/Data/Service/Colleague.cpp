@@ -139,6 +139,9 @@ Status save(const Item& item, NewVersion version) {
     version.itemId = item.id;
     if (version.properties.empty())
         version.properties = service().version(latest).value_or(Version()).properties;
+    // The colleague sees the newest components.
+    if (const JSONNode properties(version.properties); properties.detachChild("shown").isValid())
+        version.properties = properties.stringify();
     version.file = service().content(latest);
     version.shareFile = true;
     version.thumbnail = service().thumbnail(latest);

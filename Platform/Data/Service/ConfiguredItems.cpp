@@ -102,6 +102,8 @@ Status DesignVersion::prepare() {
             return status;
         const JSONNode properties(PartNumbers::versionProperties(*design));
         properties["row"] = rowId;
+        if (const JSONNode all(version_.properties); all.exists("shown"))
+            properties["shown"] = all["shown"];
         member.properties = properties.stringify();
         members_.push_back(std::move(member));
     }

@@ -192,6 +192,12 @@ Status linkOrCopy(const fs::path& source, const fs::path& target, bool share, Ha
     return status;
 }
 
+constexpr const char* sealExtension = ".seal";
+
+bool isHash(const HString& name) {
+    return name.size() > 2 && name.find_first_not_of("0123456789abcdef") == HString::npos;
+}
+
 }  // namespace
 
 Status hashFile(const fs::path& file, HString& hash) {
@@ -225,11 +231,14 @@ ContentStore::ContentStore(fs::path folder) : folder_(std::move(folder)) {
     std::error_code ignored;
     fs::remove_all(folder_ / "new", ignored);
     fs::create_directories(folder_ / "new", ignored);
+    // Earlier program versions had the seal as the content of a file.
+    const fs::path former = folder_ / "seal";
+    if (const auto text = FileUtil::readTextFile(former); text && isHash(*text))
+        fs::rename(former, folder_ / (*text + sealExtension), ignored);
 }
 
 fs::path ContentStore::path(const HString& name) const {
-    const bool isHash = name.size() > 2 && name.find_first_not_of("0123456789abcdef") == HString::npos;
-    return !isHash ? fs::path() : folder_ / name.substr(0, 2) / name;
+    return isHash(name) ? folder_ / name.substr(0, 2) / name : fs::path();
 }
 
 Status ContentStore::add(const fs::path& file, bool share, HString& name) {
@@ -276,18 +285,38 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
             ::rename(incoming.c_str(), target.c_str()) != 0)
             return failure(target, errno);
         SharedFiles::get()->separate(target);
+        const std::lock_guard lock(addedMutex_);
+        added_.push_back(name);
     }
     if (const int code = flush(target.parent_path()))
         return failure(target, code);
     return {};
 }
 
-HString ContentStore::seal() const {
-    return FileUtil::readTextFile(folder_ / "seal").value_or("");
+std::vector<HString> ContentStore::takeAdded() {
+    const std::lock_guard lock(addedMutex_);
+    return std::exchange(added_, {});
+}
+
+std::set<HString> ContentStore::seals() const {
+    std::error_code ignored;
+    std::set<HString> found;
+    for (const fs::path& file : fs::directory_iterator(folder_, ignored)) {
+        if (file.extension() == sealExtension)
+            found.insert(file.stem());
+    }
+    return found;
 }
 
 Status ContentStore::seal(const HString& text) {
-    return FileUtil::writeFile(folder_ / "seal", text);
+    const fs::path place = folder_ / (text + sealExtension);
+    std::error_code error;
+    for (const HString& former : seals())
+        fs::rename(folder_ / (former + sealExtension), place, error);
+    if (!fs::exists(place, error))
+        return FileUtil::writeFile(place, "");
+    const int code = flush(folder_);
+    return code ? failure(place, code) : Status();
 }
 
 bool ContentStore::gather(const std::set<HString>& used) {

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <mutex>
 #include <set>
 
 namespace Ks::Store {
@@ -19,9 +20,13 @@ public:
     Status add(const std::filesystem::path& file, bool share, HString& name);
     std::filesystem::path path(const HString& name) const;
 
-    /// The seal is a random text that the database has too. It shows that the database and these files belong
-    /// together. Empty when there is none.
-    HString seal() const;
+    /// The files that `add` has stored since the last call. Some may be of versions that were then refused.
+    std::vector<HString> takeAdded();
+
+    /// A seal is a random text that the database has too. It is the name of an empty file, so that a backup
+    /// that is copied over this folder brings another seal, but doesn't replace the one that is here.
+    std::set<HString> seals() const;
+    /// Replaces all seals by this one.
     Status seal(const HString& text);
 
     /// Restores those of `used` that were put aside. Returns whether all of them exist.
@@ -37,6 +42,8 @@ private:
     std::set<HString> names() const;
 
     const std::filesystem::path folder_;
+    std::mutex addedMutex_;
+    std::vector<HString> added_;
 };
 
 /// Computes the hash of a file, under which its content is stored.

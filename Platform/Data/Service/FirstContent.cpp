@@ -41,7 +41,7 @@ User personHere() {
         name = login == "root" ? "Alex Morgan" : login;
     user.firstName = name.section(' ', 0, 0).toStdString();
     user.lastName = name.section(' ', 1).toStdString();
-    user.email = login.toStdString() + "@varn.local";
+    user.email = login.toStdString() + Accounts::guessedDomain;
     if (owner)
         std::tie(user.id, user.email) = std::tie(owner->id, owner->email);
     return user;

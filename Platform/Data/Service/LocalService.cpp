@@ -1,5 +1,6 @@
 #include "Platform/Data/Service/LocalServiceData.h"
 
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
@@ -80,7 +81,31 @@ std::mutex sealing;
 /// The change that this thread is making. Calls that the thread makes meanwhile belong to the same change.
 thread_local Store::Change* runningChange = nullptr;
 
-/// Locks the folder. The system removes the lock when this process ends in any way.
+constexpr std::string_view scriptsMark = "script";
+
+/// Writes into the lock file whether a script has the lock, so that other programs can tell their users.
+void noteHolder(int lock) {
+    const std::string_view mark =
+        CommandLineMgr::get()->actionInCommandLine("execute") ? scriptsMark : std::string_view();
+    [[maybe_unused]] const bool noted =
+        ::ftruncate(lock, 0) == 0 && ::pwrite(lock, mark.data(), mark.size(), 0) >= 0;
+}
+
+Store::Refusal refusalOfSecondProgram(int lock) {
+    std::array<char, scriptsMark.size()> mark{};
+    if (::pread(lock, mark.data(), mark.size(), 0) == ssize_t(mark.size()) &&
+        std::string_view(mark.data(), mark.size()) == scriptsMark)
+        return {"SCRIPT_RUNNING",
+                text("ScriptRunning",
+                     "A script is working with this data. Start again when it has ended, or use another data "
+                     "folder with the option -data.")};
+    return {"ALREADY_RUNNING", text("AlreadyRunning",
+                                    "The application is already running with this data. Use the "
+                                    "open window, or close it and start again.")};
+}
+
+/// Locks the folder. The system removes the lock when this process ends in any way. Other processes that it
+/// has forked, such as those of a Python script, don't keep the lock.
 int lockFolder(const fs::path& folder, int wait) {
     std::error_code error;
     fs::create_directories(folder, error);
@@ -92,14 +117,17 @@ int lockFolder(const fs::path& folder, int wait) {
         throw Store::Refusal(FileUtil::failure(folder, errno));
     for (int waited = 0; ::flock(lock, LOCK_EX | LOCK_NB) != 0; waited += 50) {
         if (waited >= wait) {
+            const auto refusal = refusalOfSecondProgram(lock);
             ::close(lock);
-            throw Store::Refusal("ALREADY_RUNNING",
-                                 text("AlreadyRunning",
-                                      "The application is already running with this data. Use the "
-                                      "open window, or close it and start again."));
+            throw refusal;
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
+    noteHolder(lock);
+    static std::atomic<int> held;
+    held = lock;
+    [[maybe_unused]] static const int registered =
+        ::pthread_atfork(nullptr, nullptr, [] { ::close(held.exchange(-1)); });
     return lock;
 }
 
@@ -196,6 +224,7 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
             throw Store::Refusal(kept);
         fs::rename(first, target);
     }
+    checkLog();
     openDatabase(target);
     tidyContents();
     opener = std::thread::id();
@@ -212,8 +241,6 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
     // The first content is flushed at its end, and needs no log. Later, each commit is on the disk before its
     // call returns.
     const bool isFirst = file.filename() == "first.db";
-    writer->script(isFirst ? "PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF;"
-                           : "PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
     const auto version = writer->value<int>("PRAGMA user_version").value_or(0);
     if (version > schemaVersion)
         throw Store::Refusal("DATABASE", text("NewerData",
@@ -221,13 +248,18 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
                                               "application. Install that version to open it."));
     if (version <= 0 && !isFirst)
         throw Store::Refusal(damagedDatabase());
+    if (isFirst)
+        writer->script("PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF;");
+    else
+        beginLog();
     if (version == 0)
         writer->script((HString("BEGIN IMMEDIATE;") + schema +
                         "PRAGMA user_version = " + std::to_string(schemaVersion) + "; COMMIT;")
                            .c_str());
     writer->script(
         "CREATE TABLE IF NOT EXISTS uses(item TEXT, user TEXT, since INTEGER, PRIMARY KEY(item, user));"
-        "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);");
+        "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);"
+        "CREATE TABLE IF NOT EXISTS released(content TEXT PRIMARY KEY) WITHOUT ROWID;");
     // These indexes are for the lists of large folders, which are sorted by name and show milestones, and for
     // the search in projects.
     writer->script(
@@ -243,6 +275,9 @@ void LocalService::Data::closeDatabase() {
     readers = std::make_shared<Readers>();
     lastKnown.reset();
     writer.reset();
+    std::error_code ignored;
+    if (!folder.empty() && !fs::exists(folder / "service.db-wal", ignored))
+        fs::remove(folder / logOwnerName, ignored);
 }
 
 std::unique_ptr<Store::Database> LocalService::Data::presentState() const {
@@ -291,6 +326,7 @@ void LocalService::Data::closeHere() {
             const std::lock_guard guard(writing);
             checkFolder();
             keepDatabase();
+            noteRefused();
         }));
     }
     opener = std::thread::id();

@@ -1,6 +1,8 @@
-// The database and the stored contents belong together if both have the same seal, a random text. Only then,
-// and if the database is intact, contents that it doesn't list are deleted. Otherwise they may be the newest
-// saves, which a database from an older backup doesn't know.
+// Stored contents are deleted only if this database has itself released them: the change that removes their
+// last use notes them in the table `released`. Everything else that it doesn't list is put aside, since it
+// may be the newest saves, which a database from an older backup doesn't know. The user is told, unless the
+// files are leftovers of an interrupted save: then the database and the contents have the same seal, a random
+// text.
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
@@ -10,7 +12,11 @@
 #include "Platform/Data/Service/LocalServiceData.h"
 #include "Platform/Data/Session/Notifications.h"
 
+#include <QtCore/QRandomGenerator>
+#include <QtCore/QtEndian>
+
 #include <boost/format.hpp>
+#include <fstream>
 
 namespace fs = std::filesystem;
 
@@ -22,11 +28,24 @@ IString text(const char* key, const char* english) {
     return StringTable::getLocalizedString("LocalService", key, english);
 }
 
+/// Puts the path of the folder into an advice.
+IString text(const char* key, const char* english, const fs::path& folder) {
+    return (boost::wformat(text(key, english)) % ToIString(folder)).str();
+}
+
 IString howToRestore(const fs::path& folder) {
-    const IString advice = text("RestoreDatabase",
-                                "To get your designs back, close the application, delete service.db-wal and "
-                                "service.db-shm if they are there, and put a backup of service.db into %1%.");
-    return (boost::wformat(advice) % ToIString(folder)).str();
+    return text("RestoreDatabase",
+                "To get your designs back, close the application, and put a backup of service.db into %1%.",
+                folder);
+}
+
+/// Reads the id of a database from the header of its file, without opening it, since that would apply the
+/// log.
+HString idOf(const fs::path& database) {
+    constexpr int position = 68;
+    qint32 id = 0;
+    std::ifstream(database, std::ios::binary).seekg(position).read(reinterpret_cast<char*>(&id), sizeof id);
+    return std::to_string(qFromBigEndian(id));
 }
 
 }  // namespace
@@ -88,7 +107,7 @@ void LocalService::Data::putAside(const std::vector<fs::path>& files, const IStr
 void LocalService::Data::startOver() {
     const auto stored = contents->others({});
     // After an interrupted first start, only samples are stored, so the user needs no warning.
-    if (contents->seal().empty() && fs::exists(folder / "first.db")) {
+    if (contents->seals().empty() && fs::exists(folder / "first.db")) {
         for (const fs::path& each : stored)
             contents->putAside(each);
     } else if (!stored.empty()) {
@@ -98,20 +117,17 @@ void LocalService::Data::startOver() {
                       "the application starts with a new one."),
                  howToRestore(folder));
     } else if (fs::exists(PathInfo::uploadsDirectory())) {
-        const IString advice = text(
-            "DataMissing",
-            "The folder with your projects and designs is missing or empty, so the application starts with "
-            "a new one. To get your designs back, close the application and put that folder, or a backup "
-            "of it, in the place of %1%.");
-        warnings.addWarning((boost::wformat(advice) % ToIString(folder)).str(), "PUT_ASIDE");
+        warnings.addWarning(
+            text("DataMissing",
+                 "The folder with your projects and designs is missing or empty, so the application starts "
+                 "with a new one. To get your designs back, close the application and put that folder, or a "
+                 "backup of it, in the place of %1%.",
+                 folder),
+            "PUT_ASIDE");
     }
     // The log has the newest changes of the lost database and would damage the new one.
-    if (const fs::path log = folder / "service.db-wal"; fs::exists(log)) {
-        fs::create_directories(contents->asideFolder());
-        fs::rename(log, contents->asideFolder() / (std::to_string(Store::now()) + ".db-wal"));
-    }
-    for (const char* name : {"service.db-shm", lastKnownName})
-        fs::remove(folder / name);
+    putLogAside();
+    fs::remove(folder / lastKnownName);
 }
 
 void LocalService::Data::tidyContents() {
@@ -122,16 +138,25 @@ void LocalService::Data::tidyContents() {
         fs::exists(contents->asideFolder()) &&
         std::ranges::any_of(used, [this](const HString& name) { return !fs::exists(contents->path(name)); });
     const bool allThere = contents->gather(used);
+    const HString seal =
+        writer->value<HString>("SELECT value FROM settings WHERE name = 'seal'").value_or("");
     // The former seal is valid too, since a crash may come between a commit and the new seal.
-    const bool sealed =
-        writer
-            ->value<int>("SELECT 1 FROM settings WHERE name IN ('seal', 'formerSeal') AND value = ?",
-                         contents->seal())
-            .has_value();
+    const auto known =
+        writer->values<HString>("SELECT value FROM settings WHERE name IN ('seal', 'formerSeal')");
+    const auto seals = contents->seals();
+    const bool sealed = !seals.empty() && std::ranges::all_of(seals, [&](const HString& each) {
+        return std::ranges::find(known, each) != known.end();
+    });
     const auto unused = contents->others(used);
     if (!unused.empty() && sealed && allThere && writer->value<HString>("PRAGMA integrity_check") == "ok") {
-        for (const fs::path& each : unused)
-            fs::remove(each);
+        const auto noted = writer->values<HString>("SELECT content FROM released");
+        const std::set<HString> released(noted.begin(), noted.end());
+        for (const fs::path& each : unused) {
+            if (released.contains(each.filename()))
+                fs::remove(each);
+            else
+                contents->putAside(each);
+        }
     } else if (!unused.empty() && lacksFiles && allThere) {
         // The missing files came back from the folder for files put aside, so the user has restored a backup
         // of the database. The unused files belong to the database that the backup has replaced.
@@ -141,21 +166,64 @@ void LocalService::Data::tidyContents() {
     } else if (!unused.empty()) {
         putAside(unused,
                  text("DatabaseBehind",
-                      "The list of your projects and designs doesn't know all stored "
-                      "files: the newest saves may be missing from it."),
-                 howToRestore(folder));
+                      "Some stored files are in no project, as after a backup was put back: the newest saves "
+                      "may be missing from your projects."),
+                 text("RestoreNewer",
+                      "If designs are missing, close the application, and put a newer backup of service.db "
+                      "into %1%.",
+                      folder));
     }
     // Without a seal that the database knows, the folder with the contents was lost, or a backup has replaced
     // the folder or the database. The new seal below prevents the same message at each start.
     if (!sealed && !allThere) {
-        const IString advice = text(
-            "ContentsMissing",
-            "Stored files of your designs are missing. To get them back, close the application and copy the "
-            "folder \"contents\" from a backup into %1%.");
-        warnings.addWarning((boost::wformat(advice) % ToIString(folder)).str());
+        warnings.addWarning(text("ContentsMissing",
+                                 "Stored files of your designs are missing. To get them back, close the "
+                                 "application and copy the folder \"contents\" from a backup into %1%.",
+                                 folder));
     }
-    if (!sealed)
+    writer->run("DELETE FROM released");
+    // Also after a crash, since the next one would otherwise leave a seal that is older than the former one.
+    if (seals != std::set{seal})
         report(contents->seal(renewSeal()));
+}
+
+void LocalService::Data::noteRefused() {
+    const auto added = contents->takeAdded();
+    if (added.empty())
+        return;
+    writer->begin();
+    for (const HString& each : added)
+        writer->run("INSERT OR IGNORE INTO released VALUES(?)", each);
+    writer->run(
+        "DELETE FROM released WHERE content IN (SELECT content FROM versions UNION ALL "
+        "SELECT thumbnail FROM versions)");
+    writer->commit();
+}
+
+void LocalService::Data::checkLog() {
+    const fs::path log = folder / "service.db-wal";
+    const auto owner = FileUtil::readTextFile(folder / logOwnerName);
+    if (owner && fs::exists(log) && owner != idOf(folder / "service.db"))
+        putLogAside();
+}
+
+void LocalService::Data::putLogAside() {
+    if (const fs::path log = folder / "service.db-wal"; fs::exists(log)) {
+        fs::create_directories(contents->asideFolder());
+        fs::rename(log, contents->asideFolder() / (std::to_string(Store::now()) + ".db-wal"));
+    }
+    fs::remove(folder / "service.db-shm");
+}
+
+void LocalService::Data::beginLog() {
+    const HString id = std::to_string(QRandomGenerator::global()->bounded(1, INT_MAX));
+    // Without a log, the id is written into the file itself.
+    writer->script(("PRAGMA journal_mode = DELETE; PRAGMA application_id = " + id).c_str());
+    const fs::path owner = folder / logOwnerName;
+    fs::remove(owner);
+    if (idOf(file) == id)
+        report(FileUtil::writeFile(owner, id));
+    writer->script("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
 }
 
 HString LocalService::Data::renewSeal() {

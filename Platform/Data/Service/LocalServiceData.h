@@ -63,6 +63,9 @@ struct Table<Recent> {
     static auto fields(Recent& r) { return std::tuple_cat(Table<Item>::fields(r), std::tie(r.opened)); }
 };
 
+/// The last error on this thread that reading the data has caused.
+inline thread_local Status readError;
+
 /// Why a call is refused. Thrown inside the service only; callers get its status.
 class Refusal {
 public:
@@ -78,7 +81,7 @@ public:
 
     Database& db;
     const HString userId;
-    const Time time = now();
+    const Time time = nextTime();
 
     /// The record with this id, or a refusal.
     template <class Record>
@@ -91,11 +94,16 @@ public:
     void allow(const HString& placeId, Role role);
     /// Throws a refusal if the item is locked or another user has reserved it.
     void allowWork(const HString& itemId);
+    /// Throws a refusal if the item is locked. Nobody can rename, move or delete it then.
+    void refuseLocked(const HString& itemId);
+    void refuseLockedIn(const std::vector<HString>& folderIds);
     /// Ends the user's reservations in a hub or project if the user can no longer edit there. Otherwise
     /// nobody could save the reserved files.
     void endReservations(const HString& placeId, const HString& ofUser);
     /// Does the same for files that were moved to another place, for all users.
     void endReservations(const std::vector<Item>& moved);
+    /// Called when a version no longer uses a stored file. If no other does, the next start deletes it.
+    void release(const HString& content) { db.run("INSERT OR IGNORE INTO released VALUES(?)", content); }
     void announce(LocalServiceEvent::Kind kind, LocalServiceEvent::Action action, const HString& id,
                   const HString& placeId) {
         events.emplace_back(kind, action, id, placeId, userId);
@@ -104,6 +112,9 @@ public:
     std::vector<LocalServiceEvent> events;
 
 private:
+    /// Returns a later time than for any change before, even within a millisecond or after the clock was set
+    /// back, since earlier versions find their components by it.
+    static Time nextTime();
     static IString missing(std::string_view table);
 };
 
@@ -137,10 +148,13 @@ struct LocalService::Data {
     template <class Body>
     auto read(Body&& body) -> decltype(body(std::declval<Database&>())) {
         decltype(body(std::declval<Database&>())) result{};
-        report(guarded([&] {
+        const Status status = guarded([&] {
             const auto reader = borrowReader();
             result = body(*reader);
-        }));
+        });
+        if (status.isError())
+            Store::readError = status;
+        report(status);
         return result;
     }
 
@@ -195,8 +209,16 @@ private:
     std::unique_ptr<Database> presentState() const;
     /// Called before a database is created. If a former one was lost, puts its log and stored files aside.
     void startOver();
-    /// Deletes stored files that no version uses, or puts them aside if the database may be out of date.
+    /// Deletes the stored files that this database has released, and puts aside what it doesn't know.
     void tidyContents();
+    /// Notes the stored files of versions that were then refused or cancelled as released.
+    void noteRefused();
+    /// Puts the log of changes aside if it belongs to another database. After a crash, a backup may have been
+    /// copied over the files here.
+    void checkLog();
+    void putLogAside();
+    /// Gives the database a new id and starts its log, beside which a file has the same id.
+    void beginLog();
     void putAside(const std::vector<std::filesystem::path>& files, const IString& reason,
                   const IString& advice = {});
     /// Gives the database a new seal and returns it. `LocalServiceContents.cpp` explains seals.
@@ -220,6 +242,8 @@ private:
     std::unique_ptr<Database> lastKnown;
     /// A copy of that state, for restarts. It stays until the program is online again.
     static constexpr const char* lastKnownName = "last known.db";
+    /// The file with the id of the database to which the log belongs. It exists only while there is a log.
+    static constexpr const char* logOwnerName = "service.db-wal-owner";
     /// Writes that copy, since this can take seconds with many projects.
     std::jthread copying;
 };

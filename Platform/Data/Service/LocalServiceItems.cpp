@@ -28,10 +28,39 @@ Item usableItem(Change& change, const HString& id) {
 }
 
 /// The version that this upload has already stored, if it is sent again after a crash.
-std::optional<Version> madeBefore(Database& db, const NewVersion& version) {
-    return version.requestId.empty()
+std::optional<Version> madeBefore(Database& db, const HString& requestId) {
+    return requestId.empty()
                ? std::nullopt
-               : db.one<Version>("WHERE id = (SELECT version FROM requests WHERE id = ?)", version.requestId);
+               : db.one<Version>("WHERE id = (SELECT version FROM requests WHERE id = ?)", requestId);
+}
+
+/// `properties` has "shown" from `EarlierVersions::shownNow`. Leaves out the components that `Composition`
+/// finds without it: in the version that the reference names, or else in the newest one.
+void noteShownComponents(Change& change, const NewVersion& request, HString& properties) {
+    const JSONNode all(properties.empty() ? "{}" : properties), shown = all.detachChild("shown");
+    if (!shown.isValid())
+        return;
+    std::map<HString, int> referenced;
+    for (const Reference& reference : request.references) {
+        if (reference.kind == "XREF" && reference.toVersion)
+            referenced[reference.toItemId] = reference.toVersion;
+    }
+    for (const JSONRef& component : shown.children()) {
+        const HString lineage = component.name(), version = component.asHString();
+        const auto uploaded = isVersionId(version) ? std::nullopt : madeBefore(change.db, version);
+        const HString& known = uploaded ? uploaded->id : version;
+        const auto usual = referenced.find(lineage);
+        const int number =
+            usual != referenced.end()
+                ? usual->second
+                : change.db
+                      .value<int>("SELECT max(number) FROM versions WHERE item = ? AND created <= ?", lineage,
+                                  change.time)
+                      .value_or(0);
+        if (known != versionId(lineage, number))
+            all["shown"][lineage] = known;
+    }
+    properties = all.stringify();
 }
 
 /// Refuses if the user may not add the version. Returns its item, if there is one.
@@ -123,6 +152,7 @@ std::vector<Item> LocalService::search(const HString& hubId, const HString& text
 Status LocalService::renameItem(const HString& id, const HString& name) {
     return data_->change([&](Change& change) {
         Item item = usableItem(change, id);
+        change.refuseLocked(id);
         item.name = checkedName(name);
         if (taken(change.db, item.folderId, item.name, item))
             throw Refusal("NAME_TAKEN", StringTable::getLocalizedString(
@@ -139,6 +169,7 @@ Status LocalService::renameItem(const HString& id, const HString& name) {
 Status LocalService::moveItem(const HString& id, const HString& folderId) {
     return data_->change([&](Change& change) {
         Item item = usableItem(change, id);
+        change.refuseLocked(id);
         const auto target = change.need<Store::Folder>(folderId);
         change.allow(folderId, Role::editor);
         const HString former = std::exchange(item.folderId, folderId);
@@ -165,6 +196,7 @@ Status LocalService::trashItem(const HString& id, bool trashed) {
         Item item = usableItem(change, id);
         if (item.trashed == trashed)
             return;
+        change.refuseLocked(id);
         if (!trashed)
             item.name = freeItemName(change, item.name, item);
         item.trashed = trashed;
@@ -187,7 +219,8 @@ std::vector<Item> LocalService::trashedItems(const HString& projectId) const {
 }
 
 Status LocalService::takeFiles(NewVersion& version) {
-    if (!version.storedFile.empty() || data_->read([&](Database& db) { return madeBefore(db, version); }))
+    if (!version.storedFile.empty() ||
+        data_->read([&](Database& db) { return madeBefore(db, version.requestId); }))
         return {};
     Status status;
     // Checks the place before the file is stored, unless the folder is made together with the version.
@@ -204,7 +237,7 @@ Status LocalService::takeFiles(NewVersion& version) {
 }
 
 Status LocalService::addVersion(const NewVersion& asked, Version& created) {
-    if (const auto made = data_->read([&](Database& db) { return madeBefore(db, asked); })) {
+    if (const auto made = data_->read([&](Database& db) { return madeBefore(db, asked.requestId); })) {
         created = *made;
         return {};
     }
@@ -251,6 +284,7 @@ Status LocalService::addVersion(const NewVersion& asked, Version& created) {
         version.created = change.time;
         version.description = request.description;
         version.properties = request.properties;
+        noteShownComponents(change, request, version.properties);
 
         change.db.save(item);
         change.db.save(version);
@@ -314,7 +348,8 @@ Status LocalService::setThumbnail(const HString& versionId, const std::filesyste
     if (const Status status = data_->contents->add(picture, false, name); status.isError())
         return status;
     return data_->change([&](Change& change) {
-        changeVersion(change, versionId, [&](Version& version) { version.thumbnail = name; });
+        changeVersion(change, versionId,
+                      [&](Version& version) { change.release(std::exchange(version.thumbnail, name)); });
     });
 }
 

@@ -28,9 +28,20 @@ Item itemOfLink(Change& change, const HString& versionId) {
 }  // namespace
 
 std::vector<Comment> LocalService::comments(const HString& itemId) const {
-    // In the order of writing, even if the clock was set back, so that answers follow their comment.
-    return data_->read(
-        [&](Database& db) { return db.all<Comment>("WHERE item = ? ORDER BY rowid", itemId); });
+    // In the order of writing, even if the clock was set back, so that answers follow their comment. A
+    // configured design also has the comments on its configurations, since no list shows those. The first one
+    // is the standard design that was converted.
+    auto comments = data_->read([&](Database& db) {
+        return db.all<Comment>(
+            "WHERE item = ?1 OR item IN (SELECT id FROM items WHERE folder = ?2) ORDER BY rowid", itemId,
+            configurationFolderId(itemId));
+    });
+    for (Comment& comment : comments) {
+        if (comment.itemId != itemId)
+            comment.version = 1;
+        comment.itemId = itemId;
+    }
+    return comments;
 }
 
 Status LocalService::saveComment(Comment& comment) {
@@ -51,6 +62,8 @@ Status LocalService::saveComment(Comment& comment) {
         change.db.save(saved);
         change.announce(LocalServiceEvent::comment,
                         known ? LocalServiceEvent::changed : LocalServiceEvent::added, saved.id, item.id);
+        if (const HString design = designOfConfigurations(item.folderId); !design.empty())
+            change.announce(LocalServiceEvent::comment, LocalServiceEvent::changed, saved.id, design);
         comment = saved;
     });
 }
@@ -135,10 +148,24 @@ std::vector<Reservation> LocalService::reservations() const {
     return data_->read([](Database& db) { return db.all<Reservation>("ORDER BY created"); });
 }
 
-void Change::allowWork(const HString& itemId) {
+void Change::refuseLocked(const HString& itemId) {
     if (db.value<int>("SELECT 1 FROM locks WHERE item = ?", itemId))
         throw Refusal("RESERVED",
                       StringTable::getLocalizedString("LocalService", "Locked", "This file is locked."));
+}
+
+void Change::refuseLockedIn(const std::vector<HString>& folderIds) {
+    for (const HString& folderId : folderIds) {
+        if (const auto name = db.value<HString>(
+                "SELECT name FROM items JOIN locks ON item = id WHERE folder = ? AND trashed = 0", folderId))
+            throw Refusal("RESERVED", StringTable::getLocalizedString("LocalService", "LockedInside",
+                                                                      "A file in this folder is locked: ") +
+                                          ToIString(*name));
+    }
+}
+
+void Change::allowWork(const HString& itemId) {
+    refuseLocked(itemId);
     const auto known = db.one<Reservation>("WHERE item = ?", itemId);
     if (known && known->userId != userId)
         throw Refusal("RESERVED", ToIString(need<User>(known->userId).name()) +

@@ -47,6 +47,11 @@ HString subtree(const HString& condition = "") {
 
 }  // namespace
 
+Time Change::nextTime() {
+    static Time last = 0;  // only one change is made at a time
+    return last = std::max(now(), last + 1);
+}
+
 IString Change::missing(std::string_view table) {
     static const std::map<std::string_view, std::pair<const char*, const char*>> texts = {
         {"hubs", {"HubNotFound", "This team no longer exists, or you are not a member of it."}},
@@ -449,6 +454,7 @@ Status LocalService::moveFolder(const HString& id, const HString& parentId) {
             throw Refusal("INVALID_NAME", text("MoveIntoItself",
                                                "A folder can't be moved into itself. Choose another "
                                                "place."));
+        change.refuseLockedIn(inside);
         const HString former = std::exchange(folder.parentId, parentId);
         folder.name = freeFolderName(change, folder, parentId);
         folder.modified = change.time;
@@ -479,6 +485,7 @@ Status LocalService::trashFolder(const HString& id, bool trashed) {
         const int from = trashed ? 0 : 2;
         const int to = trashed ? 2 : 0;
         const auto inside = change.db.values<HString>(subtree("WHERE trashed = ?"), id, from);
+        change.refuseLockedIn(inside);
         for (const HString& each : inside) {
             change.db.run("UPDATE folders SET trashed = ? WHERE id = ?", to, each);
             change.db.run("UPDATE items SET trashed = ? WHERE folder = ? AND trashed = ?", to, each, from);

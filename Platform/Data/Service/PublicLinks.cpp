@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileKinds.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Service/GuardedServer.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -44,8 +45,76 @@ bool isSwitchedOff(const Item& item) {
     return !hub || hub->status == "READ_ONLY";
 }
 
+/// Whether the user may share the files of this place. A link to an assembly also shares its components.
+bool isShareable(const Item& item) {
+    return service().role(item.folderId) >= Role::editor;
+}
+
 bool mayShare(const Item& item) {
-    return !item.trashed && service().role(item.folderId) >= Role::editor;
+    return !item.trashed && isShareable(item);
+}
+
+/// Adds the designs that a file shows, at any depth, with the names that are stored in the references to
+/// them. Returns whether the user may share them all.
+bool addReferences(const Item& item, std::map<HString, Item>& all) {
+    bool sharesAll = true;
+    for (const Reference& reference : service().references(item.tipVersionId())) {
+        auto used = service().item(reference.toItemId);
+        if (!used)
+            continue;
+        used->name = reference.name;
+        if (all.try_emplace(used->id, *used).second)
+            sharesAll &= isShareable(*used) && addReferences(*used, all);
+    }
+    return sharesAll;
+}
+
+// ---- what the user has decided
+
+/// The file with the last decision about each link. It isn't in the folder of the service. So it stays when a
+/// backup is put back, in which links can be active that the user has switched off since.
+fs::path decisionsFile() {
+    return PathInfo::userDataDirectoryLocal() / "links.json";
+}
+
+HString decisionOf(const std::optional<PublicLink>& link) {
+    return !link ? "off"
+                 : HString(link->passwordProtected ? "password" : "open") +
+                       (link->downloadEnabled ? " download" : "");
+}
+
+void remember(const HString& linkId, const std::optional<PublicLink>& link) {
+    const JSONNode decisions = readJSONFile(decisionsFile());
+    decisions[linkId] = decisionOf(link);
+    if (const Status status = FileUtil::writeFile(decisionsFile(), decisions.stringify()); status.isError())
+        appLog(LogType::warning, status.toString());
+}
+
+void tellOfRevived() {
+    IString names;
+    for (const JSONRef& decision : readJSONFile(decisionsFile()).children()) {
+        HString version;
+        service().opensPublicLink(decision.name(), {}, version);
+        const auto link = service().publicLink(version);
+        const auto item = service().item(lineageOfVersion(version));
+        if (!link || !item || decisionOf(link) == decision.asHString())
+            continue;
+        names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(item->name));
+        remember(decision.name(), link);
+    }
+    if (names.empty())
+        return;
+    const auto text = [](const char* key, const char* english) {
+        return StringTable::getLocalizedString("LocalService", key, english);
+    };
+    CloudService::tellOfCopies(
+        {.type = NotificationInfo::warning,
+         .presentation = NotificationInfo::stickyToast,
+         .id = L"RevivedLinks",
+         .heading = text("LinksRevivedTitle", "Public links are active again"),
+         .message = text("LinksRevived",
+                         "A backup has brought back links that you had switched off or changed since:") +
+                    L" " + names + L". " + text("LinksRevivedAdvice", "Check them with Share File Link.")});
 }
 
 // ---- what visitors see
@@ -114,7 +183,9 @@ void sendFile(Response& response, const Item& item) {
         CloudFileUtility::isNativeFile(item.mimeType) && !service().references(item.tipVersionId()).empty();
     const TemporaryFile archive("v3z");
     const fs::path path = isArchive ? archive.path() : service().content(item.tipVersionId());
-    const bool isWhole = !isArchive || ExportedDistributedDesignFile(path).writeStored(item.id).isOk();
+    std::map<HString, Item> shown;
+    const bool isWhole = addReferences(item, shown) &&
+                         (!isArchive || ExportedDistributedDesignFile(path).writeStored(item.id).isOk());
     // The temporary archive is deleted when this function returns, but the open file can still be read.
     const auto file = std::make_shared<std::ifstream>(path, std::ios::binary | std::ios::ate);
     if (std::set seen{item.id}; !isWhole || !*file)
@@ -288,25 +359,6 @@ void refuse(Response& response, int status, const HString& code, const IString& 
     response.set_content(json.stringify(), "application/json");
 }
 
-bool isReachable(const Item& item) {
-    return service().role(item.folderId) != Role::none;
-}
-
-/// Adds the designs that a file shows, at any depth, with the names that are stored in the references to
-/// them. Returns whether the user can reach them all.
-bool addReferences(const Item& item, std::map<HString, Item>& all) {
-    bool reachesAll = true;
-    for (const Reference& reference : service().references(item.tipVersionId())) {
-        auto used = service().item(reference.toItemId);
-        if (!used)
-            continue;
-        used->name = reference.name;
-        if (all.try_emplace(used->id, *used).second)
-            reachesAll &= isReachable(*used) && addReferences(*used, all);
-    }
-    return reachesAll;
-}
-
 /// Whether the user can't share the design now, although he needs no further rights for that.
 bool isGone(const DesignState& state) {
     return state.isMissing() && !state.isHelpedBy(DesignState::Remedy::requestAccess);
@@ -330,7 +382,7 @@ void refuseReferences(Response& response, const std::map<HString, Item>& all) {
     names = distinctNames(states, names);
     IString reasons;
     for (std::size_t i = 0; const auto& [id, item] : all) {
-        if (!isReachable(item) && isGone(states[i]))
+        if (!isShareable(item) && isGone(states[i]))
             reasons += (reasons.empty() ? L"" : L" ") + names[i] + L": " + states[i].reason();
         ++i;
     }
@@ -380,7 +432,9 @@ void manage(const Request& request, Response& response) {
         if (status.isError())
             return refuse(response, 400, "REFUSED", status.toString());
         Site::get().forgetPass(*link);
+        const HString id = link->id;
         link = service().publicLink(keyOf(*item));
+        remember(id, link);
     }
     const JSONNode json;
     json["shared"] = link.has_value();
@@ -398,6 +452,7 @@ void start(httplib::Server& service) {
     const HString path = "/shares/(?:api|v2/hubs/[-0-9a-z]*)/shares";
     service.Get(path, manage).Post(path, manage).Patch(path, manage).Delete(path, manage);
     Site::get().resume();
+    tellOfRevived();
 }
 
 void stop() {

@@ -103,7 +103,10 @@ const TextCommandFunction treeCommand("Store", "Tree",
                                           // A script that has just saved a design expects it in the list.
                                           const auto* const files = CloudService::CloudFileStore::get();
                                           waitUnlessClosing([files] { return !files->isUploading(); });
-                                          return TextCommandResult(0, ToIString(LocalService::get()->tree()));
+                                          Store::readError = LocalService::get()->checkFolder();
+                                          const HString tree = LocalService::get()->tree();
+                                          return readError.isError() ? TextCommandResult(readError)
+                                                                     : TextCommandResult(0, ToIString(tree));
                                       });
 
 const TextCommandFunction answersCommand(

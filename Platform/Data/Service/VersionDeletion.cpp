@@ -4,25 +4,44 @@
 
 namespace Ks::Store {
 
+/// Whether any stored version shows this one, as `Composition` finds its components. Files in the trash count
+/// too, since they can be restored.
+static bool isShown(Database& db, const Version& version) {
+    constexpr const char* byReference = "SELECT 1 FROM refs WHERE toItem = ? AND toVersion = ?";
+    constexpr const char* byName =
+        "SELECT 1 FROM versions WHERE instr(properties, '\"' || ?1 || '\"') "
+        "OR EXISTS (SELECT 1 FROM requests WHERE version = ?1 AND instr(properties, '\"' || requests.id || "
+        "'\"'))";
+    // Everything that contained the component when it was saved, at any level, with the version that it
+    // names.
+    constexpr const char* byTime =
+        "WITH RECURSIVE holders(id, item, number, created, named) AS ("
+        "SELECT id, item, number, created, toVersion FROM refs JOIN versions ON id = fromVersion "
+        "WHERE toItem = ?1 UNION "
+        "SELECT versions.id, versions.item, versions.number, versions.created, 0 "
+        "FROM holders JOIN refs ON toItem = holders.item AND kind = 'XREF' JOIN versions ON versions.id = "
+        "fromVersion "
+        "WHERE holders.number = CASE toVersion WHEN 0 THEN (SELECT max(number) FROM versions AS inner "
+        "WHERE inner.item = holders.item AND inner.created <= versions.created) ELSE toVersion END) "
+        "SELECT 1 FROM holders WHERE named = 0 AND ?2 = (SELECT max(number) FROM versions "
+        "WHERE versions.item = ?1 AND versions.created <= holders.created) "
+        "AND NOT EXISTS (SELECT 1 FROM versions WHERE versions.id = holders.id AND "
+        "instr(properties, '\"' || ?1 || '\"'))";
+    return db.value<int>(byReference, version.itemId, version.number) || db.value<int>(byName, version.id) ||
+           db.value<int>(byTime, version.itemId, version.number);
+}
+
 Status deleteVersion(const HString& versionId, bool force) {
     return makeChange([&](Change& change) {
         const auto version = change.need<Version>(versionId);
         const auto item = change.need<Item>(version.itemId);
         change.allow(item.folderId, Role::editor);
         change.allowWork(item.id);
-        // References from files in the trash count too, since these files can be restored. A component that
-        // was saved together with its assembly had no number yet, so the reference has 0. It means the
-        // component's newest version at the time when the assembly was stored.
-        const bool isUsed =
-            change.db
-                .value<int>(
-                    "SELECT 1 FROM refs JOIN versions AS user ON user.id = fromVersion "
-                    "WHERE toItem = ?1 AND (toVersion = ?2 OR toVersion = 0 AND ?2 = "
-                    "(SELECT max(number) FROM versions WHERE item = ?1 AND created <= user.created))",
-                    item.id, version.number)
-                .has_value();
+        const bool isUsed = isShown(change.db, version);
         if (version.number == item.tipVersion || (isUsed && !force))
             throw Refusal("IN_USE", L"This version is in use.");
+        change.release(version.content);
+        change.release(version.thumbnail);
         change.db.run("DELETE FROM versions WHERE id = ?", versionId);
         change.db.run("DELETE FROM refs WHERE fromVersion = ?", versionId);
         change.announce(LocalServiceEvent::version, LocalServiceEvent::removed, versionId, item.id);

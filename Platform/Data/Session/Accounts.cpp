@@ -154,6 +154,11 @@ std::optional<Store::User> Accounts::owner() const {
                        session["lastName"].asHString(), email};
 }
 
+std::optional<Store::User> Accounts::projectOwner() const {
+    const auto user = LocalService::get()->user(LocalService::get()->localUserId());
+    return user && !user->email.ends_with(guessedDomain) ? user : std::nullopt;
+}
+
 Status Accounts::create(const IString& firstName, const IString& lastName, const IString& email,
                         const IString& password, HString& token) {
     auto* service = LocalService::get();
@@ -167,6 +172,13 @@ Status Accounts::create(const IString& firstName, const IString& lastName, const
         service->user(service->localUserId()).value_or(Store::User{service->localUserId(), {}, {}, {}});
     if (std::lock_guard lock(mutex_); readJSONFile(accountsFile())["passwords"].exists(user.id))
         return refuse("AccountExists", "This account has a password already. Sign in with it.", "EXISTS");
+    // With the same address, he only repeats what has failed before.
+    if (const auto owner = projectOwner();
+        owner && !Strings::equalIgnoringCase(Strings::trimmed(email), ToIString(owner->email)))
+        return refuse("ProjectsOfOthers",
+                      "The projects on this computer belong to somebody else. Start again to sign in as that "
+                      "person.",
+                      "EXISTS");
     // The name is stored first. If only the password were stored, the user could not sign in with his name.
     const HString guessedName = std::exchange(user.firstName, ToHString(Strings::trimmed(firstName)));
     user.lastName = ToHString(Strings::trimmed(lastName));

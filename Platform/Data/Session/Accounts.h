@@ -14,12 +14,17 @@ namespace Ks {
 class Accounts {
 public:
     static Accounts* get();
+    /// Before the user has made an account, his address is only guessed, and ends like this.
+    static constexpr const char* guessedDomain = "@varn.local";
 
     /// Whether there is an account with a password. If not, the sign-in page creates one first.
     bool any() const;
     /// The user if there is only one account, even if the service's data were lost.
     std::optional<Store::User> owner() const;
-    /// Gives `LocalService::localUserId` a name and a password.
+    /// The person who has made the account to which the projects belong. He may have no password here, since
+    /// the projects came with a backup from another computer.
+    std::optional<Store::User> projectOwner() const;
+    /// Gives `LocalService::localUserId` a name and a password. Refused if that is somebody else's account.
     Status create(const IString& firstName, const IString& lastName, const IString& email,
                   const IString& password, HString& token);
     /// Sets a new password for `LocalService::localUserId`, who has forgotten the old one. He needs no proof,

@@ -8,6 +8,7 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Session/BaseAuth.h"
 
@@ -49,7 +50,8 @@ HString systemDescription() {
                .toStdString();
 }
 
-/// The newest logs. Their names sort by time.
+/// The newest logs, whose names sort by time, and the scripts of the last two sessions, if the user has
+/// chosen to record them.
 std::vector<fs::path> newestLogs() {
     std::vector<fs::path> logs;
     for (const fs::path& entry : folderEntries(PathInfo::logDirectory())) {
@@ -58,6 +60,8 @@ std::vector<fs::path> newestLogs() {
     }
     std::ranges::sort(logs, std::greater());
     logs.resize(std::min(logs.size(), mostLogs));
+    std::ranges::copy_if(TranscriptMgr::sessionScripts(), std::back_inserter(logs),
+                         [](const fs::path& script) { return fs::exists(script); });
     return logs;
 }
 

@@ -129,7 +129,7 @@ bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
     // After the upload of the user's own save, the cache knows the new version shortly before the open design
     // does.
     const bool isOwnSave = latest && latest->createdBy == service().currentUserId() && cached &&
-                           cached->versionNumber >= item.tipVersion;
+                           cached->versionNumber >= item.tipVersion && !design.document->replacesOtherWork();
     return latest && !isOwnSave;
 }
 

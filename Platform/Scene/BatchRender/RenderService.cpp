@@ -1,6 +1,7 @@
 #include "Platform/Scene/BatchRender/RenderService.h"
 
 #include "Platform/Base/Base64.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/Document.h"
@@ -9,7 +10,11 @@
 #include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Scene/BatchRender/BatchRenderManager.h"
 
+#include <QtCore/QDateTime>
+#include <QtCore/QFileInfo>
 #include <QtCore/QRegularExpression>
+
+#include <set>
 
 namespace Ks::BatchRender::RenderService {
 
@@ -46,6 +51,28 @@ HTTPResponse answer(const Status& status, const JSONNode& json = JSONNode()) {
     if (status.isError())
         json["Error"] = status.toString();
     return {status.isOk() ? 200 : 400, json.stringify()};
+}
+
+/// Whether a component was saved after the scene of its assembly was uploaded. The newest version of an
+/// assembly shows the newest versions of its components.
+bool isOutdated(const fs::path& scene, const HString& versionUrn) {
+    const LocalService& service = *LocalService::get();
+    const auto uploaded = QFileInfo(scene).lastModified().toMSecsSinceEpoch();
+    std::set<HString> seen;
+    std::vector<HString> versions{versionUrn};
+    while (!versions.empty() && !EarlierVersions::isEarlier(versionUrn)) {
+        const auto references = service.references(versions.back());
+        versions.pop_back();
+        for (const Store::Reference& reference : references) {
+            const auto item = reference.kind == "XREF" ? service.item(reference.toItemId) : std::nullopt;
+            if (!item || !seen.insert(item->id).second)
+                continue;
+            if (item->modified > uploaded)
+                return true;
+            versions.push_back(item->tipVersionId());
+        }
+    }
+    return false;
 }
 
 Status refusal(const wchar_t* reason) {
@@ -163,7 +190,7 @@ Status loadScene(const HString& versionUrn, SceneFile& scene) {
     std::unique_lock lock(mutex);
     const fs::path uploaded = sceneOf(sources()[versionUrn]["id"].asInt());
     lock.unlock();
-    if (std::error_code ignored; fs::exists(uploaded, ignored))
+    if (std::error_code ignored; fs::exists(uploaded, ignored) && !isOutdated(uploaded, versionUrn))
         return scene.read(uploaded);
     StoredDesign design;
     const Status status = design.load(versionUrn);

@@ -1,5 +1,5 @@
 #include "Platform/Base/Application.h"
-#include "Platform/Base/LongWork.h"
+#include "Platform/Base/LongRead.h"
 #include "Tests/Support/TestSupport.h"
 
 #include <QtCore/QTimer>
@@ -55,6 +55,23 @@ TEST(LongWork, StepsShareTheProgressAndFailuresReachTheCaller) {
     }));
     EXPECT_THROW(LongWork::run(L"Failing", [](Progress&) { throw std::bad_alloc(); }), std::bad_alloc);
     EXPECT_FALSE(LongWork::isRunning());
+}
+
+TEST(LongWork, AFileThatNeverAnswersIsLeftBehindAfterCancel) {
+    LongWork::showWith([](const IString&, Progress& progress) {
+        progress.cancel();
+        return std::make_unique<QObject>();
+    });
+    const auto answer = std::make_shared<std::promise<void>>();
+    const auto hasEnded = std::make_shared<std::atomic<bool>>(false);
+    EXPECT_FALSE(LongWork::read(L"Opening", [=](Progress&) {
+        answer->get_future().wait();
+        *hasEnded = true;
+    }));
+    EXPECT_FALSE(*hasEnded);
+    answer->set_value();
+    Tests::waitUntil([&] { return hasEnded->load(); });
+    LongWork::showWith(nullptr);
 }
 
 TEST(LongWork, ASeriesOfShortPiecesShowsOneWindowAndStaysCancelled) {

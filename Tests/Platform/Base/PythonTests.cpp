@@ -194,6 +194,25 @@ TEST(Python, TheUserCanEndAScriptWhateverItDoes) {
     EXPECT_THAT(Ks::ToHString(status.toString()), testing::Not(testing::HasSubstr("KeyboardInterrupt")));
 }
 
+TEST(Python, AFunctionForEventsThatNeverEndsIsNotCalledAgain) {
+    std::optional<Ks::PythonCallback> follower;
+    const Ks::TextCommandFunction follow("PythonTest", "Follow", "<function> Keeps a function", "",
+                                         [&](const Ks::TextCommandParameters& parameters) {
+                                             follower.emplace(parameters[0]);
+                                             return Ks::TextCommandResult();
+                                         });
+    Ks::Status status;
+    script(
+        "import kvn\nkvn.calls = 0\ndef loop():\n    kvn.calls += 1\n    while True: pass\n"
+        "kvn.PythonTest.Follow(loop)",
+        status);
+    ASSERT_TRUE(follower) << Ks::ToHString(status.toString());
+    const ImpatientUser user;
+    for (int event = 0; event < 3; ++event)
+        EXPECT_TRUE((*follower)(Ks::JSONNode()));
+    EXPECT_EQ(script("import kvn\nprint(kvn.calls)", status), "1\n");
+}
+
 TEST(Python, AScriptWithoutEndLetsTheProgramLeave) {
     const Ks::OperationContextSetter closing(Ks::OperationContext::eApplicationClosing, L"Exit");
     for (const char* work : {"while True: kvn.run('PythonTest.Wait')",

@@ -304,11 +304,20 @@ bool BrowserModel::hasChildren(const QModelIndex& parent) const {
 QVariant BrowserModel::data(const QModelIndex& index, int role) const {
     const Node* const at = node(index);
     if (index.column() == eyeColumn) {
-        if (!hasEye(*at))
-            return {};
         const bool isVisible = at->isVisible();
+        const auto disabled = [](const char* icon) {
+            return Icons::named(icon).pixmap(QSize(16, 16), qApp->devicePixelRatio(), QIcon::Disabled);
+        };
+        if (!hasEye(*at)) {
+            if (isVisible || at->visibleObjects().empty())
+                return {};
+            return role == Qt::DecorationRole ? disabled("eye-off")
+                   : role == Qt::ToolTipRole
+                       ? QVariant(clientText("HiddenInItsDesign", "Hidden in its own design"))
+                       : QVariant();
+        }
         if (role == Qt::DecorationRole && isVisible && !at->isShown())
-            return Icons::named("eye").pixmap(QSize(16, 16), qApp->devicePixelRatio(), QIcon::Disabled);
+            return disabled("eye");
         if (role == Qt::DecorationRole)
             return Icons::named(isVisible ? "eye" : "eye-off");
         if (role != Qt::ToolTipRole)

@@ -145,14 +145,13 @@ private:
         model_.toggleVisible(rows);
     }
 
-    /// A click on the eye of a selected row keeps the selection, since it concerns all selected rows.
+    /// A click on an eye keeps the selection, so that the next key doesn't apply to what was just hidden.
     QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex& index,
                                                          const QEvent* event) const override {
         const auto type = event ? event->type() : QEvent::None;
         const bool isClick = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick ||
                              (type == QEvent::MouseMove && index == currentIndex());
-        return isClick && index.column() == BrowserModel::eyeColumn &&
-                       selectionModel()->isSelected(index.siblingAtColumn(BrowserModel::nameColumn))
+        return isClick && index.column() == BrowserModel::eyeColumn
                    ? QItemSelectionModel::NoUpdate
                    : QTreeView::selectionCommand(index, event);
     }

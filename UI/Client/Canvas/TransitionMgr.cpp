@@ -70,12 +70,14 @@ void changeCamera(GraphicsView& view,
     auto* model = view.modelFragment();
     if (!model)
         return;
-    auto* manager = TransitionMgr::get();
-    Transition* transition = manager->beginTransition();
+    // A script that follows the camera may change it again, or close the design.
+    const Ks::StrongRef<GraphicsView> alive(&view);
     const Ks::StrongRef<Ks::Scene::Camera> camera(model->camera());
     const auto from = camera->shown();
     change(*camera, *model);
     view.navora().performCamOperations();
+    auto* const manager = TransitionMgr::get();
+    Transition* const transition = manager->beginTransition();
     transition->add({from.in(camera->projection()), camera->parameters(), camera});
     if (period != 0)
         transition->period(period);

@@ -45,6 +45,8 @@ Ks::JSONNode pageState() {
     json["product"] = Ks::Services::ApplicationEditionService::get()->frontFacingProductName();
     json["hasAccount"] = Ks::Accounts::get()->any();
     json["lastUser"] = Ks::Accounts::get()->lastUser();
+    const auto owner = Ks::Accounts::get()->projectOwner();
+    json["owner"] = owner ? owner->name() + " (" + owner->email + ")" : "";
     json["error"] = "";
     return json;
 }

@@ -233,8 +233,11 @@ QTCancelConfirmMenu::QTCancelConfirmMenu(const char* name, QWidget* parent, int 
 }
 
 void QTCancelConfirmMenu::accept() {
-    for (const auto& job : jobs_)
-        Ks::JobManager::Manager::get()->cancelJob(job->persistentId());
+    for (const auto& job : jobs_) {
+        // Cancelled later, together with its drawing. The user can still cancel the sign-out at that drawing.
+        if (job->type() != Ks::JobManager::Job::drawingAutomation)
+            Ks::JobManager::Manager::get()->cancelJob(job->persistentId());
+    }
     QDialog::accept();
 }
 

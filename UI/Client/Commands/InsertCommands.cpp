@@ -12,6 +12,7 @@
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
 #include "UI/Client/Commands/ClientCommands.h"
@@ -185,17 +186,11 @@ void openDesign(const CommandContext& arguments, Ks::Status& status) {
     }
 }
 
-/// The design that the user changes: the active one, or the one that is being edited in place.
-Ks::Asset* editedAsset(const CommandContext& context) {
-    Ks::Asset* const active = context.asset();
-    Ks::Asset* const inPlace = active ? Ks::EIPMgr::get()->editingAsset(active->document()) : nullptr;
-    return inPlace ? inPlace : active;
-}
-
 /// Whether other designs can be inserted into the edited one. A part can't contain any.
 bool takesDesigns(const CommandContext& context) {
     constexpr int part = 1;
-    const auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(editedAsset(context));
+    const auto* const settings =
+        Ks::CommonData::CommonDataAssetSettings::of(Ks::EIPMgr::get()->editedAsset(context.asset()));
     return isModifiable(context) && settings && settings->DesignSubType() != part;
 }
 
@@ -238,7 +233,7 @@ void showInserted(GraphicsView& view, const ComponentInstance& inserted, const K
 /// Inserts another design into the edited one. The component shows the newest version until the user chooses
 /// another one.
 void insertDesign(const CommandContext& context, Ks::Status& status) {
-    Ks::Asset* const asset = editedAsset(context);
+    Ks::Asset* const asset = Ks::EIPMgr::get()->editedAsset(context.asset());
     Ks::Comp::Component* const root = Ks::Comp::rootComponentOf(asset);
     if (!root)
         return status.addError(
@@ -277,6 +272,9 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     auto* const inserted =
         Ks::query<ComponentAssetAdapter>(asset->adapter())->insert(other, root, DrGeMatrix3d());
     step.commit();
+    // The next keys apply to the new component, not to the list from which it was dragged.
+    if (auto* const canvas = SceneUtilities::getActiveGraphicsCanvas())
+        canvas->setFocus();
     auto* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession());
     // The camera of an empty design doesn't suit the size of the component.
     if (view && wasEmpty)
@@ -298,14 +296,14 @@ ComponentInstance* selectedComponent() {
 
 bool canReplace(const CommandContext& context) {
     const ComponentInstance* const instance = isModifiable(context) ? selectedComponent() : nullptr;
-    return instance && instance->asset() == editedAsset(context);
+    return instance && instance->asset() == Ks::EIPMgr::get()->editedAsset(context.asset());
 }
 
 /// Replaces the selected component by another design. If the user wants it, or the argument
 /// "ReplaceAllInstances" is 1, all other components of the same design are replaced too.
 void replaceComponent(const CommandContext& context, Ks::Status& status) {
     ComponentInstance* const instance = selectedComponent();
-    Ks::Asset* const asset = editedAsset(context);
+    Ks::Asset* const asset = Ks::EIPMgr::get()->editedAsset(context.asset());
     if (!instance || instance->asset() != asset)
         return status.addError(text("ReplaceWhat", "Select the component that is to be replaced."));
     const auto former = instance->linkInfo();

@@ -47,7 +47,6 @@ class MoveCommand : public InteractiveCommandBase,
 public:
     MoveCommand(CommandDefinition* definition, const CommandContext& context, const Ks::ObjectPath& component)
         : InteractiveCommandBase(definition, context),
-          StepwiseChanges(*context.asset()->transactionMgr()),
           path_(component),
           component_(Ks::query<ComponentInstance>(component.leaf())) {
         commandInputSet(CommandInputSet::make(this));

@@ -15,13 +15,6 @@ namespace Ku::Commands {
 
 namespace {
 
-/// The history of the design, or of the design that is being edited in place inside it.
-Ks::TransactionMgr* transactions(const AssetSession* session) {
-    const Ks::Asset* const asset = session ? session->asset() : nullptr;
-    const Ks::Asset* const edited = asset ? Ks::EIPMgr::get()->editingAsset(asset->document()) : nullptr;
-    return edited ? edited->transactionMgr() : asset ? asset->transactionMgr() : nullptr;
-}
-
 const StepwiseChanges* stepwiseChanges(const AssetSession* session) {
     if (session)
         for (const CommandBase* command : session->commandManager()->interactiveCommands())
@@ -57,8 +50,6 @@ public:
 
 protected:
     void onExecute(Ks::Status& status) override {
-        Ks::TransactionMgr* history = transactions(assetSession());
-        const Ks::StrongRef<Ks::Document> kept = history ? history->document() : nullptr;
         std::vector<int> wanted;
         for (const Ks::Transaction* step : UndoRedoCmdDef::steps(assetSession(), isUndo_)) {
             if (int(wanted.size()) < steps_)
@@ -70,6 +61,8 @@ protected:
             if (steps.empty() || steps.front()->id() != id)
                 return;
             const Ks::IString command = steps.front()->cmdKey();
+            const Ks::StrongRef<Ks::Document> changedDesign = &Ks::StepOrder::documentOf(*steps.front());
+            Ks::TransactionMgr* const history = changedDesign->transactionMgr();
             const bool wasCircle = Ks::Utility::containsItself(history->document());
             auto changed = changedInside(*history->document());
             if (!(isUndo_ ? history->undo() : history->redo()))
@@ -116,7 +109,8 @@ protected:
         }
     }
 
-    /// If the running command changes the design in steps, it continues while its steps are undone.
+    /// If the running command changes the design in steps, it continues while its steps are undone. The
+    /// values of another dialog become a step when this command ends it, and that step is undone.
     ECommandType onCommandType() const override {
         return stepwiseChanges(assetSession()) ? undisturbing : ordinary;
     }
@@ -163,20 +157,37 @@ Info* UndoRedoCmdDef::info(bool isUndo) {
 }
 
 std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session, bool isUndo) {
-    const Ks::TransactionMgr* history = transactions(session);
-    if (!history || !(isUndo ? history->canUndo() : history->canRedo()))
+    if (!session)
         return {};
     const StepwiseChanges* const running = stepwiseChanges(session);
+    auto histories = Ks::EIPMgr::get()->editedInside(session->asset()->document());
+    histories.push_back({session->asset()->transactionMgr(), 0});
     std::vector<Ks::Transaction*> steps;
-    const auto* all = history->sessionTransaction();
-    for (const auto& change : isUndo ? all->doneChanges() : all->undoneChanges()) {
-        Ks::Transaction* step = change->transaction();
-        if (step && step->isCommitted() && step->type() == Ks::Change::ordinary &&
-            (!running || running->isWithinReach(*step)))
-            steps.push_back(step);
+    int last = 0;
+    for (const auto& [history, since] : histories) {
+        if (history->currentTransaction())
+            return {};
+        const Ks::Transaction& all = *history->sessionTransaction();
+        for (const Ks::Changes* const changes : {&all.doneChanges(), &all.undoneChanges()}) {
+            for (const auto& change : *changes) {
+                Ks::Transaction* const step = change->transaction();
+                if (!step || step->id() <= since)
+                    continue;
+                last = std::max(last, step->id());
+                const bool isWanted = (changes == &all.doneChanges()) == isUndo;
+                if (isWanted && step->isCommitted() && step->type() == Ks::Change::ordinary &&
+                    (!running || running->isWithinReach(*step)))
+                    steps.push_back(step);
+            }
+        }
     }
-    if (isUndo)
-        std::reverse(steps.begin(), steps.end());
+    // As soon as the user has made another step, those that he had undone before can't be redone.
+    if (!isUndo)
+        std::erase_if(steps,
+                      [last](const Ks::Transaction* step) { return Ks::StepOrder::undoneAt(*step) < last; });
+    std::ranges::sort(steps, [isUndo](const Ks::Transaction* left, const Ks::Transaction* right) {
+        return isUndo ? left->id() > right->id() : left->id() < right->id();
+    });
     return steps;
 }
 

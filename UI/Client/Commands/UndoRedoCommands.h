@@ -31,7 +31,7 @@ public:
     void fireStep(UndoRedoEvent& event) { fire(&UndoRedoEventSite::stepUndoneOrRedone, event); }
 };
 
-/// Undoes the last step of the design, or redoes it.
+/// Undoes the last step, or redoes it. The steps of components that were edited in place count too.
 class UndoRedoCmdDef : public CommandDefinition {
 public:
     explicit UndoRedoCmdDef(bool isUndo);

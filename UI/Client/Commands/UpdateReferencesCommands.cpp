@@ -44,8 +44,9 @@ void fetch(const std::vector<std::shared_ptr<Ks::LinkInfo>>& missing) {
         const auto item = Ks::LocalService::get()->item(Ks::ToHString(link->lineageId()));
         if (!item || Ks::MissingXRefUtil::isInTrash(*item))
             continue;
-        auto moment = Ks::EarlierVersions::momentOf(Ks::ToHString(link->linkMgr()->document()->url()));
-        const Ks::HString shown = Ks::EarlierVersions::shownVersion(*link, moment);
+        const auto composition =
+            Ks::EarlierVersions::compositionOf(Ks::ToHString(link->linkMgr()->document()->url()));
+        const Ks::HString shown = Ks::EarlierVersions::shownThrough(*link, composition).urn;
         versions.insert(Ks::Store::isVersionId(shown) ? shown : item->tipVersionId());
     }
     CloudFileStore::get()->downloadVersions({versions.begin(), versions.end()});
@@ -83,7 +84,7 @@ std::set<Ks::IString> openLatestInTabs(Ks::Document& design, Ks::Status& status)
     std::vector<Ks::StrongRef<Ks::Document>> outdated;
     for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(&design)) {
         if (hasTab(component) && Ks::EarlierVersions::isOutdated(*component) &&
-            !Ks::Utility::wouldLoseChanges(component) && !Ks::DesignStates::get()->of(*component).isMissing())
+            Ks::UnsavedWork(component).lost.empty() && !Ks::DesignStates::get()->of(*component).isMissing())
             outdated.emplace_back(component);
     }
     std::set<Ks::IString> lineages;

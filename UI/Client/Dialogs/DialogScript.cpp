@@ -11,6 +11,7 @@
 #include <QtCore/QScopedValueRollback>
 #include <QtCore/QTimer>
 #include <QtGui/QMouseEvent>
+#include <QtGui/QWindow>
 #include <QtWidgets/QAbstractButton>
 #include <QtWidgets/QAbstractItemView>
 #include <QtWidgets/QApplication>
@@ -134,8 +135,10 @@ void DialogScript::add(const Ks::IString& objectName, const Ks::IString& value, 
 int DialogScript::runOverWindow(QDialog& dialog) {
     if (ScriptedAnswers::get()->automated())
         return run(dialog);
-    // The shortcuts of the window must not work while the dialog is open.
-    QWidget* const window = dialog.parentWidget();
+    // Above another dialog, this one is modal, since the other one would block it, and its window can't be
+    // used anyway. Otherwise it disables the window, whose shortcuts must not work while the dialog is open.
+    QWidget* const below = current();
+    QWidget* const window = below ? nullptr : dialog.parentWidget();
     // A disabled window takes the focus from its widget, which gets it back at the end.
     const QPointer<QWidget> focused = window ? window->focusWidget() : nullptr;
     if (window)
@@ -148,7 +151,11 @@ int DialogScript::runOverWindow(QDialog& dialog) {
     });
     const QScopedValueRollback covers(overWindow_, QPointer(&dialog));
     dialog.setEnabled(true);
-    dialog.setModal(false);
+    dialog.setModal(below);
+    if (below) {
+        dialog.winId();  // makes the window handle
+        dialog.windowHandle()->setTransientParent(below->window()->windowHandle());
+    }
     dialog.show();
     dialog.activateWindow();
     // The page in the dialog may delete it.

@@ -101,6 +101,8 @@ FileDialog::Filenames ask(const Question& question, Ks::IString* selectedFilter)
     if (saving) {
         const auto follow = [&](const QString& filter) { dialog->setDefaultSuffix(suffixOf(filter)); };
         QObject::connect(dialog, &QFileDialog::filterSelected, dialog, follow);
+        if (selectedFilter && !selectedFilter->empty())
+            dialog->selectNameFilter(text(*selectedFilter));
         follow(dialog->selectedNameFilter());
         dialog->selectFile(text(question.name));
     }
@@ -153,7 +155,10 @@ bool FileDialog::getFilenamesForOpen(const Ks::IString& filter, Filenames& paths
 
 bool FileDialog::getFilenameForSave(const Ks::IString& filter, Ks::IString& path, const Ks::IString& folder,
                                     const Ks::IString& title, Ks::IString* selectedFilter) {
-    return askForOne({QFileDialog::AnyFile, filter, folder, title, path}, path, selectedFilter);
+    // Names of files in projects may contain slashes. Here these would lead to another folder.
+    Ks::IString name = path;
+    std::ranges::replace(name, L'/', L'_');
+    return askForOne({QFileDialog::AnyFile, filter, folder, title, name}, path, selectedFilter);
 }
 
 /// Records the user's choice for a replay. Returns `chosen`.

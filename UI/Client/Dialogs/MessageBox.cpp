@@ -9,6 +9,7 @@
 #include "UI/Client/Dialogs/MessageBoxDetails.h"
 #include "UI/Client/Dialogs/Preference.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
+#include "UI/Client/Dialogs/RecordedAnswers.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/ClientText.h"
 
@@ -60,6 +61,8 @@ private:
 struct RecordedAnswers {
     std::deque<Ks::IString> buttons;
     int step = 0;
+    /// The number of existing `WithoutRecordedAnswers`.
+    int ignored = 0;
 } recordedAnswers;
 
 const Preference showHidden{
@@ -189,6 +192,14 @@ private:
     int refusing_;
 };
 
+WithoutRecordedAnswers::WithoutRecordedAnswers() {
+    ++recordedAnswers.ignored;
+}
+
+WithoutRecordedAnswers::~WithoutRecordedAnswers() {
+    --recordedAnswers.ignored;
+}
+
 ScriptedAnswers* ScriptedAnswers::get() {
     static auto* instance = new ScriptedAnswers;
     return instance;
@@ -264,8 +275,8 @@ int MessageBox::scripted() const {
 }
 
 std::optional<int> MessageBox::recorded() const {
-    auto& [answers, step] = recordedAnswers;
-    if (answers.empty() || step != Ks::TranscriptMgr::get()->step())
+    auto& [answers, step, ignored] = recordedAnswers;
+    if (answers.empty() || ignored > 0 || step != Ks::TranscriptMgr::get()->step())
         return {};
     const auto found = std::ranges::find(buttons_, answers.front(), &Button::text);
     if (found == buttons_.end())
@@ -324,7 +335,7 @@ const Ks::TextCommandFunction recordedAnswer{
     "Transcripting", "Answer",
     "<button> Answers a message box of the script's next line, as it was answered during the recording.",
     "%s", [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
-        auto& [answers, step] = recordedAnswers;
+        auto& [answers, step, ignored] = recordedAnswers;
         const int own = Ks::TranscriptMgr::get()->step();
         if (step != own)
             answers.clear();

@@ -10,6 +10,7 @@
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QLabel>
+#include <QtWidgets/QLineEdit>
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QScrollArea>
 #include <QtWidgets/QTabBar>
@@ -128,6 +129,13 @@ bool CommandDialog::accept() {
     // Clicked as the last action, since the command may take long and the dialog may be deleted meanwhile.
     ok_->click();
     return true;
+}
+
+void CommandDialog::takeTyped() {
+    for (QLineEdit* const edit : findChildren<QLineEdit*>()) {
+        if (edit->isModified())
+            Q_EMIT edit->editingFinished();
+    }
 }
 
 /// Builds the rows again after the current event, which may be a click on one of them.

@@ -20,6 +20,8 @@ public:
     InteractiveCommandBase* command() const { return command_.get(); }
     /// Presses OK. Returns false if the dialog has no such button.
     bool accept();
+    /// Applies texts that the user is still entering.
+    void takeTyped();
 
 protected:
     void closeEvent(QCloseEvent*) override;

@@ -43,7 +43,7 @@ private:
 
     static bool hasDialog(CommandBase* command, InteractiveCommandBase*& interactive) {
         interactive = dynamic_cast<InteractiveCommandBase*>(command);
-        return interactive && interactive->usesCommandDialog() && interactive->commandInputSet();
+        return interactive && interactive->hasDialog();
     }
 
     /// Return accepts the dialog while the design has the focus. Fields, lists and buttons use this key
@@ -71,6 +71,10 @@ private:
             return;
         command->getCmdUIData()->hasCmdDialog(true);
         command->getCmdUIData()->onShow([this](bool) { showActive(); });
+        command->getCmdUIData()->takeTyped = [this] {
+            if (dialog_)
+                dialog_->takeTyped();
+        };
         showActive();
     }
     void commandEnd(CommandEvent& event) override {

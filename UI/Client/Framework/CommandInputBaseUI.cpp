@@ -4,6 +4,7 @@
 #include "UI/Client/Framework/FutureCommandInput.h"
 #include "UI/Client/Framework/SelectionCommandInput.h"
 #include "UI/Client/Framework/Slider.h"
+#include "UI/Client/Framework/StepwiseChanges.h"
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Support/Icons.h"
 
@@ -52,26 +53,6 @@ QBoxLayout* bareLayout(QBoxLayout::Direction direction, int spacing) {
     return layout;
 }
 
-/// Passes wheel events on to the dialog, which scrolls. Otherwise the wheel would change the value under the
-/// mouse.
-class WheelPasser : public QObject {
-public:
-    template <class Widget>
-    static Widget* over(Widget* widget) {
-        static auto* const instance = new WheelPasser;
-        widget->installEventFilter(instance);
-        widget->setFocusPolicy(Qt::StrongFocus);
-        return widget;
-    }
-
-private:
-    bool eventFilter(QObject*, QEvent* event) override {
-        if (event->type() == QEvent::Wheel)
-            event->ignore();
-        return event->type() == QEvent::Wheel;
-    }
-};
-
 // ---- numbers
 
 bool isReadable(const QLineEdit* edit, const RealValueCommandInput* input) {
@@ -113,10 +94,14 @@ public:
     }
 
 private:
-    /// The keys for undo and redo apply to the text that is being entered, or else to the design.
+    /// The keys for undo and redo apply to the text that is being entered, or else to the steps of the
+    /// command.
     bool event(QEvent* event) override {
+        // Without a set, the command has ended.
+        const CommandInputSet* const set = input_->commandInputSet();
+        const bool hasSteps = set && dynamic_cast<const StepwiseChanges*>(set->command());
         const auto* const key =
-            event->type() == QEvent::ShortcutOverride ? static_cast<QKeyEvent*>(event) : nullptr;
+            hasSteps && event->type() == QEvent::ShortcutOverride ? static_cast<QKeyEvent*>(event) : nullptr;
         if (!key || !((key->matches(QKeySequence::Undo) && !isUndoAvailable()) ||
                       (key->matches(QKeySequence::Redo) && !isRedoAvailable())))
             return QLineEdit::event(event);
@@ -201,7 +186,7 @@ Field field(RealValueCommandInput* input) {
 }
 
 Field field(EditableDropDownRealValueCommandInput* input) {
-    auto* box = WheelPasser::over(new QComboBox);
+    auto* box = new QComboBox;
     box->setEditable(true);
     box->setInsertPolicy(QComboBox::NoInsert);
     box->setCompleter(nullptr);
@@ -220,7 +205,7 @@ Field field(EditableDropDownRealValueCommandInput* input) {
 }
 
 Field field(LinearCountCommandInput* input) {
-    auto* spin = WheelPasser::over(new QSpinBox);
+    auto* spin = new QSpinBox;
     spin->setRange(input->minimum, input->maximum);
     QObject::connect(spin, &QSpinBox::valueChanged, spin,
                      [input](int value) { input->change(value, byUser); });
@@ -359,7 +344,7 @@ Field field(BoolValueCommandInput* input) {
 }
 
 Field field(DropDownValueCommandInput* input) {
-    auto* box = WheelPasser::over(new QComboBox);
+    auto* box = new QComboBox;
     box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     for (const Info* item : input->items())
         box->addItem(hasStyle(input, CommandInputUI::textOnly) ? QIcon() : Icons::of(item->icon()),

@@ -43,8 +43,10 @@ void CommandInputBase::fire(CommandInputEvent& event) {
         return;
     const Ks::StrongRef<CommandInputBase> alive(this);
     CommandTranscript::inputChanged(event);
-    if (auto* command = dynamic_cast<InteractiveCommandBase*>(set_->command()))
+    if (auto* command = dynamic_cast<InteractiveCommandBase*>(set_->command())) {
+        command->hasEnteredValues_ |= event.changeKind() > CommandInputEvent::byProgram;
         command->onInputChanged(event);
+    }
     CommandInputEventSource::get()->fireCommandInputEvent(event);
 }
 

@@ -6,6 +6,7 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/BlockingCheck.h"
 #include "UI/Client/Framework/CommandEvents.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Framework/StackingCategory.h"
 #include "UI/Client/Framework/StepwiseChanges.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -98,8 +99,15 @@ static StackingCategory categoryOf(const CommandBase& command) {
     return stacked ? stacked->onStackingCategory() : StackingCategory::noCategory;
 }
 
-static CommandBase::ETerminationReason reasonToMakeRoom(const CommandBase& command) {
-    return dynamic_cast<const StepwiseChanges*>(&command) ? CommandBase::completed : CommandBase::cancelled;
+/// What the user has entered into a dialog is kept, as if he had pressed OK, unless it is invalid.
+static CommandBase::ETerminationReason reasonToMakeRoom(CommandBase& command) {
+    auto* const interactive = dynamic_cast<InteractiveCommandBase*>(&command);
+    if (interactive)
+        interactive->getCmdUIData()->takeTyped();
+    const bool keeps =
+        dynamic_cast<const StepwiseChanges*>(&command) ||
+        (interactive && interactive->hasEnteredValues() && interactive->areInputsValidForCommit());
+    return keeps ? CommandBase::completed : CommandBase::cancelled;
 }
 
 void CommandMgr::makeRoom(const CommandBase& command) {
@@ -223,10 +231,11 @@ CommandDefinition* CommandMgr::lastCommandDef() const {
     return CommandDefinitionMgr::get()->findCommandDefinitionById(lastCommand_);
 }
 
+/// The same applies to a dialog in which the user has entered something.
 void CommandMgr::finishSteps() {
     const auto running = stack_;
     for (const auto& command : running) {
-        if (dynamic_cast<const StepwiseChanges*>(command.get()))
+        if (reasonToMakeRoom(*command) == CommandBase::completed)
             command->endCommand(CommandBase::completed);
     }
 }

@@ -119,7 +119,7 @@ private:
     }
     static bool hasDialog(const CommandBase* command) {
         const auto* const interactive = dynamic_cast<const InteractiveCommandBase*>(command);
-        return interactive && interactive->usesCommandDialog() && interactive->commandInputSet();
+        return interactive && interactive->hasDialog();
     }
 
     void commandBegin(CommandEvent& event) override {

@@ -31,6 +31,8 @@ public:
     bool cmdDialogShown() const { return shown_; }
     void showCmdDialog(bool value);
     void onShow(std::function<void(bool)> listener) { listener_ = std::move(listener); }
+    /// Applies a text that the user is still entering in the dialog.
+    std::function<void()> takeTyped = [] {};
 
     void setCursor(const QCursor& cursor) { cursor_ = cursor; }
     const std::optional<QCursor>& cursor() const { return cursor_; }
@@ -60,7 +62,9 @@ public:
     void commandInputSet(CommandInputSet* set) { inputs_ = set; }
     CommandUIData* getCmdUIData() { return &uiData_; }
     void usesCommandDialog(bool value) { usesDialog_ = value; }
-    bool usesCommandDialog() const { return usesDialog_; }
+    bool hasDialog() const { return usesDialog_ && inputs_; }
+    /// Whether the user has entered something in the dialog or with a manipulator.
+    bool hasEnteredValues() const { return hasEnteredValues_; }
     /// The mouse cursor over the canvases while the command is active.
     void cursor(const Ks::CursorResource* cursor);
     /// The selection of the command's design, or null.
@@ -82,6 +86,7 @@ private:
     Ks::StrongRef<CommandInputSet> inputs_;
     CommandUIData uiData_;
     bool usesDialog_ = true;
+    bool hasEnteredValues_ = false;
     bool showsCursor_ = false;
 };
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Documents/Transaction.h"
 
 namespace Ku {
@@ -11,16 +12,10 @@ public:
     bool isWithinReach(const Ks::Transaction& step) const { return step.id() > before_; }
 
 protected:
-    explicit StepwiseChanges(const Ks::TransactionMgr& history) {
-        const Ks::Transaction& all = *history.sessionTransaction();
-        for (const Ks::Changes* steps : {&all.doneChanges(), &all.undoneChanges()})
-            if (!steps->empty())
-                before_ = std::max(before_, steps->back()->transaction()->id());
-    }
     ~StepwiseChanges() = default;
 
 private:
-    int before_ = 0;
+    const int before_ = Ks::StepOrder::last();
 };
 
 }  // namespace Ku

@@ -251,6 +251,15 @@ private:
     void documentCreated(Ks::DocumentEvent& event) override { open(event.document()); }
     void documentFullyOpened(Ks::DocumentEvent& event) override { open(event.document()); }
     void documentPromotedForReadWrite(Ks::DocumentEvent& event) override { open(event.document()); }
+    /// Keeps what the user has entered into a running command. Otherwise he could still cancel it, although
+    /// it is saved, or it would be missing in the file.
+    void documentPreSave(Ks::DocumentEvent& event) override {
+        for (int i = 0; i < event.document()->assets(); ++i) {
+            if (CommandMgr* const commands =
+                    CommandMgr::find(SessionMgr::assetSession(event.document()->asset(i))))
+                commands->finishSteps();
+        }
+    }
     void documentClosed(Ks::DocumentEvent& event) override { SessionMgr::close(event.document()); }
 };
 DocumentWatch documentWatch;

@@ -118,8 +118,11 @@ void DashboardDragDropEventSite::dragMove(DragDropEvent& event) {
 }
 
 void DashboardDragDropEventSite::drop(DragDropEvent& event) {
-    if (isFromPanel(event))
-        event.permitted = handleDrop(Ks::JSONNode(event.mimeData->data(mimeType).toStdString()));
+    if (!isFromPanel(event))
+        return;
+    event.permitted = false;
+    for (const QByteArray& payload : event.mimeData->data(mimeType).split('\n'))
+        event.permitted |= handleDrop(Ks::JSONNode(payload.toStdString()));
 }
 
 bool DashboardDragDropEventSite::handleDrop(const Ks::JSONNode& payload) {
@@ -133,9 +136,7 @@ bool DashboardDragDropEventSite::handleDrop(const Ks::JSONNode& payload) {
         context.addArgument(CommandContext::pathArgumentName(), file);
     if (payload.exists("projectId"))
         context.addArgument(UniqueString::find("projectId"), payload["projectId"].asIString());
-    CommandMgr* const commands = CommandMgr::getActiveCommandManager(-1);
-    commands->finishSteps();
-    commands->executeCommand(L"CancelCommand", context);
+    CommandMgr::getActiveCommandManager(-1)->cancelAll(true);
     // Postponed, since the user can't answer the import's messages before the drag has ended.
     context.postponeToDeferQueue(true);
     import->executeCommand(context);
@@ -146,17 +147,25 @@ bool DashboardDragDropEventSite::handleDrop(const Ks::JSONNode& payload) {
 
 namespace {
 
-/// Starts the drag after the command has ended, since a drag runs its own event loop.
+/// Starts the drag after the command has ended, since a drag runs its own event loop. The argument "fileId"
+/// has the ids of all dragged designs, with blanks between them. The payload has a line for each.
 class ExecuteDropTask : public Ks::Task {
     KS_INTERFACE("ExecuteDropTask", ExecuteDropTask, Ks::Task)
 public:
     explicit ExecuteDropTask(const CommandContext& context) {
-        const Ks::HString file = Ks::ToHString(context.argumentAsString(UniqueString::find("fileId")));
-        const Ks::JSONNode payload = DashboardDragDropEventSite::payloadOf(file);
-        if (payload.size() == 0)
+        const QStringList files =
+            Ks::toQString(context.argumentAsString(UniqueString::find("fileId"))).split(' ');
+        QStringList payloads;
+        for (const QString& file : files) {
+            const Ks::JSONNode payload = DashboardDragDropEventSite::payloadOf(file.toStdString());
+            if (payload.size() > 0)
+                payloads << Ks::toQString(payload.stringify());
+        }
+        if (payloads.isEmpty())
             return;
-        payload_ = Ks::toQString(payload.stringify());
-        thumbnail_ = Ks::toQString(Ks::CloudBrowser::Browser::get()->getCachedThumbnail(file));
+        payload_ = payloads.join('\n');
+        thumbnail_ =
+            Ks::toQString(Ks::CloudBrowser::Browser::get()->getCachedThumbnail(files.front().toStdString()));
         if (thumbnail_.isEmpty())
             thumbnail_ = Ks::toQString(context.argumentAsString(UniqueString::find("DragDropThumbnail")));
         thumbnail_.remove("data:image/png;base64,");

@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/Collaboration.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -196,6 +197,7 @@ JSONNode localState() {
     }
     const DocumentSession* const session = SessionMgr::get()->currentDocumentSession();
     json["current"] = session ? int(session->document()->sessionWideID()) : -1;
+    json["currentName"] = session ? Ks::EarlierVersions::designName(*session->document()) : IString();
     json["currentIsNew"] = session && !session->document()->isOnDisk();
     json["currentLineage"] = session ? lineageOf(*session->document()) : IString();
     json["takesDesigns"] = MainDashboardController::takesDesigns();
@@ -233,7 +235,7 @@ void convertToVeltra(Arguments arguments) {
     const IString lineage = arguments["lineageURN"].asIString();
     track(L"start");
     const bool isNew = Ks::CloudService::convertToVeltra(
-        {arguments["versionUrn"].asHString(), arguments["parentFolderURN"].asHString(),
+        {Ks::Store::lineageOf(arguments["versionUrn"].asHString()), arguments["parentFolderURN"].asHString(),
          arguments["fileName"].asIString()},
         [track, lineage](const Ks::Status& status) {
             track(status.isOk() ? L"done" : L"error");

@@ -145,7 +145,8 @@ bool CloudBrowserUtilities::isUploadQueueEmpty() {
 }
 
 void CloudBrowserUtilities::waitForUploadToComplete() {
-    Ks::waitFor(isUploadQueueEmpty, longestWait);
+    // An upload that a colleague's reservation holds back can stay in the queue for days.
+    Ks::waitFor([] { return !CloudFileStore::get()->isUploading(); }, longestWait);
 }
 
 void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& path) {

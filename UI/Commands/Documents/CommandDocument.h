@@ -15,7 +15,12 @@ Ks::Document* commandDocument(const CommandContext& context, Ks::Status& status)
 /// type. The ".2" of "Lamp 1.2" is not an extension.
 std::filesystem::path designFile(std::filesystem::path file, const Ks::Document& document);
 
-/// Returns an error when the file name belongs to another program's format, such as "part.step".
+/// Returns an error when a user or a script may not write to this file: its folder is missing or belongs to
+/// the program, or it is the file of an open design other than `writer`.
+Ks::Status checkTarget(const std::filesystem::path& file, const Ks::Document* writer = nullptr);
+
+/// Does the same for a file that a design is to be saved in. The name must not belong to another format, such
+/// as "part.step" or an archive.
 Ks::Status checkDesignFile(const std::filesystem::path& file, const Ks::Document& document);
 
 /// A text command that runs a command which writes a design to a file. Its parameters are the

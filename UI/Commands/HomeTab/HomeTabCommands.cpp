@@ -54,6 +54,8 @@ Ks::IString whyThereIsNoHomeTab() {
 }
 
 TextCommandResult startHomeTab(const TextCommandParameters& parameters) {
+    if (!parameters[0].empty() && parameters[0] != L"reload" && parameters[0] != L"force")
+        return {1, L"The home tab can be started with reload or force, not with " + parameters[0] + L"."};
     HomeTabSelectionUtility::resetParsingCheck();
     HomeTabSelectionUtility::updateStartupExperience();
     const Ks::IString how = parameters.parameters() == 1 ? parameters[0] : Ks::IString();

@@ -3,7 +3,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/Aggregator.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
@@ -26,10 +26,9 @@ Ks::HString projectOf(const Ks::Document& document) {
 }  // namespace
 
 int countOpenDocuments(const Ks::HString& projectId) {
-    return int(
-        std::ranges::count_if(Ks::DocumentMgr::get()->openDocuments(), [&](const Ks::Document* document) {
-            return !projectId.empty() && projectOf(*document) == projectId;
-        }));
+    return int(std::ranges::count_if(Ks::Utility::shownDocuments(), [&](const Ks::Document* document) {
+        return !projectId.empty() && projectOf(*document) == projectId;
+    }));
 }
 
 bool confirm(const Ks::JSONRef& request) {

@@ -134,8 +134,9 @@ QWidget* QTConfirmationDialog::makeButtons() {
     row->addWidget(cancel);
     row->addWidget(confirm);
     cancel->setVisible(!blocked_);
-    confirm->setDefault(true);
-    confirm->setFocus();
+    QPushButton* const harmless = blocked_ ? confirm : cancel;
+    harmless->setDefault(true);
+    harmless->setFocus();
     return frame;
 }
 

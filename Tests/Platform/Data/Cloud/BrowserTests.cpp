@@ -231,6 +231,19 @@ TEST_F(BrowserTest, RemembersThePlaceWhileItExists) {
     ASSERT_TRUE(browser.getcurrentPath(path));
     EXPECT_EQ(path, (std::vector<HString>{root->id(), inner.id}));
     EXPECT_FALSE(browser.getcurrentPath(path, [](const auto&) { return false; }));
+
+    // Somebody moves the folder, first within the project and then to another one.
+    Store::Folder between;
+    Store::Project elsewhere;
+    ASSERT_TRUE(service.createFolder(root->id(), "between", between).isOk());
+    ASSERT_TRUE(service.moveFolder(inner.id, between.id).isOk());
+    ASSERT_TRUE(browser.getcurrentPath(path));
+    EXPECT_EQ(path, (std::vector<HString>{root->id(), between.id, inner.id}));
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Elsewhere", elsewhere).isOk());
+    ASSERT_TRUE(service.moveFolder(inner.id, elsewhere.rootFolderId).isOk());
+    ASSERT_TRUE(browser.getcurrentPath(path));
+    EXPECT_EQ(path, std::vector<HString>{root->id()});
+    ASSERT_TRUE(service.moveFolder(inner.id, root->id()).isOk());
     ASSERT_TRUE(service.trashFolder(inner.id).isOk());
     ASSERT_TRUE(browser.getcurrentPath(path));
     EXPECT_EQ(path, std::vector<HString>{root->id()});

@@ -565,6 +565,15 @@ TEST_F(CloudFiles, BeyondTheLimitOfTheCacheWhatWasUnusedForLongestGoes) {
     EXPECT_TRUE(store->isCloudFile(paths[0]) && store->isCloudFile(paths[1]));
 }
 
+TEST_F(CloudFiles, TheLastCopyOfADesignStaysWhenItsProjectWasDeleted) {
+    const auto bracket = create(L"Bracket");
+    save(bracket, "one");
+    waitForUploads();
+    ASSERT_TRUE(service.deleteProject(service.folder(folder)->projectId).isOk());
+    Ks::CloudService::removeCopies();
+    EXPECT_TRUE(std::filesystem::exists(bracket));
+}
+
 TEST_F(CloudFiles, ANameServesOnceInAFolder) {
     save(create(L"Bracket"), "one");
     waitForUploads();

@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/Damage.h"
@@ -324,6 +325,110 @@ TEST_F(Copies, OfAnEarlierProgramVersionAreNotTakenForLostOnes) {
     EXPECT_EQ(open(), "cancelled");
     EXPECT_TRUE(recoveryCopies().empty());
     EXPECT_EQ(told, "");
+}
+
+/// Puts the folder of the service, its database or its contents back in all ways, and compares what is on the
+/// disk before and after the next start. The user has to be told of all files that he wouldn't find
+/// otherwise.
+TEST_F(Copies, AreAllKeptWhateverIsPutBackAndHow) {
+    const auto copyTo = [](const fs::path& from, const fs::path& to) {
+        fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+    };
+    const auto crash = [&] {
+        waitForUploads();
+        Ks::SharedFiles::get()->finish();
+        const fs::path state = Tests::newFolder() / "service";
+        copyTo(serviceFolder(), state);
+        return state;
+    };
+    save("one");
+    const fs::path older = backUp();
+    save("two");
+    const fs::path crashedOlder = crash();
+    backUp();  // ends the session, as a crash does
+    save("three");
+    const fs::path newest = backUp();
+    save("four");
+    const fs::path crashedNewest = crash(), another = Tests::newFolder() / "service";
+    const fs::path somebody = Ks::PathInfo::uploadsDirectory() / "somebody";
+    fs::create_directories(somebody);
+    ASSERT_TRUE(service.open(another).isOk());
+    fs::remove(somebody);
+    service.close();
+
+    const auto onDisk = [&](bool withCache) {
+        std::set<HString> found;
+        const auto add = [&](const fs::path& file) {
+            HString hash;
+            if (Ks::Store::hashFile(file, hash).isOk())
+                found.insert(hash);
+        };
+        for (const char* folder : {"contents", "put aside"}) {
+            std::error_code missing;
+            for (const auto& file : fs::recursive_directory_iterator(serviceFolder() / folder, missing)) {
+                if (file.is_regular_file() && file.path().stem().string().size() == 64)
+                    add(file);
+            }
+        }
+        for (const auto& copy : recoveryCopies())
+            add(Ks::toPath(copy.autoSavedFile));
+        if (withCache && fs::exists(cached))
+            add(cached);
+        return found;
+    };
+    const auto filesAside = [] {
+        std::error_code missing;
+        return std::ranges::count_if(fs::directory_iterator(serviceFolder() / "put aside", missing),
+                                     [](const auto& file) { return file.path().extension() != ".db-wal"; });
+    };
+    /// A folder, and how many versions of the design its list has.
+    struct State {
+        const fs::path& folder;
+        std::size_t versions;
+    };
+    const struct {
+        const char* name;
+        State backup, closed, crashed;
+    } backups[] = {{"older", {older, 1}, {newest, 3}, {crashedNewest, 4}},
+                   {"newer", {newest, 3}, {older, 1}, {crashedOlder, 2}},
+                   {"of another computer", {another, 0}, {newest, 3}, {crashedNewest, 4}}};
+    auto* const auth = Ks::BaseAuth::globalInstance();
+    for (const auto& [name, backup, closed, crashed] : backups) {
+        for (const char* what : {"", "service.db", "contents"}) {
+            for (const char* how : {"replaced", "copied over", "copied over after a crash"}) {
+                SCOPED_TRACE(HString(name) + ", " + what + ", " + how);
+                closeAll();
+                auth->logOut();
+                service.close();
+                fs::remove_all(serviceFolder());
+                const State& present = how == HString("copied over after a crash") ? crashed : closed;
+                copyTo(present.folder, serviceFolder());
+                if (how == HString("replaced"))
+                    fs::remove_all(serviceFolder() / what);
+                copyTo(backup.folder / what, serviceFolder() / what);
+                const auto before = onDisk(true);
+
+                const Ks::Status told = service.open();
+                ASSERT_TRUE(told.isOk()) << Ks::ToHString(told.toString());
+                const State& listed = what == HString("contents") ? present : backup;
+                EXPECT_EQ(service.versions(lineage).size(), listed.versions);
+                EXPECT_THAT(Ks::ToHString(service.check().toString()),
+                            testing::Not(testing::HasSubstr("database")));
+                const auto moved = filesAside();
+                EXPECT_EQ(Ks::ToHString(told.toString()).find(" were moved to ") != HString::npos, moved > 0)
+                    << Ks::ToHString(told.toString());
+                auth->login(false);
+                EXPECT_TRUE(std::ranges::includes(onDisk(true), before));
+                EXPECT_TRUE(service.open().codes().empty()) << "the next start must not repeat the message";
+                EXPECT_EQ(filesAside(), moved);
+                EXPECT_TRUE(std::ranges::includes(onDisk(true), before));
+            }
+        }
+    }
+    closeAll();
+    auth->logOut();
+    putBack(newest);
+    auth->login(false);
 }
 
 TEST_F(Copies, RandomDamageEndsInTheDesignOrAMessageThatNamesIt) {

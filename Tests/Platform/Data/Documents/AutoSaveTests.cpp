@@ -29,7 +29,7 @@ TEST(RecoveryCopies, SurviveAProgramThatEndsWithoutWarning) {
     document->close();
     controller->remoteTermination(false);
 
-    const auto copies = controller->getAllRecoverFiles(false, true);
+    const auto copies = controller->getAllRecoverFiles();
     ASSERT_EQ(copies.size(), 1u);
     EXPECT_EQ(copies[0].oriSourceFile, ToIString(file));
     EXPECT_EQ(copies[0].fileNameWithExt, L"Lamp.v3d");
@@ -43,7 +43,7 @@ TEST(RecoveryCopies, SurviveAProgramThatEndsWithoutWarning) {
     EXPECT_FALSE(controller->deleteARecoveryFile(copies[0].autoSavedFile));
     recovered->path(ToIString(file));
     EXPECT_TRUE(recovered->save(status));
-    EXPECT_TRUE(controller->getAllRecoverFiles(false, true).empty());
+    EXPECT_TRUE(controller->getAllRecoverFiles().empty());
 }
 
 TEST(RecoveryCopies, GoWhenTheDesignIsSavedOrClosed) {

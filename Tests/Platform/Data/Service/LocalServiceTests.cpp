@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/Database.h"
@@ -530,6 +531,14 @@ TEST_F(LocalServiceTest, ChangesFailWholeOnATroubledDisk) {
     EXPECT_TRUE(service.renameItem(kept.itemId, "other").isOk());
 }
 
+TEST_F(LocalServiceTest, AFolderThatIsAwayIsAnErrorAndNoEmptyList) {
+    const auto elsewhere = Tests::newFolder() / "service";
+    std::filesystem::rename(folder, elsewhere);
+    EXPECT_NE(TextCommandMgr::get()->executeCommand(L"Store.Tree").code, 0);
+    std::filesystem::rename(elsewhere, folder);
+    EXPECT_EQ(TextCommandMgr::get()->executeCommand(L"Store.Tree").code, 0);
+}
+
 TEST_F(LocalServiceTest, AFullDiskLosesNothing) {
     const auto kept = add("kept", "kept");
     const auto large = fileWith(std::string(3'000'000, 'x'));
@@ -809,7 +818,7 @@ TEST_F(LocalServiceTest, RandomDamageToItsFilesLosesNoContent) {
     const Store::Version second = add("Hinge", "second", first.itemId);
     // Copies the files without closing the database, as after a kill. The second version is only in the log.
     std::vector<std::pair<fs::path, std::string>> files;
-    for (const char* name : {"service.db", "service.db-wal", "contents/seal"})
+    for (const char* name : {"service.db", "service.db-wal"})
         files.emplace_back(folder / name, read(folder / name));
     const auto restore = [&] {
         service.close();
@@ -817,10 +826,10 @@ TEST_F(LocalServiceTest, RandomDamageToItsFilesLosesNoContent) {
         for (const auto& [file, content] : files)
             std::ofstream(file) << content;
     };
-    for (int seed = 0; seed < 3 * Tests::damageRounds(15); ++seed) {
+    for (int seed = 0; seed < 2 * Tests::damageRounds(15); ++seed) {
         SCOPED_TRACE(seed);
         restore();
-        const auto& [file, content] = files[seed % 3];
+        const auto& [file, content] = files[seed % 2];
         std::ofstream(file) << Tests::damaged(content, seed);
         const Status status = service.open(folder);
         if (status.isOk() && !service.tree().empty() && service.check().isOk() && !service.version(second.id))

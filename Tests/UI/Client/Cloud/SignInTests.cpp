@@ -1,3 +1,4 @@
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Accounts.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Cloud/SignIn.h"
@@ -34,6 +35,23 @@ TEST(SignInPage, TakesANewPasswordForAForgottenOne) {
     Tests::waitUntil([&] { return !dialog.isVisible(); });
     EXPECT_FALSE(userOf(dialog).empty());
     EXPECT_TRUE(Ks::Accounts::get()->signIn(L"Ada", L"well remembered", token).isOk());
+}
+
+TEST(SignInPage, LetsTheOwnerOfARestoredBackupSignIn) {
+    auto* const service = Ks::LocalService::get();
+    const Ks::HString user = service->localUserId();
+    ASSERT_TRUE(service->saveUser({user, "Ada", "Miller", "ada@example.com"}).isOk());
+    Ks::HString token;
+    EXPECT_TRUE(Ks::Accounts::get()
+                    ->create(L"Eve", L"", L"eve@example.com", L"takes it over", token)
+                    .matchingError("EXISTS"));
+    Ku::SignInDialog dialog;
+    dialog.show();
+    Tests::waitUntil([&] { return dialog.browser()->loaded(); });
+    fill(dialog, R"({password: 'long enough'})");
+    Tests::waitUntil([&] { return !dialog.isVisible(); });
+    EXPECT_EQ(userOf(dialog), user);
+    EXPECT_EQ(service->user(user)->name(), "Ada Miller");
 }
 
 TEST(SignInPage, MakesAnAccountAndTakesItsPasswordLater) {

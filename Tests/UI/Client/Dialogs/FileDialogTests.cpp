@@ -8,25 +8,27 @@
 
 TEST(FileDialog, NamesThatHoldADotGetTheirEnding) {
     struct Case {
-        const char *typed, *chosen;
+        const char *typed, *chosen, *proposed = "";
     };
     const Case cases[] = {{"Lamp", "Lamp.v3d"},
                           {"Lamp 1.2", "Lamp 1.2.v3d"},
                           {"Lamp.V3D", "Lamp.V3D"},
-                          {"Lamp.v3z", "Lamp.v3z"}};
+                          {"Lamp.v3z", "Lamp.v3z"},
+                          {"", "_tmp_.._Lamp.v3d", "/tmp/../Lamp.v3d"}};
     const auto folder = Tests::newFolder();
     Ku::ScriptedAnswers::get()->automated(false);
-    for (const auto& [typed, chosen] : cases) {
+    for (const auto& [typed, chosen, proposed] : cases) {
         Ks::Application::get()->urgentTasks()->add(
             [typed] {
                 auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
                 if (!dialog)
                     return ADD_FAILURE() << "no dialog";
-                dialog->findChild<QLineEdit*>("fileNameEdit")->setText(typed);
+                if (*typed)
+                    dialog->findChild<QLineEdit*>("fileNameEdit")->setText(typed);
                 dialog->accept();
             },
             "Type");
-        Ks::IString path;
+        Ks::IString path = Ks::ToIString(proposed);
         EXPECT_TRUE(Ku::FileDialog::getFilenameForSave(L"Design (*.v3d);;Archive (*.v3z)", path,
                                                        folder.wstring(), L"Save"));
         EXPECT_EQ(path, (folder / chosen).wstring());

@@ -8,8 +8,11 @@
 #include <QtGui/QKeyEvent>
 #include <QtGui/QScreen>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QComboBox>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QPushButton>
+#include <QtWidgets/QSlider>
+#include <QtWidgets/QSpinBox>
 #include <QtWidgets/QVBoxLayout>
 
 TEST(FrameWindow, AnyDialogFitsItsScreenWithItsButtonsInSight) {
@@ -94,6 +97,57 @@ TEST(FrameWindow, TheWindowBelowAPageKeepsItsFocus) {
     Ku::DialogScript::get()->runOverWindow(page);
     Ku::ScriptedAnswers::get()->automated(true);
     EXPECT_EQ(window.focusWidget(), second);
+}
+
+TEST(FrameWindow, APageAboveAnotherDialogTakesTheInput) {
+    auto* const script = Ku::DialogScript::get();
+    QWidget window;
+    window.show();
+    Ku::ScriptedAnswers::get()->automated(false);
+    for (const bool isModal : {true, false}) {
+        QDialog below(&window), page(&window);
+        QTimer::singleShot(50, &below, [&] {
+            QTimer::singleShot(50, &page, [&] {
+                EXPECT_EQ(QApplication::activeModalWidget(), &page);
+                EXPECT_EQ(script->current(), &page);
+                EXPECT_TRUE(page.isEnabled());
+                page.accept();
+            });
+            EXPECT_EQ(script->runOverWindow(page), QDialog::Accepted);
+            EXPECT_TRUE(below.isEnabled());
+            EXPECT_EQ(window.isEnabled(), isModal)
+                << "a page that isn't modal still needs the window disabled";
+            below.accept();
+        });
+        EXPECT_EQ(isModal ? below.exec() : script->runOverWindow(below), QDialog::Accepted);
+        EXPECT_TRUE(window.isEnabled());
+    }
+    Ku::ScriptedAnswers::get()->automated(true);
+}
+
+TEST(FrameWindow, TheWheelScrollsADialogInsteadOfChangingItsFields) {
+    QDialog dialog;
+    auto* const column = new QVBoxLayout(&dialog);
+    auto* const list = new QComboBox;
+    list->addItems({"mm", "cm", "m"});
+    list->setCurrentIndex(1);
+    auto* const number = new QSpinBox;
+    number->setValue(5);
+    auto* const slider = new QSlider;
+    slider->setValue(5);
+    for (QWidget* const field :
+         {static_cast<QWidget*>(list), static_cast<QWidget*>(number), static_cast<QWidget*>(slider)})
+        column->addWidget(field);
+    dialog.show();
+    for (QWidget* const field : dialog.findChildren<QWidget*>()) {
+        const QPoint middle = field->rect().center();
+        QWheelEvent wheel(middle, field->mapToGlobal(middle), {}, {0, -120}, {}, {}, Qt::NoScrollPhase,
+                          false);
+        QApplication::sendEvent(field, &wheel);
+    }
+    EXPECT_EQ(list->currentIndex(), 1);
+    EXPECT_EQ(number->value(), 5);
+    EXPECT_EQ(slider->value(), 5);
 }
 
 TEST(FrameWindow, TheProgramRestsWhileAPageWaitsForTheUser) {

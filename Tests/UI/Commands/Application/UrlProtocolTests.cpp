@@ -72,6 +72,29 @@ TEST_F(UrlProtocol, LeadsToADesignInThisHubOrInAnother) {
     });
 }
 
+TEST_F(UrlProtocol, OfStrangersAdvisesNothingAndEndsNoWork) {
+    struct Messages : Ku::MessageBoxEventSite {
+        Messages() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent& event) override { last = ToHString(event.box->text()); }
+        HString last;
+    } messages;
+    follow("lineageUrn=urn:x&hubUrl=https%3A%2F%2Fevil.example%2Flogin&documentName=Quote", L"OK");
+    EXPECT_THAT(messages.last,
+                testing::AllOf(testing::HasSubstr("<b>Quote</b>"), testing::Not(testing::HasSubstr("<a")),
+                               testing::Not(testing::HasSubstr("request access"))));
+
+    const HString gone = to("urn:varn.local:lineage:gone");
+    Store::Hub other;
+    ASSERT_TRUE(service.createHub("Other", "business", other).isOk());
+    Browser::get()->getLatestTenants();
+    run("Commands.Start UserHubsCommand hub string::" + other.id);
+    Tests::waitUntil([&] { return Browser::get()->currentHubId() == other.id; });
+    const Document* const work = newDesign(L"Work");
+    EXPECT_TRUE(follow(gone)) << "a dead link is no reason to leave the team";
+    EXPECT_EQ(shown(), work);
+    EXPECT_EQ(Browser::get()->currentHubId(), other.id);
+}
+
 TEST_F(UrlProtocol, OffersToRestoreADesignInTheTrash) {
     const HString lever = ToHString(design("Lever & Arm")->lineageId());
     closeAll();

@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Service/ServiceServer.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
@@ -142,7 +143,10 @@ TEST_F(CommentsPanel, APointOnAnUnsavedDesignLeadsThroughTheSaveAndBackToItsView
     viewer.see("footer", "v2");
     DialogScript::get()->add(L"SaveButton", L"click");
     viewer.click(".main");
-    waitUntil([&] { return service.itemByName(home, "Bracket v2", "png").has_value(); });
+    waitUntil([&] {
+        return std::ranges::any_of(names(home),
+                                   [](const HString& name) { return name.starts_with("Bracket v2 "); });
+    });
 }
 
 TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
@@ -322,6 +326,69 @@ TEST_F(CommentsPanel, ACommentWithoutTheUsersChangesSaysSo) {
     waitUntil([&] { return !service.comments(lineage).empty(); });
     EXPECT_EQ(service.comments(lineage).at(0).version, 1);
     waitUntil([] { return hasNotice(L"Robin Berg is editing it"); });
+}
+
+TEST_F(CommentsPanel, WhatWasOnlyHiddenIsNotSavedByAComment) {
+    run("Transcripting.Show false " + ObjectPath(root(bracket)->bodies().front()).toString());
+    say("Comments.postText", R"({"comment": "Look inside"})");
+    waitUntil([&] { return !service.comments(lineage).empty(); });
+    EXPECT_EQ(service.comments(lineage).at(0).version, 1);
+    EXPECT_TRUE(bracket->isDirty());
+    waitUntil([] { return hasNotice(L"only on your screen"); });
+    addBody(bracket, L"Rib", 2);
+    say("Comments.postText", R"({"comment": "Too thin"})");
+    waitUntil([&] { return service.comments(lineage).size() == 2; });
+    EXPECT_FALSE(bracket->isDirty());
+}
+
+TEST_F(CommentsPanel, ADraftStaysWithItsVersionAndItsPointWhileTheUserLooksElsewhere) {
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    write(*page, ".writing", "Here");
+    lookDownOn(3, 1);
+    page->click("[name=point]");
+    page->see(".link", "Click a point");
+    clickCentre();
+    page->see(".link", "attached to a point");
+    Document* const earlier = open(Store::versionId(lineage, 1));
+    activate(earlier);
+    page->expect("find('.writing textarea')?.value + all('.link').length", "0");
+    activate(bracket);
+    page->expect("find('.writing textarea')?.value", "Here");
+    page->see(".link", "attached to a point");
+}
+
+TEST_F(CommentsPanel, TheUserDecidesWhatBecomesOfUnsentWords) {
+    run("Store.Colleague comment Bracket Thick");
+    const auto page = showPanel();
+    page->see("article .body", "Thick");
+    page->click("article .text");
+    write(*page, "article", "Not at all");
+    run("Store.Colleague uncomment Bracket");
+    waitUntil([&] { return service.comments(lineage).empty(); });
+    page->click(".heading button");
+    page->expect("find('.writing textarea').value", "Not at all");
+
+    // The design is closed while the service is slow.
+    say("Comments.postText", R"({"comment": "Gone soon"})");
+    page->see("article .body", "Gone soon");
+    ASSERT_TRUE(service.answers("slow", 500, "comments").isOk());
+    say("Comments.deleteComment",
+        R"({"lineageUri": ")" + lineage + R"(", "id": ")" + service.comments(lineage)[0].id + "\"}");
+    closeAll();
+    waitUntil([&] { return service.comments(lineage).empty(); });
+
+    // A post that was cancelled at the exit must not arrive any more.
+    activate(bracket = open(lineage));
+    say("Comments.postText", R"({"comment": "Never mind"})");
+    for (const auto& job : JobManager::Manager::get()->jobs()) {
+        if (job->type() == JobManager::Job::comment)
+            JobManager::Manager::get()->cancelJob(job->persistentId());
+    }
+    waitFor([] { return false; }, 1500);
+    EXPECT_TRUE(service.comments(lineage).empty());
 }
 
 TEST_F(CommentsPanel, APostThatIsRefusedSaysOnlyWhyAndWhatHelps) {

@@ -315,6 +315,18 @@ TEST_F(WorkingTogether, a_design_opens_offline_for_editing_whatever_others_have_
     EXPECT_FALSE(current()->isCloudTipVersion());
 }
 
+TEST_F(WorkingTogether, a_file_that_was_uploaded_to_an_open_design_is_newer_than_it) {
+    const auto file = Tests::newFolder() / "Hinge.v3d";
+    run(L"Document.PartNumber H-2");
+    run(L"Document.CopyToDesktop " + Ks::ToIString(file));
+    const auto request = std::make_shared<Ks::JSONNode>();
+    (*request)["parentFolder"] = ownProject().rootFolderId;
+    Ks::Status status;
+    EXPECT_TRUE(CloudFileStore::get()->importDocument(file, request, status, true));
+    waitUntil([] { return notices().find("newer changes") != std::string::npos; });
+    EXPECT_FALSE(current()->isCloudTipVersion());
+}
+
 TEST_F(WorkingTogether, an_outdated_copy_that_was_opened_offline_offers_the_latest_version_online) {
     run(L"Commands.Start CloseAllDocumentsCommand");
     colleague(L"save");
@@ -355,6 +367,8 @@ TEST_F(WorkingTogether, saving_at_the_close_asks_about_a_deletion_and_a_newer_ve
         EXPECT_EQ(DocumentUtils::handleUnsavedDoc(current()), DocumentUtils::OpCode::keepOpen);
         EXPECT_TRUE(current()->isDirty());
 
+        run(L"Test.Answer Save");
+        run(L"Test.Dialog save click");
         run(L"Test.Answer " + Ks::Strings::quote(answer));
         EXPECT_EQ(DocumentUtils::handleUnsavedDoc(current()), DocumentUtils::OpCode::done);
         // The reservation is released soon after the upload.

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Service/VersionDeletion.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Framework/InputControl.h"
@@ -216,6 +217,81 @@ TEST_F(Sharing, VisitorsDependOnlyOnWhatTheOwnerMayShare) {
                 testing::AllOf(HasSubstr("<b>Hinge</b>"), Not(HasSubstr("Bracket")), Not(HasSubstr("Pin"))));
 }
 
+/// A right that the user has, or lacks, has to hold on all ways to a design.
+TEST_F(Sharing, RightsAreTheSameOnAllWays) {
+    const struct {
+        const char *name, *change;
+        bool sees, opens, shares, changes;
+    } rights[] = {{"Owned", "", true, true, true, true},
+                  {"Edited", "Store.Colleague role Edited editor", true, true, true, true},
+                  {"Read", "Store.Colleague role Read reader", true, true, false, false},
+                  {"Forbidden", "Store.Colleague role Forbidden none", false, false, false, false},
+                  {"Locked", "Store.Colleague lock Locked", true, true, true, false},
+                  {"Archived", "Store.DeleteProject Archived /archive", false, false, false, false}};
+    const HString hub = ownProject().hubId;
+    for (const auto& [name, change, sees, opens, shares, changes] : rights) {
+        SCOPED_TRACE(name);
+        Store::Project project;
+        Store::Folder folder;
+        ASSERT_TRUE(service.createProject(hub, name, project).isOk());
+        ASSERT_TRUE(service.createFolder(project.rootFolderId, "Parts", folder).isOk());
+        Document* const part = design(name);
+        Document* const frame = design(HString("Frame of ") + name, {part});
+        const HString id = ToHString(part->lineageId());
+        ASSERT_TRUE(service.moveItem(id, folder.id).isOk());
+        const HString partUrl = ask("createPublicLink", part, "{}")["url"].asHString(),
+                      frameUrl = ask("createPublicLink", frame, "{}")["url"].asHString();
+        if (*change)
+            run(change);
+
+        EXPECT_EQ(service.search(hub, name).size() == 2, sees) << "with the assembly in another project";
+        EXPECT_EQ(visit(partUrl + "/download").getCode() == 200, shares);
+        EXPECT_EQ(visit(frameUrl + "/download").getCode() == 200, shares) << "as a component";
+        EXPECT_EQ(ask("createPublicLink", part, "{}")["shared"].asBool(), shares);
+        EXPECT_EQ(ask("createPublicLink", frame, "{}")["shared"].asBool(), shares) << "as a component";
+        for (const auto status : {OfflineFileCache::online, OfflineFileCache::offline}) {
+            closeAll();
+            OfflineFileCache::get()->offlineStatus(status);
+            EXPECT_EQ(open(id) != nullptr, opens) << "with the connection " << status;
+        }
+        closeAll();
+        OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+        EXPECT_EQ(service.renameItem(id, HString(name) + " 2").isOk(), changes);
+        EXPECT_EQ(service.moveItem(id, project.rootFolderId).isOk(), changes);
+        EXPECT_EQ(service.moveItem(id, folder.id).isOk(), changes);
+        EXPECT_EQ(service.trashFolder(folder.id).isOk(), changes);
+    }
+}
+
+TEST_F(Sharing, TheOwnerIsToldWhichLinksABackupHasOpenedAgain) {
+    namespace fs = std::filesystem;
+    const fs::path data = PathInfo::userDataDirectory() / "service", backup = Tests::newFolder() / "service";
+    Document* const frame = design("Frame");
+    const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
+    ask("createPublicLink", frame, "{}");
+    const auto copy = [&](const fs::path& from, const fs::path& to) {
+        ServiceServer::get()->stop();
+        service.close();
+        fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+        ASSERT_TRUE(service.open().isOk());
+        ServiceServer::get()->address();
+    };
+    copy(data, backup);
+    ask("expirePublicLink", bracket);
+    EXPECT_EQ(visit(url).getCode(), 404);
+    copy(backup, data);
+    EXPECT_EQ(visit(url).getCode(), 200);
+    const auto told = [] {
+        for (const NotificationInfo& each : NotificationStore::get()->getNotifications()) {
+            if (each.id == L"RevivedLinks")
+                return ToHString(each.message);
+        }
+        return HString();
+    };
+    Tests::waitUntil([&] { return !told().empty(); });
+    EXPECT_THAT(told(), testing::AllOf(HasSubstr("Bracket"), Not(HasSubstr("Frame"))));
+}
+
 TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {
     const HString url =
         ask("createPublicLink", bracket, R"({"passwordProtected": true, "password": "sesame"})")["url"]
@@ -252,10 +328,12 @@ TEST_F(Sharing, WhoMayNotShareIsToldSo) {
 TEST_F(Sharing, TheDialogMakesProtectsAndEndsALink) {
     ScriptedAnswers::get()->automated(false);
     run("Store.Answers 503 0 shares");
+    addBody(bracket, L"Rib", 2);
     bool wasShown = false;
     QTimer::singleShot(0, [&] {
         const Tests::PageDriver page(WebBrowser::all().back());
         page.see(".error");
+        page.see("#missing", "There are unsaved changes.");
         run("Store.Answers good");
         page.click("button", "Try again");
         page.expect("find('[name=shared]').disabled", "false");
@@ -276,6 +354,19 @@ TEST_F(Sharing, TheDialogMakesProtectsAndEndsALink) {
         page.see(".good", "password is set");
         EXPECT_EQ(visit(url).getCode(), 401);
         EXPECT_FALSE(ask("getPublicLinkStatus", bracket)["downloadEnabled"].asBool(true));
+
+        // The user doesn't wait for the service.
+        page.click("[name=protect]");
+        page.expect("all('.spinner').length", "0");
+        run("Store.Answers slow 500 shares");
+        page.click("[name=protect]");
+        page.click("[name=download]");
+        page.expect("find('[type=password]').value = 'open'", "open");
+        page.click("button", "Set Password");
+        page.see(".good", "password is set");
+        run("Store.Answers good");
+        EXPECT_EQ(visit(url).getCode(), 401);
+        EXPECT_TRUE(ask("getPublicLinkStatus", bracket)["downloadEnabled"].asBool());
 
         page.click("[name=shared]");
         page.expect("all('fieldset').length", "0");

@@ -322,9 +322,9 @@ TEST_F(Versions, ASaveWhoseUploadWasCancelledIsKeptUntilTheUserGivesItUp) {
 
     const auto steps = Tests::newFolder() / "steps.txt";
     FileUtil::writeFile(steps, HString("KuClientCommands.CloseDocumentCmd\n"));
-    run("Transcripting.Replay \"" + steps.string() + '"');
-    EXPECT_EQ(documents->documents(), 0);
-    EXPECT_EQ(bodies(open(lineage)), before + 1) << "the user hasn't given the changes up";
+    EXPECT_NE(attempt("Transcripting.Replay \"" + steps.string() + '"').code, 0)
+        << "the replay hasn't made these changes, so it must not discard them";
+    EXPECT_EQ(bodies(shown()), before + 1);
     EXPECT_TRUE(JobManager::Manager::get()->getJob(job));
 
     run("Test.Answer \"Don't Save\"");
@@ -540,7 +540,7 @@ TEST_F(Versions, ACancelledSaveOfAComponentIsSavedOrGivenUpWithItsAssembly) {
     run("Test.Answer \"Don't Save\"");
     run("KuClientCommands.CloseDocumentCmd");
     EXPECT_EQ(insertedBodies(open(frame)), 6);
-    EXPECT_FALSE(Utility::wouldLoseChanges(shown()));
+    EXPECT_TRUE(UnsavedWork(shown()).lost.empty());
 }
 
 TEST_F(Versions, AnOpenAssemblyCanSaveAComponentAgainWhoseUploadIsCancelled) {
@@ -685,7 +685,8 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     Tests::clearCache();
     for (const auto& [number, count] : {std::pair{3, 8}, {2, 6}, {1, 5}}) {
         SCOPED_TRACE(number);
-        const HString version = Store::versionId(frame, number);
+        // The design itself shows the newest bracket, its newest version the one with which it was saved.
+        const HString version = number == 3 ? frame : Store::versionId(frame, number);
         EXPECT_EQ(insertedBodies(open(version)), count);
         StoredDesign stored;
         ASSERT_TRUE(stored.load(version).isOk());
@@ -706,8 +707,8 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     choose(1);
     EXPECT_EQ(insertedBodies(inserted(rig)->linkInfo()->toDocument()), 5);
 
-    // A copy of the earlier version keeps that version's components. Once the earlier version itself is saved
-    // as the latest, it shows the newest bracket again.
+    // A copy of the earlier version keeps that version's components, and so does the earlier version itself
+    // when it becomes the latest.
     closeAll();
     open(first);
     Ku::DialogScript::get()->add(L"editName", L"Old");
@@ -716,9 +717,10 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     waitForUploads();
     closeAll();
     EXPECT_EQ(insertedBodies(open(item("Old", home).id)), 5);
-    Document* const restored = open(first);
+    open(first);
     saveAsLatest();
-    EXPECT_EQ(insertedBodies(restored), 8);
+    closeAll();
+    EXPECT_EQ(insertedBodies(open(frame)), 5);
 }
 
 TEST_F(Versions, AStoredDesignShowsOneComponentAsItWasAndAsItIs) {
@@ -1065,10 +1067,6 @@ TEST_F(Versions, ChangesToTheLatestSurviveWhileAnEarlierVersionFetchesItsCompone
     const HString lineageOfFrame = save(frame);
     Document* const rig = design("Rig", {frame});
     const HString first = ToHString(rig->url());
-    activate(frame);
-    choose(3);
-    save(frame);
-    activate(rig);
     selectInserted();
     run("Commands.Start DeleteCommand");
     const HString lineageOfRig = save(rig);
@@ -1156,7 +1154,7 @@ TEST_F(Versions, WhatBecomesOfAnEarlierVersionFollowsItsNewestComponents) {
     EXPECT_EQ(insertedBodies(restored), 6);
 }
 
-TEST_F(Versions, TheLatestFetchesAComponentOfWhichOnlyAnEarlierVersionIsHere) {
+TEST_F(Versions, TheLatestNeedsNoComponentsThatItDoesNotShow) {
     Document* const frame = design("Frame", {bracket});
     const HString first = ToHString(frame->url());
     addVersion(bracket);
@@ -1165,31 +1163,22 @@ TEST_F(Versions, TheLatestFetchesAComponentOfWhichOnlyAnEarlierVersionIsHere) {
     Tests::clearCache();
     const Document* const restored = open(first);
     ASSERT_EQ(insertedBodies(restored), 5);
-
-    ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
-    click({L"save"});
-    {
-        const ClicksCancel user;
-        EXPECT_TRUE(LongWork::wasCancelled(start(L"CyclonSaveAsLatestCommand")));
-    }
-    EXPECT_TRUE(EarlierVersions::isEarlierVersion(*restored));
-    EXPECT_TRUE(service.answers("good").isOk());
-
-    click({L"save"});
-    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
-    EXPECT_EQ(insertedBodies(restored), 6);
+    ASSERT_TRUE(service.answers("absent", 0, "download").isOk());
+    saveAsLatest();
+    EXPECT_FALSE(EarlierVersions::isEarlierVersion(*restored));
+    EXPECT_EQ(insertedBodies(restored), 5);
 }
 
 TEST_F(Versions, TheLatestNeverPassesOverWhatAColleagueSavedInsideAComponent) {
     Document* const pin = design("Pin");
     Document* const holder = design("Holder", {pin});
     Document* const frame = design("Frame", {holder});
-    const HString first = ToHString(frame->url());
-    addVersion(frame);
-    run("Store.Colleague save Pin");
+    // The colleague's first frame shows his pin.
+    for (const char* const saved : {"Pin", "Frame", "Frame"})
+        run(HString("Store.Colleague save ") + saved);
     waitUntil([&] { return !pin->isCloudTipVersion(); });
     addBody(pin, L"Unsaved", 3);
-    const Document* const earlier = open(first);
+    const Document* const earlier = open(Store::versionId(ToHString(frame->lineageId()), 2));
     click({L"save"});
     EXPECT_THAT(ToHString(start(L"CyclonSaveAsLatestCommand").toString()),
                 testing::HasSubstr("Pin: An older"));
@@ -1415,19 +1404,16 @@ TEST_F(Versions, UndoOfSeveralStepsLeavesAloneWhatIsDoneMeanwhile) {
     EXPECT_EQ(bodies(assembly), 2);
 }
 
-TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
+TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInAnotherAssembly) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
     Document* const assembly = open(frame);
     choose(2);
     choose(5);
-    const auto changeInPlace = [&] {
-        selectInserted();
-        run("Commands.Start EditInPlaceCmd");
+    const auto changeElsewhere = [&] {
         addBody(inserted(assembly)->linkInfo()->toDocument(), L"Unsaved", 3);
-        run("Commands.Start EndEditInPlaceCmd");
     };
-    changeInPlace();
+    changeElsewhere();
     EXPECT_THAT(ToHString(attempt("Commands.Start UndoCommand").message),
                 testing::HasSubstr("would replace Bracket, which has unsaved changes"));
     EXPECT_EQ(insertedBodies(assembly), 6);
@@ -1437,9 +1423,9 @@ TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInPlace) {
     EXPECT_EQ(insertedBodies(assembly), 2);
 
     run("Commands.Start UndoCommand");
-    changeInPlace();
+    changeElsewhere();
     EXPECT_NE(attempt("Commands.Start RedoCommand").code, 0);
-    EXPECT_TRUE(Utility::wouldLoseChanges(assembly)) << "closing the assembly must ask about these changes";
+    EXPECT_FALSE(UnsavedWork(assembly).lost.empty()) << "closing the assembly must ask about these changes";
 }
 
 TEST_F(Versions, AVersionSavedWithItsAssemblyIsInUseAsLongAsTheAssemblysHistoryShowsIt) {
@@ -1471,10 +1457,7 @@ TEST_F(Versions, AChangedComponentStaysInReachWhenUndoCannotBeTakenBack) {
     run("Commands.Start CloseDocumentCommand");
     activate(assembly);
     Document* const component = inserted(assembly)->linkInfo()->toDocument();
-    selectInserted();
-    run("Commands.Start EditInPlaceCmd");
     addBody(component, L"Unsaved", 3);
-    run("Commands.Start EndEditInPlaceCmd");
     std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(urn(2))->localPath);
     ASSERT_TRUE(service.answers("slow", 60000, "download").isOk());
     Application::get()->tasks()->add(
@@ -2025,6 +2008,18 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     EXPECT_FALSE(panel->isWebControlVisible());
 }
 
+TEST_F(Versions, ThePanelOffersNoVersionWhileAComponentHasUnsavedChanges) {
+    Document* const frame = design("Frame", {bracket});
+    bracket->close();
+    start(L"ShowHistoryCmd");
+    Tests::PageDriver page(ShowHistoryController::get()->webBrowser());
+    page.expect("find('#create').disabled", "false");
+    addBody(bracket, L"Lug", 3);
+    page.expect("find('#create').disabled", "true");
+    save(frame);
+    page.expect("find('#create').disabled", "false");
+}
+
 TEST_F(Versions, ThePanelOpensTheLatestVersionBesideASaveThatWaitsForItsUpload) {
     auto* const store = CloudService::CloudFileStore::get();
     store->stopUploadThreads();
@@ -2198,15 +2193,16 @@ TEST_F(VersionWidgets, TheDialogHasTwoWordingsAndNeverAnswersAnEmptyName) {
           {false, 0, "Create Milestone", L"Milestone"},
           {true, 5, "Create Version", L"Version 6"}}) {
         Ks::Utility::isVersionRebrandingEnabled.set(rebranded);
-        QTCreateMilestoneDialog dialog(number, L"<i>");
+        QTCreateMilestoneDialog dialog(number, L"<i>", L"V7");
         EXPECT_EQ(dialog.windowTitle(), title);
         auto* const edit = dialog.findChild<QLineEdit*>("editName");
         edit->setText(QString(1200, 'x'));
         EXPECT_EQ(edit->text().size(), rebranded ? 1000 : 1200);
         if (rebranded)
             EXPECT_FALSE(dialog.findChild<QLabel*>("warningMessage")->isHidden());
-        else
-            EXPECT_TRUE(dialog.findChild<QLabel*>("fileNameLabel")->text().contains("&lt;i&gt; (Version"));
+        EXPECT_TRUE(dialog.findChild<QLabel*>("fileNameLabel")
+                        ->text()
+                        .contains(rebranded ? "&lt;i&gt; (V7)" : "&lt;i&gt; (Version"));
         edit->setText(" ");
         dialog.findChild<QPushButton*>("SaveButton")->click();
         EXPECT_EQ(dialog.nameText(), name);

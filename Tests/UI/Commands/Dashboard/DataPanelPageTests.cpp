@@ -103,6 +103,7 @@ TEST_F(DataPanelPage, LoadsOnlyWhenShownAndFollowsDesignsAndFolders) {
     page->see(".item", "Shafts");
     page->expect("!find('.notice', 'no longer available')");
 
+    run(L"Store.Colleague unlock Lever");
     run(L"Store.Colleague move Lever Closed");
     run(L"Store.Colleague folderRole Lever reader");
     page->see(".item .badges", "Read-Only");

@@ -244,7 +244,7 @@ TEST_F(DocumentCommands, offer_the_work_that_a_crash_has_left) {
         EXPECT_EQ(components(document), expected) << Ks::ToHString(answer);
         EXPECT_EQ(document->path(), Ks::ToIString(path));
         EXPECT_EQ(document->isDirty(), expected == 2);
-        EXPECT_EQ(autoSave->getAllRecoverFiles(false).size(), left) << Ks::ToHString(answer);
+        EXPECT_EQ(autoSave->getAutoSavedFiles().size(), left) << Ks::ToHString(answer);
         document->close();
     }
 }

@@ -96,9 +96,8 @@ TEST_F(Assistant, saves_the_bytes_of_the_source_and_never_loses_a_file) {
     end(Ku::CommandBase::completed);
     EXPECT_EQ(readTextFile(temporary / "same.png"), bytes);
 
-    willSaveTo(own / "copy.png");
     preview(own / "gone.png", L" AutoDownload int::1");
-    Tests::waitUntil([this] { return std::ranges::count(boxes, L"Failed to save image") == 2; });
+    Tests::waitUntil([this] { return std::ranges::count(boxes, L"Image file not found") == 1; });
     EXPECT_EQ(readTextFile(own / "copy.png"), bytes);
 }
 

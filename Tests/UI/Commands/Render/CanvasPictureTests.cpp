@@ -45,7 +45,10 @@ TEST_F(CaptureImage, WritesTheAskedSizeFormatAndBackground) {
     EXPECT_GT(qGray(written("b.jpg").pixel(0, 0)), 245)
         << "transparent areas must be white in a format without transparency";
     EXPECT_EQ(capture(L"40 30 false false", "c.jpeg").code, 0);
-    EXPECT_EQ(qAlpha(written("c.jpeg.png").pixel(0, 0)), 255);
+    EXPECT_EQ(capture(L"40 30 false false", "Lamp 1.2").code, 0);
+    for (const char* file : {"c.jpeg", "Lamp 1.2.png"})
+        EXPECT_EQ(qAlpha(written(file).pixel(0, 0)), 255) << file;
+    EXPECT_EQ(capture(L"40 30 false false", "c.gif").code, 1) << "no picture can be written in this format";
     EXPECT_TRUE(canvas->view()->modelFragment()->renderParams()->antiAliasing());
 
     for (const wchar_t* options : {L"40 30 true", L"wide 30 true true", L"90000 30 true true"})

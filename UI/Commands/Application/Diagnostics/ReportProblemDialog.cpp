@@ -73,6 +73,25 @@ void QTReportProblemDialog::addScreenshot() {
     });
 }
 
+void QTReportProblemDialog::reject() {
+    if (!description_->toPlainText().trimmed().isEmpty()) {
+        MessageBox box;
+        box.title(windowTitle().toStdWString());
+        box.text(localizedString("ReportProblem_Discard_Text", "Your report is not saved."));
+        box.icon(MessageBox::question);
+        const int discard = box.addButton(localizedString("ReportProblem_Discard", "Discard"));
+        box.addButton(MessageBox::cancel, true);
+        if (box.show() != discard)
+            return;
+    }
+    QTFrameWindow::reject();
+}
+
+void QTReportProblemDialog::onLoggedOut(Ks::AuthenticationEvent&) {
+    description_->clear();
+    close();
+}
+
 /// If the report can't be saved, the dialog stays open with the user's text.
 void QTReportProblemDialog::accept() {
     std::map<Ks::HString, Ks::HString> files{{"description.txt", description_->toPlainText().toStdString()}};

@@ -18,8 +18,10 @@ public:
 private:
     void addScreenshot();
     void accept() override;
+    /// Asks before an unfinished report is lost.
+    void reject() override;
     /// The next user must not see this user's text and pictures.
-    void onLoggedOut(Ks::AuthenticationEvent&) override { close(); }
+    void onLoggedOut(Ks::AuthenticationEvent&) override;
 
     QPlainTextEdit* const description_;
     QCheckBox* const withLogs_;

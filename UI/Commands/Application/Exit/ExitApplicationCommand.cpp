@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Client/Framework/CommandTranscript.h"
@@ -74,6 +75,9 @@ void ExitApplicationCmdDef::onClicked() {
 }
 
 std::unique_ptr<CommandBase> ExitApplicationCmdDef::onCreateCommand(const CommandContext& context) {
+    // A script whose window a person closes has not ended well.
+    if (ScriptedAnswers::get()->automated() && context.commandAccessPoint() != CommandContext::programCode)
+        Ks::TextCommandMgr::get()->fail(L"Somebody has closed the program.");
     if (!isSet(context, "SkipExitChecks") && shouldCancelExitApplication()) {
         Ks::LiveUpdateBase::get()->requestRestart(false);
         cacheCommandStatus(cancelledByUser());

@@ -1,7 +1,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/PythonAutorunScripts.h"
-#include "Platform/Base/Transcript.h"
+#include "Platform/Base/ReplayAnswers.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -73,6 +73,15 @@ std::set<Ks::Document*> automatedDrawings() {
     return drawings;
 }
 
+/// Closes the dialog for problem reports, which asks about an unfinished report.
+bool closeReport() {
+    for (QWidget* const window : QApplication::topLevelWidgets()) {
+        if (window->objectName() == "ReportProblemDialog" && window->isVisible())
+            return window->close() && !window->isVisible();
+    }
+    return true;
+}
+
 void abort(const Jobs& jobs) {
     for (const auto& job : jobs)
         job->abort(abortReason);
@@ -107,7 +116,7 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
     // again. Documents can change during the other questions, so the user is asked about changes repeatedly.
     // Scripts are asked last, since they end their work when they hear of the exit.
     for (const auto step :
-         {&confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation, &confirmChanges,
+         {&closeReport, &confirmRenders, &confirmJobs, &confirmChanges, &confirmAutomation, &confirmChanges,
           &confirmUploads, &confirmChanges, &confirmScripts, &confirmChanges, &closeDocuments}) {
         if (!step()) {
             cancelApplicationShutdownProcess();
@@ -214,11 +223,22 @@ bool ExitApplicationCmdDef::confirmScripts() {
     appLog(LogType::information, "Signal shutdown to script manager");
     Ks::Status status;
     const bool mayClose = Ks::PythonAutorunScripts::get()->fireClosingDown(status);
-    if (status.isError())
-        MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
-    if (!mayClose)
-        appLog(LogType::information, "Script manager shut down canceled");
-    return mayClose;
+    const Ks::IString text = Ks::Strings::sanitizeName(status.toString());
+    if (mayClose) {
+        if (status.isError())
+            MessageBox::error(text);
+        return true;
+    }
+    // Otherwise a script with a mistake would keep the program open for ever.
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    box.text(text);
+    const int quit = box.addButton(localizedString("AppClose_QuitAnyway", "Quit Anyway"));
+    box.addButton(MessageBox::cancel, true);
+    if (box.show() == quit)
+        return true;
+    appLog(LogType::information, "Script manager shut down canceled");
+    return false;
 }
 
 bool ExitApplicationCmdDef::closeDocuments() {
@@ -231,13 +251,13 @@ bool ExitApplicationCmdDef::closeDocuments() {
 }
 
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForOptionsUpload() {
-    return Ks::TranscriptMgr::get()->replaying() || Ks::VASUtil::isVASContext() ||
+    return Ks::leaveDuringUploads.answered().value_or(false) || Ks::VASUtil::isVASContext() ||
            showOptionsUploadShutdownDialog();
 }
 
 bool ExitApplicationCmdDef::confirmShutdownWithUserDialogForCloudFiles() {
-    if (Ks::TranscriptMgr::get()->replaying())
-        return true;
+    if (const auto answer = Ks::leaveDuringUploads.answered())
+        return *answer;
     if (auto* list = QTJobManagerDlg::get())
         list->closeUI();
     const Ks::JobManager::DontShowDialog noJobList(true);

@@ -6,13 +6,16 @@
 
 namespace Ku::Commands {
 
-/// Runs the user's startup scripts as soon as the application is ready.
+/// Runs the user's startup scripts as soon as the application is ready. An automated run leaves them out,
+/// since its lines would act on the designs that they open.
 class AutorunScripts : public ApplicationEventSite {
 public:
     AutorunScripts() { ApplicationEventSource::get()->subscribe(this); }
 
 private:
     void applicationReady(ApplicationEvent&) override {
+        if (ScriptedAnswers::get()->automated())
+            return;
         if (const Ks::Status mistakes = Ks::PythonAutorunScripts::get()->run(); mistakes.isError())
             MessageManager::get()->addMessage(
                 Message::make(Ks::Strings::sanitizeName(mistakes.toString()), L"StartupScripts",

@@ -2,9 +2,11 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
+#include "Platform/Base/Transcript.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Windows/QTTextCommandControl.h"
 #include "UI/Commands/Support/Resources.h"
@@ -26,7 +28,14 @@ private:
     void mouseUp(MouseEvent& event) override { mouseMove(event); }
 };
 
+/// While this object exists, recordings get no lines: a replay runs the script again, which repeats its
+/// steps.
+class UnrecordedSteps : public Ks::TranscriptTrigger {
+    bool onCreateTextCommandTranscriptEntry(Ks::IString&) override { return false; }
+};
+
 void runScript(const Ks::IString& path) {
+    const UnrecordedSteps unrecorded;
     Ks::Status status;
     {
         const PythonSelectionHandler handler;
@@ -56,8 +65,11 @@ void chooseAndRun(const CommandContext& context) {
             L"Python files (*.py)", path, context, Ks::ToIString(Ks::PathInfo::scriptsDirectory()), "Scripts",
             localizedString("OpenScriptFilenameCaption", "Open a script file to run"));
     }
-    if (!path.empty())
-        Ks::Application::get()->tasks()->add([path] { runScript(path); }, "RunPythonTask");
+    if (path.empty())
+        return CommandTranscript::drop();
+    CommandTranscript::addArgument(CommandContext::pathArgumentName(),
+                                   Ks::ToIString(Ks::FileUtil::fullPath(path)));
+    Ks::Application::get()->tasks()->add([path] { runScript(path); }, "RunPythonTask");
 }
 
 void pathArgument(const Ks::TextCommandParameters& parameters, CommandContext& context) {

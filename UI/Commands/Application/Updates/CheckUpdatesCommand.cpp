@@ -4,6 +4,7 @@
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/OpenFile.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -112,6 +113,13 @@ private:
             [stopped = life_.get_token(), task] { return stopped.stop_requested() || task(); }, name));
     }
 
+    /// Asks a question that can end the program. If the user is answering a dialog, waits for its end.
+    void askWhenFree(const char* name, const std::function<void()>& ask) {
+        const auto attempt = [ask] { return !DialogScript::get()->current() && (ask(), true); };
+        if (!attempt())
+            queue(name, attempt);
+    }
+
     void stop() {
         for (QTimer* timer : {&checkTimer_, &snoozeTimer_, &showTimer_})
             timer->stop();
@@ -151,9 +159,11 @@ private:
     // ---- results of a check
 
     void blockedByDraconian(Ks::LiveUpdateDraconianBlockEvent& event) override {
-        UpdateDialogs::showBlocked(event);
+        askWhenFree("BlockedVersion", [event] { UpdateDialogs::showBlocked(event); });
     }
-    void majorUpdateRequested(LiveUpdateEvent&) override { UpdateDialogs::askAboutMajorUpdate(); }
+    void majorUpdateRequested(LiveUpdateEvent&) override {
+        askWhenFree("MajorUpdate", UpdateDialogs::askAboutMajorUpdate);
+    }
     void updateByHubCompatibility(Ks::LiveUpdateHubCompatibilityEvent& event) override {
         UpdateDialogs::askAboutHub(event);
     }
@@ -204,7 +214,7 @@ private:
     void updateDownloadCompleted(LiveUpdateEvent&) override {
         notifyDone();
         if (service().majorUpdate())
-            restartAfter("updateDownloadCompleted");
+            askWhenFree("RestartAfterUpdate", [] { restartAfter("updateDownloadCompleted"); });
     }
     void updateDownloadError(LiveUpdateEvent&) override {
         notifyDone();

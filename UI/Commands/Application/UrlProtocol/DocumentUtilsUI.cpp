@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/TeamSite.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -144,11 +145,20 @@ bool confirm(const IString& text) {
     return box.show() == ok;
 }
 
-/// Tells the user why a link is refused. The text only keeps its link if `address` is a web address.
-void refuse(const IString& title, IString text, const IString& address) {
-    if (!address.starts_with(L"https://") && !address.starts_with(L"http://"))
-        text = Ks::toQString(text).remove(QRegularExpression("</?a\\b[^>]*>")).toStdWString();
-    MessageBox::error(text, title);
+/// Returns a name from a link for a message. It is cut to one short line, since whoever has made the link
+/// could otherwise write an advice of his own.
+IString shownName(const IString& given) {
+    constexpr int longest = 100;
+    return sanitizeName(Ks::toQString(given).simplified().left(longest).toStdWString());
+}
+
+/// If the design can't be opened, tells the user why, and what helps. Returns whether that is so.
+bool refuseMissing(const Link& link) {
+    if (!Ks::DesignStates::get()->ask(Ks::ToHString(link.lineageUrn)).isMissing())
+        return false;
+    runCommand(L"CyclonOpenAttachmentCommand",
+               {{L"fileUri", link.lineageUrn}, {L"documentName", link[L"documentName"]}});
+    return true;
 }
 
 /// The data panel is only available beside a design, so one is created or activated first.
@@ -177,12 +187,15 @@ void showInDataPanel(const Link& link) {
 }
 
 void offerOtherHub(const Link& link, const IString& name) {
-    if (link.lineageUrn.empty() || link.hubUrl.empty()) {
-        refuse(localizedString("InvalidUrlErr", "Invalid url"),
-               localizedString("AppUserHubInvalidFileLink1",
-                               "Cannot open <b>%1%</b> because the url <a href=\"%2%\">%2%</a> is invalid.",
-                               name, sanitizeName(link.shown)),
-               link.shown);
+    // Anybody can make a link. So only addresses of the service can be clicked, and are called hubs.
+    if (link.lineageUrn.empty() || !Ks::TeamSite::isOwn(Ks::ToHString(link.hubUrl))) {
+        const IString text =
+            localizedString("AppUserHubInvalidFileLink1",
+                            "Cannot open <b>%1%</b> because the url <a href=\"%2%\">%2%</a> is invalid.",
+                            name, sanitizeName(link.shown));
+        static const QRegularExpression anchor("</?a\\b[^>]*>");
+        MessageBox::error(Ks::toQString(text).remove(anchor).toStdWString(),
+                          localizedString("InvalidUrlErr", "Invalid url"));
         return appLog(LogType::warning, L"[sendOpenEventToDashboard] lineageUrn: " +
                                             withoutSecrets(link.lineageUrn + L", hubUrl: " + link.hubUrl));
     }
@@ -190,6 +203,8 @@ void offerOtherHub(const Link& link, const IString& name) {
     for (const auto& hub : hubs) {
         if (!Ks::Strings::equalIgnoringCase(Ks::ToIString(hub->hubUrl()), link.hubUrl))
             continue;
+        if (refuseMissing(link))
+            return;
         if (confirm(localizedString(
                 "AppUserHubInconsistMsg",
                 "To continue opening %1%, you must activate %2% hub and close all currently open "
@@ -199,13 +214,13 @@ void offerOtherHub(const Link& link, const IString& name) {
                        {{L"hub", Ks::ToIString(hub->hubUrl())}, {L"fileUrl2Open", link.text}});
         return;
     }
-    refuse(localizedString("HubAccessErr", "Hub access"),
-           localizedString(
-               "AppUserHubInvalidFileLink2",
-               "Cannot open <b>%1%</b> because you do not have access to the hub where it is saved.<br/><br/>"
-               "Contact the hub administrator to request access to <a href=\"%2%\">%2%</a>",
-               name, sanitizeName(link.hubUrl)),
-           link.hubUrl);
+    MessageBox::error(
+        localizedString(
+            "AppUserHubInvalidFileLink2",
+            "Cannot open <b>%1%</b> because you do not have access to the hub where it is saved.<br/><br/>"
+            "Contact the hub administrator to request access to <a href=\"%2%\">%2%</a>",
+            name, sanitizeName(link.hubUrl)),
+        localizedString("HubAccessErr", "Hub access"));
     appLog(LogType::warning,
            "[sendOpenEventToDashboard] Number of hubs with this user: " + std::to_string(hubs.count()));
 }
@@ -216,7 +231,7 @@ bool sendOpenEventToDashboard(const Link& link) {
     appLog(LogType::information, "sendOpenEventToDashboard");
     if (isDragging())
         return false;
-    const IString name = sanitizeName(link[L"documentName"]), wantedUser = link[L"userEmail"];
+    const IString name = shownName(link[L"documentName"]), wantedUser = link[L"userEmail"];
     IString user;
     Ks::BaseAuth::globalInstance()->getEmail(user);
     if (!wantedUser.empty() && !Ks::Strings::equalIgnoringCase(wantedUser, user)) {
@@ -224,7 +239,7 @@ bool sendOpenEventToDashboard(const Link& link) {
                 "AppSignInInconsistMsg",
                 "To continue opening %1%, you must sign out of your current account and sign in as "
                 "%2% \n\nWould you like to save your work and sign out?",
-                name, sanitizeName(wantedUser))))
+                name, shownName(wantedUser))))
             return true;
         runCommand(L"LoquoLogoutCommand");
         return false;
@@ -232,12 +247,8 @@ bool sendOpenEventToDashboard(const Link& link) {
     const auto hub = Browser::get()->currentTenant();
     if (hub && !link.hubUrl.empty() && !link.lineageUrn.empty() &&
         Ks::toQString(hub->hubUrl()).contains(Ks::toQString(link.hubUrl), Qt::CaseInsensitive)) {
-        // The command tells the user why a missing design can't be opened, and what helps. It needs no new
-        // design beside it, as the data panel does.
-        if (Ks::DesignStates::get()->ask(Ks::ToHString(link.lineageUrn)).isMissing())
-            runCommand(L"CyclonOpenAttachmentCommand",
-                       {{L"fileUri", link.lineageUrn}, {L"documentName", link[L"documentName"]}});
-        else
+        // The data panel would need a new design beside it, only to tell that this one is missing.
+        if (!refuseMissing(link))
             showInDataPanel(link);
     } else {
         offerOtherHub(link, name);

@@ -10,6 +10,7 @@
 #include "UI/Commands/Canvas/Camera/CameraTextCommands.h"
 
 #include <QtCore/QBuffer>
+#include <QtCore/QScopedValueRollback>
 
 namespace Ku::Commands {
 
@@ -77,14 +78,15 @@ Result snapshot(const Parameters& parameters) {
             return {1, L"The picture can't be written."};
         return {0, Ks::ToIString("data:image/png;base64," + bytes.toBase64().toStdString())};
     }
-    const auto file = Ks::FileUtil::fullPath(parameters[7] + parameters[6] + L".png");
+    const auto file = Ks::FileUtil::fullPath(
+        Ks::ToIString(Ks::toPath(parameters[7]) / Ks::toPath(parameters[6] + L".png")));
     Ks::Status status = Ks::FileUtil::checkFolder(file);
     if (status.isOk())
         status = Ks::Scene::writeImage(picture, file);
     return status.isError() ? Ks::TextCommandResult(status) : Ks::TextCommandResult(0, L"Camera Snapshot");
 }
 
-/// Calls a function of a script for each change of a camera.
+/// Calls a function of a script for each change of a camera. The function may close the design.
 class PythonCameraChangeEventSite : public Ks::Scene::CameraEventSite {
 public:
     PythonCameraChangeEventSite(Camera* camera, Ks::PythonCallback callback)
@@ -96,7 +98,8 @@ public:
     }
 
     void cameraChanged(Ks::Scene::CameraEvent& event) override {
-        if (event.camera() != camera_.get())
+        // Calls for changes that such a function makes would never end.
+        if (event.camera() != camera_.get() || isCalling)
             return;
         static constexpr const char* changes[] = {"projectionChange", "zoomChange", "attitudeChange"};
         static constexpr const char* projections[] = {"orthographic", "perspective", "screenspace"};
@@ -104,10 +107,12 @@ public:
         change["event"] = changes[event.change()];
         Ks::Types::Matrix3dToJSON(event.camera()->getViewMatrix(), change["viewMatrix"]);
         change["projection"] = projections[int(event.camera()->projection()) - 1];
+        const QScopedValueRollback<bool> calling(isCalling, true);
         callback_(change);
     }
 
 private:
+    static inline bool isCalling = false;
     const Ks::PassiveRef<Camera> camera_;
     const Ks::PythonCallback callback_;
 };

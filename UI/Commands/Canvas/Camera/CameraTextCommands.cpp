@@ -43,6 +43,18 @@ double number(const Ks::IString& text) {
     return storable(Ks::Types::StringToDouble(text));
 }
 
+/// A number that can't be 0 or negative.
+double size(const Ks::IString& text) {
+    const double value = number(text);
+    return value > 0 ? value : throw std::invalid_argument("size");
+}
+
+Ks::Scene::EProjection projection(const Ks::IString& text) {
+    const int value = Ks::Types::StringToInt(text);
+    return value >= 1 && value <= 3 ? Ks::Scene::EProjection(value)
+                                    : throw std::invalid_argument("projection");
+}
+
 DrGeVector3d vector(const Ks::IString& text) {
     const DrGeVector3d value = Ks::Types::StringToVector3d(text);
     return {storable(value.x), storable(value.y), storable(value.z)};
@@ -57,12 +69,15 @@ Result set(const Parameters& parameters) {
     static constexpr Set steps[] = {
         [](Camera& c, const Ks::IString& text) { c.position(DrGePoint3d::kOrigin + vector(text)); },
         [](Camera& c, const Ks::IString& text) { c.target(DrGePoint3d::kOrigin + vector(text)); },
-        [](Camera& c, const Ks::IString& text) { c.up(vector(text)); },
+        [](Camera& c, const Ks::IString& text) {
+            const auto up = vector(text);
+            up.isZeroLength() ? throw std::invalid_argument("up") : c.up(up);
+        },
         [](Camera& c, const Ks::IString& text) { c.clipNear(number(text)); },
         [](Camera& c, const Ks::IString& text) { c.clipFar(number(text)); },
-        [](Camera& c, const Ks::IString& text) { c.extentsWidth(number(text)); },
-        [](Camera& c, const Ks::IString& text) { c.extentsHeight(number(text)); },
-        [](Camera& c, const Ks::IString& text) { c.projection(Ks::Scene::EProjection(StringToInt(text))); },
+        [](Camera& c, const Ks::IString& text) { c.extentsWidth(size(text)); },
+        [](Camera& c, const Ks::IString& text) { c.extentsHeight(size(text)); },
+        [](Camera& c, const Ks::IString& text) { c.projection(projection(text)); },
         [](Camera& c, const Ks::IString& text) { c.perspectiveAngle(number(text), true); },
         [](Camera& c, const Ks::IString& text) { c.focalDistance(float(number(text))); },
         [](Camera& c, const Ks::IString& text) { c.lensRadius(float(number(text))); },
@@ -121,12 +136,12 @@ Result perspectiveAngle(const Parameters& parameters) {
         std::swprintf(text, std::size(text), L"%.17g", camera->perspectiveAngle() / degree);
         return {0, L"The current perspective angle is " + Ks::IString(text)};
     }
-    const double angle = Ks::Types::StringToDouble(parameters[0]);
-    if (!(angle > 0 && angle < 180))
-        return {1, L"The angle must lie between 0 and 180 degrees."};
+    const double angle = Ks::Types::StringToDouble(parameters[0]) * degree;
+    if (!(angle >= degree && angle <= 160 * degree))
+        return {1, L"The angle must lie between 1 and 160 degrees."};
     if (camera->projection() != Ks::Scene::EProjection::perspective)
         return {1, L"The view has no perspective."};
-    camera->perspectiveAngle(angle * degree, parameters.hasFlag("DollyZoom"));
+    camera->perspectiveAngle(angle, parameters.hasFlag("DollyZoom"));
     redraw();
     return {0, L"Change Perspective Angle."};
 }
@@ -184,8 +199,8 @@ const Ks::PythonTextCommandInfo setCall(setText, {.arguments = "OOOddddi",
                                                   .keywords = {"position", "target", "upvector", "near",
                                                                "far", "width", "height", "projection"}});
 const Ks::PythonTextCommandInfo dumpCall(dumpText, {.result = 's'});
-const Ks::PythonTextCommandInfo zoomInCall(zoomInText, {.arguments = "d", .keywords = {"factor"}});
-const Ks::PythonTextCommandInfo zoomOutCall(zoomOutText, {.arguments = "d", .keywords = {"factor"}});
+const Ks::PythonTextCommandInfo zoomInCall(zoomInText, {.arguments = "|d", .keywords = {"factor"}});
+const Ks::PythonTextCommandInfo zoomOutCall(zoomOutText, {.arguments = "|d", .keywords = {"factor"}});
 const Ks::PythonTextCommandInfo boundsCall(boundsText,
                                            {.arguments = "|i", .keywords = {"asset_id"}, .result = 'j'});
 const Ks::PythonTextCommandInfo cameraCall(cameraText, {.arguments = "|i",

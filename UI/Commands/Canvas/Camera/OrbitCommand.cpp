@@ -165,31 +165,35 @@ void OrbitCmd::mouseDrag(MouseEvent& event) {
     if (!camera_)
         return;
     const QPoint by = event.position() - last_;
-    orbit(by.x(), -by.y(), rollBetween(last_, event.position()));
+    const double roll = rollBetween(last_, event.position());
     last_ = event.position();
-    cameraMoved(CameraCmdEvent::Orbit, view_.get(), *camera_);
+    // A script that follows the camera may close the design, which ends this command.
+    const auto view = view_;
+    const auto camera = camera_;
+    orbit(*camera, by.x(), -by.y(), roll);
+    cameraMoved(CameraCmdEvent::Orbit, view.get(), *camera);
 }
 
-void OrbitCmd::orbit(double dx, double dy, double roll) {
+void OrbitCmd::orbit(Ks::Scene::Camera& camera, double dx, double dy, double roll) {
     if (mode_ == OrbitMode::none)
         return;
     if (mode_ == OrbitMode::axisZ) {
         const auto& snaps = *Inference::SnapAndGridManager::get();
         const double before = snaps.snapAngle(rolled_);
-        return camera_->roll(snaps.snapAngle(rolled_ += roll) - before);
+        return camera.roll(snaps.snapAngle(rolled_ += roll) - before);
     }
-    const bool pivots = mode_ == OrbitMode::free && passive() && camera_->pivotEnabled() &&
+    const bool pivots = mode_ == OrbitMode::free && passive() && camera.pivotEnabled() &&
                         UIBaseOptionGroup::get()->cameraPivotEnabled();
     if (mode_ == OrbitMode::axisX)
         dx = 0;
     if (mode_ == OrbitMode::axisY)
         dy = 0;
     if (!constrained_)
-        return pivots ? camera_->orbitAroundPivot(dx, dy) : camera_->orbit(dx, dy);
+        return pivots ? camera.orbitAroundPivot(dx, dy) : camera.orbit(dx, dy);
     if (dy != 0)
-        camera_->constrainedOrbit(dy, true, up_, pivots ? camera_->pivot() : camera_->target());
+        camera.constrainedOrbit(dy, true, up_, pivots ? camera.pivot() : camera.target());
     if (dx != 0)
-        camera_->constrainedOrbit(-dx, false, up_, pivots ? camera_->pivot() : camera_->target());
+        camera.constrainedOrbit(-dx, false, up_, pivots ? camera.pivot() : camera.target());
 }
 
 /// The counter-clockwise angle by which the mouse has moved round the centre of the canvas.

@@ -75,7 +75,7 @@ protected:
 
 private:
     void mode(OrbitMode mode);
-    void orbit(double dx, double dy, double roll);
+    void orbit(Ks::Scene::Camera& camera, double dx, double dy, double roll);
     double rollBetween(QPoint from, QPoint to) const;
     void click(const MouseEvent& event);
     void endPivot();

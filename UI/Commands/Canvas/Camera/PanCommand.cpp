@@ -34,10 +34,12 @@ PanCmd::Grip::Grip(const SceneEvaluator& scene)
 
 void PanCmd::Grip::pull(double x, double y) {
     const auto world = transformer_.screenToWorld({x + 0.5, height_ - y - 0.5, depth_});
-    const auto offset = anchor_ - world;
-    camera_->dolly(offset);
-    anchor_ = world;
-    cameraMoved(CameraCmdEvent::Pan, view_.get(), *camera_, 0, offset);
+    const auto offset = std::exchange(anchor_, world) - world;
+    // A script that follows the camera may close the design, which ends the command and this grip.
+    const auto view = view_;
+    const auto camera = camera_;
+    camera->dolly(offset);
+    cameraMoved(CameraCmdEvent::Pan, view.get(), *camera, 0, offset);
 }
 
 void PanCmd::mouseDragBegin(MouseEvent& event) {

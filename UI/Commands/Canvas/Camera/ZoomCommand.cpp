@@ -57,8 +57,11 @@ void ZoomCmd::mouseDrag(MouseEvent& event) {
     if ((options->mouseNavigationMode() == UIBaseOptionGroup::contoura) != options->reverseZoomDirection())
         down = -down;
     const double factor = std::max(nearestStep, 1 - down / 100.0);
-    camera_->zoom(factor);
-    cameraMoved(CameraCmdEvent::Zoom, view_.get(), *camera_, factor);
+    // A script that follows the camera may close the design, which ends this command.
+    const auto view = view_;
+    const auto camera = camera_;
+    camera->zoom(factor);
+    cameraMoved(CameraCmdEvent::Zoom, view.get(), *camera, factor);
 }
 
 void ZoomCmd::mouseDragEnd(MouseEvent& event) {
@@ -77,13 +80,18 @@ void ZoomCmd::zoomByScroll(const MouseEvent& event) {
         return;
     const bool reversed = UIBaseOptionGroup::get()->reverseZoomDirection() || event.windowsLegacyGesture();
     const double factor = std::max(nearestStep, 1 + (reversed ? -1 : 1) * event.delta() / 1200.0);
-    Ks::Scene::Camera& camera = *scene->camera();
-    const auto before = atTarget(camera, *scene->canvas(), event.logicalPosition());
-    camera.zoom(factor, scene->view()->modelFragment()->bounds().diameter());
+    const Ks::StrongRef<GraphicsView> view = scene->view();
+    const Ks::StrongRef<Ks::Scene::Camera> camera = scene->camera();
+    const QPointer<GraphicsCanvas> canvas = scene->canvas();
+    const auto before = atTarget(*camera, *canvas, event.logicalPosition());
+    camera->zoom(factor, view->modelFragment()->bounds().diameter());
+    // A script that follows the camera may have closed the design.
+    if (!canvas)
+        return;
     // Moves the camera so that the point under the mouse stays there.
-    const auto offset = before - atTarget(camera, *scene->canvas(), event.logicalPosition());
-    camera.dolly(offset);
-    cameraMoved(CameraCmdEvent::Zoom, scene->view(), camera, factor, offset);
+    const auto offset = before - atTarget(*camera, *canvas, event.logicalPosition());
+    camera->dolly(offset);
+    cameraMoved(CameraCmdEvent::Zoom, view.get(), *camera, factor, offset);
 }
 
 }  // namespace Ku::Commands

@@ -81,10 +81,9 @@ private:
     void refresh() {
         const auto steps =
             UndoRedoCmdDef::steps(SessionMgr::get(-1, true)->activeAssetSession(), definition_->isUndo());
-        // Compares the names too, since the numbers of steps are only unique within a design.
-        std::vector<std::pair<int, Ks::IString>> shown;
+        std::vector<int> shown;
         for (std::size_t i = 0; i < std::min(steps.size(), longestList); ++i)
-            shown.emplace_back(steps[i]->id(), steps[i]->userName());
+            shown.push_back(steps[i]->id());
         if (shown == shown_)
             return;
         shown_ = std::move(shown);
@@ -133,7 +132,7 @@ private:
     UndoRedoDropDownCommandDef* const definition_;
     ListControl* list_ = nullptr;
     Entries entries_;
-    std::vector<std::pair<int, Ks::IString>> shown_;
+    std::vector<int> shown_;
 };
 
 const QScopeGuard registered = CompanionFactory<UndoRedoDropDownCommandDef>::get()->add(

@@ -88,7 +88,9 @@ void chooseProjection(int choice) {
     view->camera()->toggleProjection(projection);
     graphics().cameraProjection(int(projection));
     graphics().cameraPerspWithOrthoFaces(orthoFaces);
-    ViewCmdUtility::getNavoraViewFragment()->performCamOperations();
+    // A script that follows the camera may have closed the design.
+    if (auto* const navora = ViewCmdUtility::getNavoraViewFragment())
+        navora->performCamOperations();
     if (const auto settings = ViewCmdUtility::getCommonDataAssetSettings()) {
         settings->currentProjection(int(projection));
         settings->perspWithOrthoFaces(orthoFaces);

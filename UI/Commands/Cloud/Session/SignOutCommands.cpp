@@ -3,8 +3,8 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/Product.h"
+#include "Platform/Base/ReplayAnswers.h"
 #include "Platform/Base/Test/TestMgr.h"
-#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -71,8 +71,8 @@ bool confirmUploads() {
 }
 
 bool shouldCancelSignOut() {
-    if (Ks::TranscriptMgr::get()->replaying())
-        return false;
+    if (const auto leaves = Ks::leaveDuringUploads.answered())
+        return !*leaves;
     QTJobManagerDlg* const list = QTJobManagerDlg::get();
     const bool wasShown = list && list->isVisible();
     if (wasShown)

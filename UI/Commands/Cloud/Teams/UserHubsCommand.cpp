@@ -207,8 +207,7 @@ bool confirmSwitchDuringUploads() {
 
 bool hasUnsavedConfigurations() {
     for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
-        if (Ks::ConfigurationTable::of(document) &&
-            (document->isDirty() || Ks::Utility::hasDirtyXRefs(document)))
+        if (Ks::ConfigurationTable::of(document) && !Ks::UnsavedWork(document).isEmpty())
             return true;
     }
     return false;

@@ -348,7 +348,8 @@ private:
     void onEnd(ETerminationReason reason) override {
         Ks::AssetEventSource::get()->unsubscribe(this);
         CommentCmd::onEnd(reason);
-        CommentsHandler::instance().endCommentInteractiveCmd();
+        CommentsHandler::instance().endCommentInteractiveCmd(SessionMgr::get()->activeAssetSession() !=
+                                                             assetSession());
     }
 
     const bool picksPoint_ = commandContext().argumentAsString("cmdContext") == L"point";

@@ -3,6 +3,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
@@ -116,6 +117,7 @@ void CommentsFollower::sendDocumentInfo(const HString& event) {
     json["whileSaving"] = file && file->isUploading();
     json["documentInfo"]["documentUri"] = file ? file->versionUrn : "";
     json["documentInfo"]["lineageUri"] = file ? file->lineageUrn : "";
+    json["documentInfo"]["isEarlierVersion"] = Ks::EarlierVersions::isEarlierVersion(*document);
     json["documentInfo"]["docTypeName"] = document->documentType()->identifier();
     panel_.sendJavascriptEvent(event, json.stringify());
 }

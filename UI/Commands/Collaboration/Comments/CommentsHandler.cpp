@@ -253,6 +253,8 @@ void CommentsHandler::onGetWorkspaceAndVersion(Call& call) {
     json["workspace"] = Viewables::otherWorkspace(comment.data()["layoutName"].asHString());
     json["versionComparison"] = (version > shown) - (version < shown);
     json["commentFileVersion"] = comment.parentVersion();
+    json["isVersionDeleted"] =
+        !Ks::LocalService::get()->version(Ks::Store::versionId(call.design.urn, version));
     json["bLatestVersion"] = file && file->tipVersion() == version;
     call.answer = json.stringify();
 }
@@ -297,10 +299,12 @@ void CommentsHandler::startCommentInteractiveCmd(const HString& context) {
     send("startCommentInteractiveCmd", objectWith("cmdContext", context));
 }
 
-void CommentsHandler::endCommentInteractiveCmd() {
-    if (!interactiveCommandContext_.empty())
-        send("endCommentInteractiveCmd",
-             objectWith("cmdContext", std::exchange(interactiveCommandContext_, {})));
+void CommentsHandler::endCommentInteractiveCmd(bool isLeft) {
+    if (interactiveCommandContext_.empty())
+        return;
+    const JSONNode json = objectWith("cmdContext", std::exchange(interactiveCommandContext_, {}));
+    json["isLeft"] = isLeft;
+    send("endCommentInteractiveCmd", json);
 }
 
 void CommentsHandler::setAssociationBody(const Ks::ObjectPath& body) {

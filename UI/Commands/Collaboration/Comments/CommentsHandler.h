@@ -49,7 +49,8 @@ public:
 
     // ---- called by the commands on the canvas, to inform the page
     void startCommentInteractiveCmd(const Ks::HString& context);
-    void endCommentInteractiveCmd();
+    /// `isLeft` means that the user looks at another design, and not that he has given up his choice.
+    void endCommentInteractiveCmd(bool isLeft);
     /// An empty path means that no body is chosen.
     void setAssociationBody(const Ks::ObjectPath& body);
     /// `offset` is in the body's coordinates.
@@ -85,6 +86,13 @@ private:
         Ks::HString requestToken;
     };
     enum RefreshStatus { eRequesting, eFinished, eRefreshFailed };
+    /// The life of a post. It begins with a job, so that the user is asked before he quits, and `reports_`
+    /// has its last state for a new page:
+    /// - `eSavingDocument`: `postAfterSave` saves the design, if a save is needed;
+    /// - `eUploadingCloudDocument`: it waits in `uploadWaiters_` for `onDocumentUploaded`;
+    /// - `ePosting`: the service stores it, unless the user has cancelled the job;
+    /// - `ePosted`, `eFailed`, `eCancelled`: `endPost` removes the job, and the page its draft, if it was
+    /// posted.
     enum ProxyStatus { eSavingDocument, eUploadingCloudDocument, ePosting, eFailed, ePosted, eCancelled };
 
     CommentsHandler();

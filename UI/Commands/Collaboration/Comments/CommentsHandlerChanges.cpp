@@ -196,7 +196,15 @@ void CommentsHandler::onActivateNotification(Ks::ActivateNotificationEvent& even
     const HString urn = designOf(*event.notification());
     removeNotices(urn);
     const Ks::Document* const document = openDesign(urn);
-    if (!document || !SessionMgr::documentSession(document)->activateDocument())
+    if (!document) {
+        // The user has closed the design since then.
+        auto opening = CommandContext::activeContext(CommandContext::click);
+        opening.addArgument("fileUri", Ks::ToIString(urn));
+        if (CommandDefinitionMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", opening).isOk())
+            ActivityFeedController::get()->expandIfCollapsed();
+        return;
+    }
+    if (!SessionMgr::documentSession(document)->activateDocument())
         return;
     ActivityFeedController::get()->expandIfCollapsed();
     refreshDocumentComments(CommentedDesign::active());

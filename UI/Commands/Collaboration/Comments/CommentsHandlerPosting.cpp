@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -34,14 +35,25 @@ bool exists(const IString& path) {
 }
 
 /// Whether the design or one of its components has changes that can be saved. If it has only others, comments
-/// refer to the version in the project.
+/// refer to the version in the project. The same applies if the user has only hidden parts to look inside:
+/// other people would miss them.
 bool needsSave(Ks::Document& document) {
-    return Ks::Utility::wouldLoseChanges(&document) && !document.isReadOnly() &&
-           std::ranges::any_of(Ks::Utility::getSavableDocuments(&document), &Ks::Document::isDirty);
+    return !document.isReadOnly() &&
+           std::ranges::any_of(Ks::Utility::getSavableDocuments(&document), [](const Ks::Document* each) {
+               return each->isDirty() && !Ks::StepOrder::areOfView(*each);
+           });
 }
 
-/// Says that other people see the design without the changes that can't be saved, and why they can't.
-IString withoutChangesText(const Ks::Document& document) {
+/// Says that other people see the design without the changes that aren't saved, and why they aren't.
+IString withoutChangesText(Ks::Document& document) {
+    if (!document.isReadOnly() &&
+        Ks::Utility::isDocumentSavable(&document) == Ks::Utility::UnsavableReason::none &&
+        std::ranges::any_of(Ks::Utility::getSavableDocuments(&document), &Ks::Document::isDirty))
+        return localizedString(
+            "CommentWithoutView",
+            "Whoever reads your comment sees <b>%1%</b> as it was saved. What you have hidden or "
+            "shown since then is only on your screen.",
+            Utils::shownName(&document));
     return localizedString("CommentWithoutChanges",
                            "Whoever reads your comment sees <b>%1%</b> without your changes, which can't be "
                            "saved now. %2%",
@@ -123,7 +135,7 @@ void CommentsHandler::handlePost(Call& call) {
         if (needsSave(*post.document.get())) {
             Ks::Application::get()->tasks()->add([this, post] { postAfterSave(post); });
         } else {
-            if (Ks::Utility::wouldLoseChanges(post.document.get()))
+            if (!Ks::UnsavedWork(post.document.get()).isEmpty())
                 noticesAfterPosts_[post.requestToken] = withoutChangesText(*post.document.get());
             postNow(post);
         }
@@ -141,8 +153,10 @@ void CommentsHandler::beginPost(const PendingPost& post) {
     description["name"] = localizedString("CommentOnItsWay", "Comment on %1%",
                                           Ks::DesignStates::get()->shownName(*post.document.get()));
     const auto job = std::make_shared<Job>(Job::comment, post.requestToken, description);
-    // Without this function, the user wouldn't be asked about this job.
-    job->onCancel = [] { return Ks::Status(); };
+    job->onCancel = [token = post.requestToken] {
+        Service::get()->cancel(token);
+        return Ks::Status();
+    };
     Ks::JobManager::Manager::get()->add(job);
 }
 

@@ -79,9 +79,11 @@ void saveImageTask(const fs::path& file, const IString& name) {
         return;
     UIBaseOptionGroup::get()->checkSaveDialogLocal_CaptureImage(question.local.enabled());
     Ks::Status status;
+    // All pictures of a design are proposed under its name. A second one gets a number instead of becoming
+    // the next version of the first.
     if (question.cloud.enabled())
         Ks::CloudService::CloudFileStore::get()->importDocument(file, question.cloud.importDocumentArgs(),
-                                                                status, true);
+                                                                status, false);
     if (question.local.enabled())
         status += Ks::FileUtil::writeFile(Ks::toPath(question.local.path), *bytes);
     if (status.isError())

@@ -73,8 +73,7 @@ namespace {
 bool holdsReservation(Ks::Document* document, int newestVersion) {
     const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
     return Ks::ICollaborationService::get()->canBeReserved(document) && file &&
-           file->versionNumber >= newestVersion &&
-           (document->isSmudge() ? Ks::Utility::hasDirtyXRefs(document) : document->isDirty());
+           file->versionNumber >= newestVersion && !Ks::UnsavedWork(document).isEmpty();
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/VeltraTeamManager.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -104,6 +105,7 @@ private:
         json["shareAPIURL"] = createShareAPIURL(Browser::get()->currentHubId());
         json["shareEncodedUrn"] = Browser::toBase64(share_.versionUrn, true);
         json["shareUrn"] = share_.versionUrn;
+        json["missing"] = Ks::CloudService::whatProjectLacks(share_.versionUrn);
         json["hasDerivedChildren"] = share_.hasDerivedChildren ? "true" : "false";
         return json;
     }
@@ -141,13 +143,14 @@ bool mayShare(const File& file, const HString& versionUrn) {
     // The role may have changed while the service looked for the references.
     if (!file.permission(SHARE_ACTION))
         return questions.showFileSharingNotAllowedDialog(), false;
-    if (!blocked.any())
+    const auto isWhole = [&] { return !blocked.any() && blocked.inTrash.empty(); };
+    if (isWhole())
         return true;
     constexpr int publicShare = 0;
-    questions.showAccessBlockedDialog(publicShare, Ks::ToIString(versionUrn), file.id(), references, {}, {},
-                                      "ACTUAL");
+    questions.showAccessBlockedDialog(publicShare, Ks::ToIString(versionUrn), file.id(), references,
+                                      blocked.inTrash, {}, "ACTUAL");
     // Looks again, since the user may have joined the missing projects in the dialog.
-    return Ks::CloudBrowser::BlockedReferences::find(file.id(), blocked).isOk() && !blocked.any();
+    return Ks::CloudBrowser::BlockedReferences::find(file.id(), blocked).isOk() && isWhole();
 }
 
 /// Returns an empty text if the design isn't in a project yet.

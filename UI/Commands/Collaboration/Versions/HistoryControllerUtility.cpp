@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -53,21 +54,24 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& 
     if (lineage.empty())
         return "CV_UNSUPPORTED";
     Ks::Document* const document = documentInWork(lineage);
-    const bool hasChanges = document && (document->isDirty() || Ks::Utility::hasDirtyXRefs(document));
+    const bool hasChanges = document && !Ks::UnsavedWork(document).isEmpty();
     const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineage);
     const Ks::HString code =
         getCurrentVersionState(document, false, hasChanges, file ? file->subType() : Ks::HString());
-    // While the last save is being uploaded, the newest version in the project is an older one. If the user
-    // gave the version a name now, that older one would get it instead of the last save.
-    return code.empty() && Ks::CloudService::CloudFileStore::get()->isLineageQueued(lineage) ? "CV_UPLOADING"
-                                                                                             : code;
+    // Unless the last save is in the project, an older version would get the name.
+    const auto last = Ks::CloudService::lastSaveOf(lineage);
+    if (!code.empty() || last.isInProject())
+        return code;
+    return last.place == Ks::CloudService::LastSave::onItsWay ? "CV_UPLOADING" : "CV_NEEDSAVE";
 }
 
 Ks::IString HistoryControllerUtility::whyNoVersion(const Ks::HString& state, const Ks::HString& lineage) {
     if (state.empty())
         return {};
-    if (state == "CV_NEEDSAVE")
-        return localizedString("History_CV_NEEDSAVE", "Save the design first.");
+    if (state == "CV_NEEDSAVE") {
+        const Ks::IString where = Ks::CloudService::lastSaveOf(lineage).reason();
+        return where.empty() ? localizedString("History_CV_NEEDSAVE", "Save the design first.") : where;
+    }
     if (state == "CV_UPLOADING")
         return localizedString("History_CV_UPLOADING",
                                "The design is still being uploaded. Try again when it is done.");

@@ -1,7 +1,7 @@
 #include "UI/Commands/Collaboration/Versions/HistoryPage.h"
 
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -122,9 +122,8 @@ HistoryCommit HistoryCommit::from(const Ks::JSONNode& arguments, const char* urn
 
 void HistoryCommit::open(const Ks::IString& extUrn, bool exactly) const {
     using Open = Commands::CyclonOpenAttachmentCmdDef;
-    // While a newer save waits for its upload, the design shows that save, and not the latest entry.
-    const bool isShown =
-        isTip && !Ks::CloudService::CloudFileStore::get()->isSaveQueued(Ks::Store::lineageOfVersion(urn));
+    // If the last save isn't in the project yet, the design shows that save, and not the latest entry.
+    const bool isShown = isTip && Ks::CloudService::lastSaveOf(urn).isInProject();
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.addArgument(Open::fileUri(), Ks::ToIString(urn));
     if (!extUrn.empty())
@@ -229,8 +228,7 @@ void HistoryPage::addVersionState(const Ks::JSONNode& json, bool isDirty, const 
 }
 
 bool HistoryPage::hasChanges(Ks::Document* document) {
-    return Ks::DocumentMgr::get()->isValid(document) &&
-           (document->isDirty() || Ks::Utility::hasDirtyXRefs(document));
+    return Ks::DocumentMgr::get()->isValid(document) && !Ks::UnsavedWork(document).isEmpty();
 }
 
 }  // namespace Ku

@@ -5,9 +5,10 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -15,6 +16,7 @@
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/SaveTexts.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Browser/ComponentBrowser.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -44,6 +46,7 @@ namespace {
 using Ks::HString;
 using Ks::IString;
 using Ks::CloudBrowser::Browser;
+using Ks::CloudService::LastSave;
 namespace MilestoneCloudUtil = Ks::CloudBrowser::MilestoneCloudUtil;
 namespace History = HistoryControllerUtility;
 
@@ -57,10 +60,10 @@ HString descriptionIn(const CommandContext& context) {
 }
 
 /// Asks for the name and adds the answer to the context, so that it is recorded. Scripts usually have the
-/// answer in the context.
-bool askForName(CommandContext& context, int versionNumber, Ks::Status& status) {
+/// answer in the context. `state` says what gets the name.
+bool askForName(CommandContext& context, int versionNumber, const IString& state, Ks::Status& status) {
     if (!context.hasArgument("isAccepted")) {
-        QTCreateMilestoneDialog dialog(versionNumber, context.argumentAsString("name"));
+        QTCreateMilestoneDialog dialog(versionNumber, context.argumentAsString("name"), state);
         dialog.selectNameText();
         const bool accepted = dialog.doModal() == QDialog::Accepted;
         context.addArgument("isAccepted", int(accepted));
@@ -111,10 +114,34 @@ protected:
     bool succeeded_ = false;
 };
 
+/// Returns the active design, unless the arguments of a recorded command mean one with another name.
+Ks::Document* recordedDesign(const CommandContext& context, Ks::Document* active) {
+    const IString name = context.argumentAsString("name");
+    return active && (name.empty() || name == Ks::EarlierVersions::designName(*active)) ? active : nullptr;
+}
+
+IString unavailable(const char* key, const char* reason) {
+    return localizedString(key, HString("Create Version (unavailable) \n") + reason);
+}
+
+IString outOfDate() {
+    return unavailable("CreateVersionOODTooltip", "This design is out of date and can't be versioned.");
+}
+
+/// Returns the version that gets the name. A lineage means the newest work on the design, which has to be in
+/// its project.
+HString versionToName(const HString& urn, Ks::Status& status) {
+    if (!Ks::Store::isLineageId(urn))
+        return urn;
+    if (const IString lacking = Ks::CloudService::whatProjectLacks(urn); !lacking.empty())
+        status.addError(lacking);
+    return Ks::CloudService::lastSaveOf(urn).versionUrn;
+}
+
 /// Returns the URN of the active design's version or, if the design shows a file of another program, that of
-/// the file's version. Replays use it, since the recorded ids are no longer valid.
-HString replayDocumentUri() {
-    const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+/// the file's version. Replays use it if the recorded version doesn't exist here.
+HString replayDocumentUri(const CommandContext& context) {
+    const Ks::Document* const document = recordedDesign(context, ActiveAssetUtils::getActiveDocument());
     if (!document)
         return {};
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
@@ -131,13 +158,22 @@ public:
 private:
     void onExecute(Ks::Status& status) override {
         CommandContext& context = commandContext();
-        HString version = textOf(context, "fileUri");
+        const HString wanted = textOf(context, "fileUri");
+        HString version = versionToName(wanted, status);
+        if (status.isError())
+            return;
         if (version.empty() || textOf(context, "extUrn").empty())
             return status.addError(localizedString("MilestoneNeedsVersion", "Choose a version first."));
-        if (!askForName(context, Ks::Store::numberOfVersion(version), status))
+        const int number = Ks::Store::numberOfVersion(version);
+        if (!askForName(context, number, L"V" + std::to_wstring(number), status))
             return;
-        if (Ks::TranscriptMgr::get()->replaying() && !replayDocumentUri().empty())
-            version = replayDocumentUri();
+        // The design may have been saved while the user was asked. The name wasn't meant for that version.
+        if (versionToName(wanted, status) != version && status.isOk())
+            status.addError(outOfDate());
+        if (status.isError())
+            return;
+        if (Ks::TranscriptMgr::get()->replaying() && !Ks::LocalService::get()->version(version))
+            version = replayDocumentUri(context);
         finish(version,
                Ks::MilestoneService::createMilestone(textOf(context, "milestoneName"), descriptionIn(context),
                                                      version),
@@ -205,9 +241,13 @@ private:
     void onExecute(Ks::Status& status) override {
         const CommandContext& context = commandContext();
         const HString version = textOf(context, "fileUri");
+        // What the arguments leave out stays as it is now.
+        const auto now = Ks::LocalService::get()->version(version).value_or(Ks::Store::Version());
         finish(version,
-               Ks::MilestoneService::updateMilestoneByPIM(textOf(context, "milestoneName"),
-                                                          descriptionIn(context), version),
+               Ks::MilestoneService::updateMilestoneByPIM(
+                   context.hasArgument("milestoneName") ? textOf(context, "milestoneName") : now.milestone,
+                   context.hasArgument("milestoneDesc") ? descriptionIn(context) : now.milestoneDescription,
+                   version),
                status);
     }
 
@@ -247,13 +287,7 @@ const TranscriptedCommandTextCommand textCommands[] = {
 
 // ---- versions
 
-IString unavailable(const char* key, const char* reason) {
-    return localizedString(key, HString("Create Version (unavailable) \n") + reason);
-}
-
-IString outOfDate() {
-    return unavailable("CreateVersionOODTooltip", "This design is out of date and can't be versioned.");
-}
+constexpr const char* unsavedText = "You must save your design before you can version it.";
 
 IString readOnly() {
     return unavailable("CreateVersionReadOnlyTooltip", "Unavailable for read-only designs.");
@@ -297,9 +331,8 @@ IString whyNoVersion(bool fromSelection) {
     if (!document)
         return unavailable("CreateVersionUnavailableTooltip", "Cannot create a version for this selection.");
     if (document->path().empty() ||
-        (document->openedForReference() && CyclonSaveCmdDef::hasChanges(document)))
-        return unavailable("CreateVersionDirtyTooltip",
-                           "You must save your design before you can version it.");
+        (document->openedForReference() && Ks::UnsavedWork(document).canBeSaved()))
+        return unavailable("CreateVersionDirtyTooltip", unsavedText);
     if (!document->isCloudTipVersion() ||
         (Ks::Utility::openAtTimeEnabled() && !Ks::DocumentMgr::get()->documentTimestamp(document).empty()))
         return outOfDate();
@@ -339,7 +372,9 @@ private:
             status += Ks::MilestoneDataCache::checkIsNoMilestone(Ks::Store::versionId(lineage_, latest));
         if (status.isError())
             return;
-        if (!askForName(context, int(Ks::MilestoneDataCache::getAllMilestoneVersions(lineage_).size()),
+        const IString state = changedDesign() ? localizedString("VersionOfChanges", "with your changes")
+                                              : L"V" + std::to_wstring(latest);
+        if (!askForName(context, int(Ks::MilestoneDataCache::getAllMilestoneVersions(lineage_).size()), state,
                         status))
             return addAnalyticsReport(CreateVersionStatus::cancelled);
         const IString name = context.argumentAsString("milestoneName");
@@ -365,24 +400,35 @@ private:
             return false;
         };
         if (lineage_.empty())
-            return false;
+            return refuse("CreateVersionDirtyTooltip", "You must save your design before you can version it.",
+                          L"Unsaved");
         if (!Ks::VersionPluginsService::isServiceAvailable())
             return refuse("CreateVersionPIMTooltip",
                           "Service unavailable at the moment: please try again later.",
                           L"Service_Unavailable");
-        if (Ks::CloudService::CloudFileStore::get()->isLineageQueued(lineage_))
+        const auto last = Ks::CloudService::lastSaveOf(lineage_);
+        if (last.place == LastSave::onItsWay)
             return refuse("CreateVersionUploadingTooltip",
                           "Cannot create a version while a file is uploading.", L"Uploading");
+        // If the design is open, the version contains what was not sent, since it is saved again.
+        if (last.place == LastSave::refused || (last.place == LastSave::notSent && !openDesign())) {
+            status.addError(last.reason());
+            return false;
+        }
         // Pages may not know yet that the design is locked or reserved.
         const auto file = Browser::get()->getCachedFileById(lineage_);
         const Ks::Document* const open = openDesign();
         const IString reason = Ks::whyNoMilestone(
             file ? file->subType() : HString(),
             open ? Ks::DesignStates::get()->of(*open) : Ks::DesignStates::get()->ask(lineage_));
-        if (!reason.empty() || History::getCurrentVersionState(lineage_) == "CV_HISTORICAL") {
+        const HString state = History::getCurrentVersionState(lineage_);
+        if (!reason.empty() || state == "CV_HISTORICAL") {
             status.addError(reason.empty() ? outOfDate() : reason);
             return false;
         }
+        // A component that was changed inside an assembly can only be saved together with that.
+        if (state == "CV_NEEDSAVE" && !open)
+            return refuse("CreateVersionDirtyTooltip", unsavedText, L"Unsaved");
         if (!openDesign() && !Browser::get()->getFileById(lineage_))
             Ks::appLog(Ks::LogType::information,
                        "[CreateVersion] Could not retrieve file info for lineage: " + lineage_ +
@@ -399,11 +445,12 @@ private:
         return nullptr;
     }
 
-    /// Returns the open design if its changes have to be saved for the version, otherwise null.
+    /// Returns the open design if it has to be saved for the version, otherwise null. The user may see newer
+    /// components than those with which it was saved.
     Ks::Document* changedDesign() const {
         Ks::Document* const document = openDesign();
-        return document && commandContext().commandAccessPoint() != CommandContext::programCode &&
-                       CyclonSaveCmdDef::hasChanges(document)
+        return document && (Ks::UnsavedWork(document).canBeSaved() ||
+                            Ks::EarlierVersions::showsNewerComponents(*document))
                    ? document
                    : nullptr;
     }
@@ -443,11 +490,13 @@ private:
         if (!areProjectsAvailable())
             return nullptr;
         CommandContext complete = context;
-        if (!context.hasArgument("extUrn") || !context.hasArgument("fileUri") ||
-            !context.hasArgument("name")) {
-            const Ks::Document* const document = designToVersion(fromSelection_);
-            if (!document)
+        if (!context.hasArgument("extUrn") || !context.hasArgument("fileUri")) {
+            const Ks::Document* const document = recordedDesign(context, designToVersion(fromSelection_));
+            if (!document) {
+                cacheCommandStatus(Ks::StatusCode::makeError(
+                    localizedString("CreateVersionNotOpen", "Open the design that gets the version.")));
                 return nullptr;
+            }
             // During its first upload a design has no `lineageUrl` yet, but already a `lineageId`. With this
             // id, the command finds the upload and tells the user about it.
             complete.addArgument("extUrn", document->isCloud() ? document->lineageId() : IString());

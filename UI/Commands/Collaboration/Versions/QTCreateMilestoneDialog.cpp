@@ -18,7 +18,8 @@ using Commands::localizedQString;
 using Commands::worded;
 using Ks::Utility::isVersionRebrandingEnabled;
 
-QTCreateMilestoneDialog::QTCreateMilestoneDialog(int versionNumber, const Ks::IString& fileName)
+QTCreateMilestoneDialog::QTCreateMilestoneDialog(int versionNumber, const Ks::IString& fileName,
+                                                 const Ks::IString& state)
     : versionNumber_(versionNumber), name_(new QLineEdit(defaultName())) {
     setObjectName("QTCreateMilestoneDialog");
     setStyleSheet(QTStyleSheetMgr::compile(Commands::Resources::CreateMilestoneStyle()->asHString(),
@@ -27,13 +28,15 @@ QTCreateMilestoneDialog::QTCreateMilestoneDialog(int versionNumber, const Ks::IS
         worded("QTCreateMilestoneDialog_CreateMilestone", "Create Milestone", "Create Version"));
     QVBoxLayout* const column = DialogParts::addHeader(this, title, 402, "CloseButton");
     findChild<QLabel*>("title_lbl")->setObjectName("titleLabel");
-    if (!isVersionRebrandingEnabled()) {
-        DialogParts::addText(column, localizedQString("dlgCreateMilestoneFrom", "Create a Milestone from ") +
-                                         "<b>" + Ks::toQString(Ks::Strings::sanitizeName(fileName)) + " (" +
-                                         localizedQString("dlgCreateMilestone_Version", "Version") +
-                                         QString::number(versionNumber) + ")</b>")
-            ->setObjectName("fileNameLabel");
-    }
+    const bool isRebranded = isVersionRebrandingEnabled();
+    const QString source = isRebranded ? Ks::toQString(state)
+                                       : localizedQString("dlgCreateMilestone_Version", "Version") +
+                                             QString::number(versionNumber);
+    DialogParts::addText(
+        column, (isRebranded ? localizedQString("dlgCreateVersionFrom", "Create a version from ")
+                             : localizedQString("dlgCreateMilestoneFrom", "Create a Milestone from ")) +
+                    "<b>" + Ks::toQString(Ks::Strings::sanitizeName(fileName)) + " (" + source + ")</b>")
+        ->setObjectName("fileNameLabel");
     const QString word =
         Ks::toQString(worded("dlgCreateMilestone_Name", "Milestone Name", "Version Description"));
     DialogParts::addText(

@@ -12,7 +12,9 @@ namespace Ku {
 class QTCreateMilestoneDialog : public QTFrameWindow {
     Q_OBJECT
 public:
-    QTCreateMilestoneDialog(int versionNumber, const Ks::IString& fileName);
+    /// `state` says what gets the name, such as "V6". It is only shown in the newer vocabulary, in which
+    /// `versionNumber` is the number of the milestones.
+    QTCreateMilestoneDialog(int versionNumber, const Ks::IString& fileName, const Ks::IString& state);
 
     /// Selects the default name, so that the user replaces it by typing.
     void selectNameText();

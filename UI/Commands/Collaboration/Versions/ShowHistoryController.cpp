@@ -6,9 +6,10 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Layout/LayoutWindow.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Windows/Workspace.h"
@@ -203,8 +204,7 @@ Ks::HString ShowHistoryController::selectedDesignUrn() const {
 
 bool ShowHistoryController::showsWaitingSave() const {
     const Ks::Document* const document = request_.selectedDocument.get();
-    return document &&
-           Ks::CloudService::CloudFileStore::get()->isSaveQueued(Ks::ToHString(document->lineageId())) &&
+    return document && !Ks::CloudService::lastSaveOf(Ks::ToHString(document->lineageId())).isInProject() &&
            !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(document->path()));
 }
 
@@ -346,8 +346,12 @@ void ShowHistoryController::onlineStatusChanged(Ks::OnlineStatusChangeEvent& eve
 }
 
 void ShowHistoryController::designChanges(const Ks::Document* design) {
+    Ks::Document* const shown = attached_ ? request_.selectedDocument.get() : nullptr;
+    // Changes of a component are saved with the design, so a version of the design needs them too.
+    const bool isPart =
+        shown && std::ranges::count(Ks::Utility::getTopologicallySortedChildren(shown), design) > 0;
     // Delayed, since a save fires this event before the design is in the upload queue.
-    if (attached_ && design == request_.selectedDocument.get())
+    if (shown && (design == shown || isPart))
         Ks::Application::get()->tasks()->add([this] { onInputDataChange(); }, "ShowHistory");
 }
 

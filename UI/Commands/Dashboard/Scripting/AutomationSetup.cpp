@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/Trash.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
@@ -86,6 +87,8 @@ public:
         const Ks::AppLogBeginEndTime time("InitOnlineAutomations");
         if (!hub_)
             return error(L"No current tenant");
+        if (const Status status = restoreArchived(); status.isError())
+            return status;
         sortProjects();
         const std::pair<const char*, Status (ProjectSetup::*)()> steps[] = {
             {"Remove Project", &ProjectSetup::removeSurplus},
@@ -105,6 +108,21 @@ public:
 
 private:
     static void log(LogType type, const HString& text) { Ks::appLog(type, "InitOnlineAutomations: " + text); }
+
+    /// Restores the user's archived projects of these names, since nobody can create others with the same
+    /// names.
+    Status restoreArchived() const {
+        Status status;
+        const auto user = Browser::get()->getCurrentUserAsync();
+        bool any = false;
+        for (const auto& project : Ks::Store::archivedProjects(hub_->id())) {
+            if (onlyRemoves_ || !user || project.ownerId != user->id() || !names_.contains(project.name))
+                continue;
+            status += Ks::LocalService::get()->archiveProject(project.id, false);
+            any = true;
+        }
+        return any && status.isOk() ? refreshProjectList() : status;
+    }
 
     /// Only the user's own projects are changed. Other people may have projects with the same names.
     void sortProjects() {

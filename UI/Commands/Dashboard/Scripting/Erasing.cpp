@@ -7,6 +7,7 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/VersionDeletion.h"
@@ -143,9 +144,14 @@ bool confirmVersions(const HString& lineage, const QStringList& typed, bool forc
 
 Result deleteVersions(const HString& lineage, const std::vector<int>& versions, bool force) {
     const auto refused = std::make_shared<std::vector<int>>();
-    const Status status = awaitService("delete", [=] {
+    for (const int number : versions) {
+        if (!force && Ks::EarlierVersions::isShownHere(Ks::Store::versionId(lineage, number)))
+            refused->push_back(number);
+    }
+    const Status status = awaitService("delete", [=, shown = *refused] {
         for (const int number : versions) {
-            if (Ks::Store::deleteVersion(Ks::Store::versionId(lineage, number), force).isError())
+            if (std::ranges::count(shown, number) == 0 &&
+                Ks::Store::deleteVersion(Ks::Store::versionId(lineage, number), force).isError())
                 refused->push_back(number);
         }
         return Status();

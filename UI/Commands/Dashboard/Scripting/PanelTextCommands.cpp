@@ -218,11 +218,14 @@ Result toggleOfflineWorkflows(const Parameters&) {
 /// Files in the cache are named by their ids, so the name that the user knows is accepted too. Empty unless
 /// exactly one file matches.
 IString findCachedFile(const IString& name) {
-    auto files = CloudFileStore::get()->files();
-    std::erase_if(files, [&](const auto& file) {
-        return file.fileName() != name && Ks::ToIString(file.localPath.filename()) != name;
-    });
-    return files.size() == 1 ? Ks::ToIString(files[0].localPath) : IString();
+    const auto* const store = CloudFileStore::get();
+    std::set<fs::path> found;
+    for (const auto& file : store->files()) {
+        // The cache may also have earlier versions of the design.
+        if (file.fileName() == name || Ks::ToIString(file.localPath.filename()) == name)
+            found.insert(store->fileById(file.lineageUrn)->localPath);
+    }
+    return found.size() == 1 ? Ks::ToIString(*found.begin()) : IString();
 }
 
 Result openOfflineFile(const Parameters& parameters) {

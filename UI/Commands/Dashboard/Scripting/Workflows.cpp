@@ -132,11 +132,15 @@ bool publishTestNotice(const IString& text, bool outcome = true) {
     return outcome;
 }
 
-/// Returns null if no design was created, and never a design of the user.
+/// Returns null if no design was created, and never a design that the user has opened or activated meanwhile.
 Design newTestDocument() {
-    const Design before(activeDocument());
+    const auto before = Ks::DocumentMgr::get()->openDocuments();
     Ks::TranscriptMgr::runStep(L"KuCommands.NewDocumentCmd VeltraAssetType");
-    return activeDocument() != before.get() ? Design(activeDocument()) : Design();
+    for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
+        if (std::ranges::count(before, document) == 0 && !document->isOnDisk() && !document->isDirty())
+            return Design(document);
+    }
+    return {};
 }
 
 void closeTestDocument(const Design& design) {

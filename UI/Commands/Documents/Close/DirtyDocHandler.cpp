@@ -1,9 +1,19 @@
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 namespace Ks {
+
+/// What the user has entered into the dialog of a command becomes a change of the design, as if he had
+/// pressed OK, so that he is asked about it too.
+static void keepEnteredValues(const Document& document) {
+    if (Ku::CommandMgr* const commands =
+            Ku::CommandMgr::find(Ku::SessionMgr::assetSession(document.activeAsset())))
+        commands->finishSteps();
+}
 
 /// Asks about unsaved changes before designs are closed, one design after the other.
 class DirtyDocHandler : public IDocMgmtHandler {
@@ -16,20 +26,25 @@ protected:
             if (documents.contains(document))
                 ordered.emplace_back(document);
         }
+        for (const auto& document : ordered) {
+            if (UnsavedWork(document.get()).lost.empty())
+                keepEnteredValues(*document);
+        }
         // While the user is asked about one document, other documents may be closed or changed. So the next
         // one is looked for only after each question.
         std::set<const Document*> givenUp;
         const auto needsQuestion = [&](const StrongRef<Document>& document) {
             return open->isValid(document.get()) && !document->openedForReference() &&
-                   !givenUp.contains(document.get()) && Utility::wouldLoseChanges(document.get());
+                   !givenUp.contains(document.get()) && !UnsavedWork(document.get()).lost.empty();
         };
         for (;;) {
             const auto next = std::ranges::find_if(ordered, needsQuestion);
             if (next == ordered.end())
                 return done;
-            if (Ku::Commands::Utils::DocumentUtils::handleUnsavedDoc(next->get(), name) == keepOpen)
+            const auto answer = Ku::Commands::Utils::DocumentUtils::settleUnsavedWork(next->get(), name);
+            if (answer == keepOpen || answer == saveFailed)
                 return keepOpen;
-            if (needsQuestion(*next))
+            if (answer == dontSave)
                 givenUp.insert(next->get());
         }
     }

@@ -27,7 +27,7 @@ bool GivenUpChanges::ask(std::set<Ks::Document*> documents, const Ks::IDocMgmtHa
     if (!Ks::IDocMgmtHandler::mayClose(documents, name))
         return false;
     for (Ks::Document* document : documents) {
-        if (Ks::DocumentMgr::get()->isValid(document) && Ks::Utility::wouldLoseChanges(document))
+        if (Ks::DocumentMgr::get()->isValid(document) && !Ks::UnsavedWork(document).lost.empty())
             add(document);
     }
     return true;

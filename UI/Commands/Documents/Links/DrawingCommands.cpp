@@ -14,7 +14,6 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
-#include <QtCore/QCoreApplication>
 #include <QtCore/QTimer>
 
 /// Commands that create drawings. A drawing shows one saved version of a design.
@@ -31,12 +30,18 @@ Ks::IString argument(const CommandContext& context, const char* name) {
     return context.argumentAsString(Ks::UniqueString::find(name, true));
 }
 
+/// The owner of all running automations. It is destroyed together with the add-in, whose code they need.
+QObject* automations() {
+    static QObject owner;
+    return &owner;
+}
+
 /// A job that adds the views to the sheet one by one. Cancelling the job closes the drawing, and closing the
 /// drawing cancels the job.
 class Automation : public QTimer, private Ks::DocumentEventSite {
 public:
     Automation(Ks::Document* document, Drawing drawing)
-        : QTimer(QCoreApplication::instance()), document_(document), drawing_(std::move(drawing)) {
+        : QTimer(automations()), document_(document), drawing_(std::move(drawing)) {
         const Ks::JSONNode description("{}");
         description["name"] = document->displayName();
         description["status"] = "processing";
@@ -124,10 +129,6 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     if (const Ks::IString named = argument(context, "versionUrn"); !named.empty())
         return Ks::ToHString(named);
     Ks::Document* const design = context.asset() ? context.asset()->document() : nullptr;
-    // Includes unsaved changes of components, which the drawing would not show.
-    const auto hasChanges = [&] {
-        return std::ranges::any_of(Ks::Utility::getSavableDocuments(design), &Ks::Document::isDirty);
-    };
     if (!design || !design->isCloud()) {
         // Save As would put a design that is a file on this computer into another such file.
         status.addError(localizedString("DrawingNeedsSave",
@@ -135,7 +136,7 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
                                         "the data panel first."));
         return {};
     }
-    if (design->isDirty() || hasChanges()) {
+    if (design->isDirty() || Ks::UnsavedWork(design).canBeSaved()) {
         status.addError(askForSave(*design));
         return {};
     }

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/Document.h"
@@ -29,6 +30,15 @@ Ks::HString timeOf(const Ks::CloudBrowser::FileVersion& version) {
     return time.toString(Qt::ISODateWithMs).toStdString();
 }
 
+/// Returns the version that `uri` names if the design has later work.
+static std::shared_ptr<Ks::CloudBrowser::FileVersion> earlierVersion(const Ks::CloudBrowser::File* file,
+                                                                     const Ks::IString& uri) {
+    if (!file || !Ks::LinkUtility::isVersionURI(uri))
+        return nullptr;
+    const Ks::HString version = Ks::ToHString(uri);
+    return Ks::EarlierVersions::hasLaterWork(version) ? file->versions().find(version) : nullptr;
+}
+
 AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& arguments, CommandContext* context,
                                      Ks::Status& status)
     : uri(std::move(uri)),
@@ -37,29 +47,14 @@ AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& argume
       status(status),
       itemId(arguments["extUrn"].asHString(Ks::ToHString(this->uri))),
       file(Ks::CloudBrowser::Browser::get()->getCachedFileById(itemId)),
-      openVersion(isSet("openVersion")),
-      readOnly(isSet("readOnly")),
+      earlier(earlierVersion(file.get(), this->uri)),
+      readOnly(isSet("readOnly") || earlier),
       hideVersionInfo(isSet("hideVersionInfo")),
       isNewDesign(isSet("newDesignFromLocalWithCloud")),
-      requestInfo(std::make_shared<Ks::NWReqInfo>(openVersion ? "openv" : "open")) {
-    if (!file)
-        return;
-    const Ks::HString wanted = Ks::ToHString(this->uri);
-    version = Ks::LinkUtility::isVersionURI(wanted) ? file->versions().find(wanted) : file->latestVersion();
-    // If the user wants an earlier version, no other one is opened in its place, not even the newest, which
-    // may be open with unsaved changes.
-    openVersion = openVersion || isEarlierVersion();
+      requestInfo(std::make_shared<Ks::NWReqInfo>(earlier ? "openv" : "open")) {
     // If the user can't change the design, its name is shown without the version.
-    if (file->isReadOnly())
+    if (file && file->isReadOnly())
         readOnly = hideVersionInfo = true;
-}
-
-bool AttachmentOpening::isEarlierVersion() const {
-    if (!version || !Ks::LinkUtility::isVersionURI(uri))
-        return false;
-    const Ks::HString lineage = file->lineageUrn();
-    return Ks::Store::numberOfVersion(version->urn()) < Ks::EarlierVersions::newestVersion(lineage) ||
-           (isSet("openVersion") && CloudFileStore::get()->isSaveQueued(lineage));
 }
 
 bool AttachmentOpening::isSet(const char* argument) const {
@@ -76,16 +71,12 @@ std::filesystem::path AttachmentOpening::cachedPath() {
         return cached ? cached->localPath : std::filesystem::path();
     };
     const Ks::HString wanted = Ks::ToHString(uri);
-    // There may be a separate copy of the newest version beside a save that waits for its upload.
-    const bool hasSave = file && store->isSaveQueued(file->lineageUrn());
-    auto found = pathOf(openVersion || !file ? wanted : hasSave ? file->lineageUrn() : file->tipVersionUrn());
-    if (!found.empty() || openVersion)
-        return found;
-    found = pathOf(file ? file->lineageUrn() : Ks::LinkUtility::versionURItoLineageURI(wanted));
-    if (!found.empty())
-        Ks::appLog(Ks::LogType::information,
-                   L"Offline open unable to find " + uri + L". Opening " + Ks::ToIString(found));
-    return found;
+    if (Ks::LinkUtility::isVersionURI(wanted))
+        return pathOf(wanted);
+    // There may be a separate copy of the newest version beside a save that isn't in the project.
+    const bool isInProject = file && Ks::CloudService::lastSaveOf(wanted).isInProject();
+    const auto newest = pathOf(isInProject ? file->tipVersionUrn() : wanted);
+    return newest.empty() ? pathOf(wanted) : newest;
 }
 
 Ks::IString AttachmentOpening::name() const {
@@ -109,8 +100,8 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
     params.workflowId = requestInfo->workflowId;
     params.regionId = arguments["regionId"].asHString(Ks::CloudBrowser::Browser::get()->currentRegionId());
     params.timeStamp = context ? Ks::ToHString(context->argumentAsString(timestamp)) : "";
-    if (params.timeStamp.empty() && isEarlierVersion())
-        params.timeStamp = timeOf(*version);
+    if (params.timeStamp.empty() && earlier)
+        params.timeStamp = timeOf(*earlier);
     params.openAsLatest = Ks::Utility::openAsLatestEnabled();
     params.pullDerive = params.openAsLatest && context && context->hasArgument(pullDerive);
     params.deepDeriveUpdate = Ks::Utility::deepDeriveUpdateEnabled();
@@ -128,7 +119,7 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
     requestInfo->setBadResponseCodes(response.badResponseCodes);
     if (isBlockedDrawing() || isBlockedDesign())
         return eDownloadStatus::refused;
-    if (result == eDownloadStatus::latestNotYetAvailable && !openVersion)
+    if (result == eDownloadStatus::latestNotYetAvailable && !earlier)
         result = retryLatestNotYetAvailable(params);
 
     Ks::appLog(Ks::LogType::information,
@@ -176,8 +167,7 @@ bool AttachmentOpening::isBlockedDrawing() const {
             continue;
         const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
         Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
-            1, design, reason.value_or(Ks::MissingXRefUtil::MissingLinkData()), Ks::ToIString(itemId),
-            relationship.getToUrn());
+            1, design, reason.value_or(Ks::MissingXRefUtil::MissingLinkData()), uri, relationship.getToUrn());
         status.addError(localizedString("OpenDrawingFailed", "Failed to open a drawing."));
         status.reported(true);
         return true;
@@ -204,7 +194,7 @@ bool AttachmentOpening::isBlockedDesign() const {
     if (unreachable.empty())
         return false;
     Ks::CloudBrowser::BlockedReferences blocked;
-    const Ks::Status answer = Ks::CloudBrowser::BlockedReferences::find(itemId, blocked);
+    const Ks::Status answer = Ks::CloudBrowser::BlockedReferences::find(Ks::ToHString(uri), blocked);
     if (Ks::LongWork::wasCancelled(answer)) {
         status += answer;
         return true;
@@ -213,7 +203,8 @@ bool AttachmentOpening::isBlockedDesign() const {
         return false;
     constexpr int openDesign = 1;
     Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showAccessBlockedDialog(
-        openDesign, nameForPeople(), itemId, int(root->relationships().size()), unreachable, {}, "ACTUAL");
+        openDesign, nameForPeople(), Ks::ToHString(uri), int(root->relationships().size()), unreachable, {},
+        "ACTUAL");
     status.addError(localizedString("OpenDesignFailed", "Failed to open a design."));
     status.reported(true);
     return true;
@@ -301,6 +292,7 @@ void AttachmentOpening::useCachedDesign() {
     path = cachedPath();
     if (path.empty())
         return;
+    const auto version = earlier ? earlier : file ? file->latestVersion() : nullptr;
     Ks::IString which;
     if (version && Ks::Utility::isVersionRebrandingEnabled())
         which = Ks::timeText(QDateTime::fromMSecsSinceEpoch(version->creationTime()));
@@ -330,8 +322,8 @@ eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
     try {
         Ks::appLog(
             Ks::LogType::information,
-            (openVersion ? L"Opening specific version " : L"Opening latest version of the document ") + uri);
-        if (openVersion && lineage != wanted) {
+            (earlier ? L"Opening specific version " : L"Opening latest version of the document ") + uri);
+        if (earlier) {
             path = store->downloadVersion(wanted, content);
         } else {
             path = store->downloadLatest(lineage, content);
@@ -343,11 +335,7 @@ eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
         content = CloudFileStore::missingReferences;
     } catch (const Ks::CloudService::RateLimitedException&) {
         requestInfo->rateLimited(true, 0.0);
-        // While the service refuses downloads as too many, any cached version is better than none, even if
-        // the user wanted an earlier one.
-        openVersion = false;
         useCachedDesign();
-        version = nullptr;
     }
     return eDownloadStatus(content);
 }

@@ -206,14 +206,14 @@ bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Seri
             return false;
         }
     }
-    if (opening.isEarlierVersion()) {
+    if (opening.earlier) {
         Ks::Status copied;
         opening.path =
-            Ks::EarlierVersions::apartFromWorkingCopy(opening.path, copied, opening.version->urn());
+            Ks::EarlierVersions::apartFromWorkingCopy(opening.path, copied, opening.earlier->urn());
         if (copied.isError())
             opening.requestInfo->setResponseInfo(Ks::ToHString(copied.toString()));
         if (!opening.graph && !opening.path.empty())
-            opening.graph = Ks::EarlierVersions::componentsOfThen(opening.version->urn(), opening.status);
+            opening.graph = Ks::EarlierVersions::componentsOfThen(opening.earlier->urn(), opening.status);
         if (Ks::LongWork::wasCancelled(opening.status)) {
             tellCancelled(opening);
             return false;
@@ -270,7 +270,8 @@ void tellAlreadyOpen(const Ks::Document& document, const Ks::CloudService::Cloud
 /// Offers the recovery copy of the design. Called before the download, since a recovery copy can be opened
 /// even if the download fails.
 Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
-    const Ks::IString path = opening.isNewDesign ? L"" : Ks::ToIString(opening.cachedPath());
+    const Ks::IString path =
+        opening.isNewDesign || opening.earlier ? L"" : Ks::ToIString(opening.cachedPath());
     if (path.empty() || Ks::DocumentMgr::get()->document(path))
         return nullptr;
     const auto file = CloudFileStore::get()->fileByPath(Ks::toPath(path));
@@ -321,7 +322,7 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
         return OpenDocumentUtil::completeOpen(params, opening.status);  // tells the user why
     // An earlier version shows its components as they were at that time. Otherwise the newest versions are
     // shown.
-    const Ks::ContextRGNodeForDocumentOpen references(opening.isEarlierVersion() ? opening.graph : nullptr);
+    const Ks::ContextRGNodeForDocumentOpen references(opening.earlier ? opening.graph : nullptr);
     return OpenDocumentCmd::OpenSingleFile(params, opening.status);
 }
 
@@ -351,7 +352,10 @@ bool saveToThisComputer(AttachmentOpening& opening) {
 void prepareAccess(AttachmentOpening& opening) {
     if (!CloudFileStore::get()->isCloudFile(opening.path))
         return;
-    opening.readOnly = opening.readOnly || opening.isEarlierVersion();
+    // A design that the user works on already has to stay savable.
+    if (Ks::Document* const open = Ks::DocumentMgr::get()->document(Ks::ToIString(opening.path));
+        open && opening.readOnly && Ks::EarlierVersions::isInWork(*open))
+        return;
     Ks::appLog(Ks::LogType::detail, (opening.readOnly ? L"Making the document read-only on disk: "
                                                       : L"Making the document writable: ") +
                                         Ks::ToIString(opening.path));
@@ -364,18 +368,9 @@ void prepareAccess(AttachmentOpening& opening) {
 /// Stores in the document whether it is the latest version. If there are later ones, its file becomes
 /// read-only.
 void describeVersion(Ks::Document* document) {
+    document->isCloudTipVersion(Ks::EarlierVersions::isLatest(*document));
     const auto cached = CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
-    const int newest = cached ? Ks::EarlierVersions::newestVersion(cached->lineageUrn) : 0;
-    // A version that still waits for its upload will be the latest one.
-    if (Ks::CloudService::QueueItem queued;
-        !newest || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
-        return document->isCloudTipVersion(true);
-    const int open = document->url().empty()
-                         ? cached->versionNumber
-                         : Ks::LinkUtility::versionNumFromVersionURI(Ks::ToHString(document->url()));
-    const bool isEarlier = Ks::EarlierVersions::isEarlier(*cached);
-    document->isCloudTipVersion(open >= newest && !isEarlier);
-    if (isEarlier)
+    if (cached && !document->isCloudTipVersion() && Ks::EarlierVersions::isEarlier(*cached))
         Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));
 }
 
@@ -491,7 +486,7 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
         // earlier versions.
         Ks::DRSEvent event(document, Ks::ROType::none);
         Ks::DRSEventSource::get()->fireReadOnlyStateChanged(event);
-        if (!opening.isEarlierVersion())
+        if (!opening.earlier)
             renewComponentsLater(document);
         static const auto* const timestamp = Ks::UniqueString::find("timestamp", true);
         if (opening.context && opening.context->hasArgument(timestamp))

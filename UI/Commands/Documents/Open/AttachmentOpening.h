@@ -22,9 +22,6 @@ struct AttachmentOpening {
     AttachmentOpening(Ks::IString uri, const Ks::JSONNode& arguments, CommandContext* context,
                       Ks::Status& status);
 
-    /// Whether the wanted version is not the newest one. Also true for the newest stored version if exactly
-    /// that one is wanted while a later save waits for its upload.
-    bool isEarlierVersion() const;
     /// Whether the argument has the value "true".
     bool isSet(const char* argument) const;
     /// Returns the path of the file on this computer, without asking the service. Empty when there is none.
@@ -37,6 +34,7 @@ struct AttachmentOpening {
     Ks::IString name() const;
     Ks::IString nameForPeople() const;
 
+    /// A lineage means the user's newest work on the design, and a version exactly that one.
     const Ks::IString uri;
     const Ks::JSONNode arguments;
     CommandContext* const context;
@@ -45,9 +43,9 @@ struct AttachmentOpening {
     /// The lineage of the design. If `arguments` doesn't contain it, this is the same as `uri`.
     Ks::HString itemId;
     std::shared_ptr<Ks::CloudBrowser::File> file;
-    std::shared_ptr<Ks::CloudBrowser::FileVersion> version;
-    /// `openVersion` means that exactly the version in `uri` is opened, and not the newest one.
-    bool openVersion, readOnly, hideVersionInfo, isNewDesign;
+    /// The version in `uri` if it isn't the newest work. It is opened read-only, beside the working copy.
+    std::shared_ptr<Ks::CloudBrowser::FileVersion> earlier;
+    bool readOnly, hideVersionInfo, isNewDesign;
     std::shared_ptr<Ks::NWReqInfo> requestInfo;
     std::filesystem::path path;
     std::shared_ptr<Ks::RelationshipGraph> graph;

@@ -12,14 +12,18 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Collaboration.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
@@ -30,6 +34,7 @@
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtCore/QElapsedTimer>
@@ -64,16 +69,18 @@ std::unique_ptr<Ks::CloudService::CloudFile> cloudFile(const Ks::Document& docum
     return store->isSignedIn() ? store->fileByPath(Ks::toPath(document.path())) : nullptr;
 }
 
+/// The name of a missing design for users. One that was never on this computer has no path yet.
+Ks::IString nameOf(const Ks::LinkInfo& link) {
+    return link.toPath().empty() ? link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)
+                                 : Ks::ToIString(Ks::toPath(link.toPath()).filename());
+}
+
 void refuse(const Ks::Document& document, const Ks::LinkInfo& link, Ks::Status& status) {
     const auto text =
         localizedString("ErrorLoadingLinkInfo",
                         "A required linked document was not found. Source document: %1%, Linked "
                         "document: %2%");
-    // A design that was never on this computer has no path yet, so its display name is used.
-    const Ks::IString target = link.toPath().empty()
-                                   ? link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)
-                                   : Ks::ToIString(Ks::toPath(link.toPath()).filename());
-    status.addError((boost::wformat(text) % document.displayName() % target).str());
+    status.addError((boost::wformat(text) % document.displayName() % nameOf(link)).str());
 }
 
 /// Returns false if the document was closed, and then marks the status as cancelled. A sign-out closes all
@@ -84,13 +91,32 @@ bool isStillOpen(const Ks::Document& document, Ks::Status& status) {
     return document.isOpen();
 }
 
+/// Downloads components that are still in their project, when an assembly was saved from there to this
+/// computer.
+void fetchFromProjects(const Ks::Document& document) {
+    std::vector<Ks::HString> versions;
+    for (const auto& link : missingLinks(document)) {
+        if (const auto item = Ks::LocalService::get()->item(Ks::ToHString(link->lineageId())))
+            versions.push_back(item->tipVersionId());
+    }
+    if (versions.empty() || !Ks::OfflineFileCache::get()->isOnline() ||
+        Ks::CloudService::CloudFileStore::get()->downloadVersions(versions).isError())
+        return;
+    Ks::Status gaps;  // links that are still missing are handled by the caller
+    document.linkMgr()->resolve(gaps);
+}
+
 /// Lets the user choose replacements for missing designs of a local file. Returns false when a required one
 /// is still missing.
 bool replaceMissing(Ks::Document* document, Ks::Status& status) {
+    fetchFromProjects(*document);
+    if (!isStillOpen(*document, status))
+        return false;
     for (const auto& link : missingLinks(*document)) {
         MessageBox::information(
             localizedString("LinkedFileNoLongerAvailable",
-                            "Referenced Model is no longer accessible, please select a new Model"));
+                            "Referenced Model is no longer accessible, please select a new Model") +
+            L"<br><b>" + Ks::Strings::sanitizeName(nameOf(*link)) + L"</b>");
         Ks::IString replacement;
         const auto filter = localizedString("VeltraArchiveDesc", "Varnholt Veltra Archive Files (*.v3d)");
         const bool isChosen = document->isOpen() && Ku::FileDialog::getFilenameForOpen(filter, replacement);
@@ -126,6 +152,18 @@ bool dropLinks(Ks::Document* document, const CommandContext* context, Ks::Status
     return true;
 }
 
+/// The state of the place of a cached design that the user may no longer open. A cached copy outlives this
+/// right. Only the user's own saves that aren't in the project can still be opened.
+Ks::DesignState whyClosed(const Ks::CloudService::CloudFile& file) {
+    using Ks::DesignState;
+    const DesignState place = Ks::DesignStates::ofPlace(file.projectId, file.parentFolderUrn);
+    const bool isClosed = place.has(DesignState::archivedProject) ||
+                          place.has(DesignState::noProjectAccess) || place.has(DesignState::noFolderAccess);
+    return isClosed && file.isReady() && Ks::CloudService::lastSaveOf(file.lineageUrn).isInProject()
+               ? place
+               : DesignState();
+}
+
 bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     Ks::Document* const document = params.document;
     if (isNewFromLocal(params.commandContext))
@@ -135,6 +173,10 @@ bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     // read-only.
     if (!file)
         return params.isCloud || params.readOnly || replaceMissing(document, status);
+    if (const Ks::DesignState place = whyClosed(*file); place.isMissing()) {
+        status.addError(place.reason());
+        return false;
+    }
     // Online, a drawing is only opened if its design is available or deleted for good. Offline it is always
     // opened, since the design may only be missing on this computer. Other designs are shown without the
     // missing components.
@@ -326,6 +368,58 @@ Ks::Document* fail(const OpenDocumentParams& params, Ks::Status& status) {
     return nullptr;
 }
 
+/// Whether to show the file instead of the open document, after another program has changed the file. Asks
+/// the user if he would lose changes. A file that can't be read doesn't replace the design, which may be the
+/// only sound copy.
+bool isReadAgain(Ks::Document* open) {
+    Ks::Status damage;
+    if (open->isCloud() || !open->isOvertaken() || !Ks::DesignFile::read(open->path(), damage))
+        return false;
+    if (Ks::UnsavedWork(open).lost.empty())
+        return true;
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    box.title(localizedString("SaveOverNewerFileTitle", "The File Has Newer Changes"));
+    box.text(
+        localizedString("OpenNewerFile",
+                        "The file of <b>%1%</b> was changed after the state that you have open. If you open "
+                        "the file again, your unsaved changes are lost. To keep both, use Save As before.",
+                        Ks::Strings::sanitizeName(open->displayName())));
+    const int again = box.addButton(localizedString("OpenFileAgain", "Open Again"));
+    box.addButton(localizedString("KeepOpenDesign", "Keep Mine"), true);
+    return box.show() == again && open->isOpen();
+}
+
+Ks::Document* openOrShow(OpenDocumentParams& params, Ks::Status& status) {
+    auto* const documents = Ks::DocumentMgr::get();
+    params.document = documents->document(params.filePath);
+    params.alreadyOpen = params.document != nullptr;
+    if (params.alreadyOpen)
+        return completeOpen(params, status);
+
+    if (params.activate && !SessionMgr::primarySessionMgrActive())
+        SessionMgr::activate(0);
+    if (Ks::Document* const recovered =
+            params.skipRecoveryCheck ? nullptr : openRecoveryDocumentIfPresent(params, status))
+        return recovered;
+    if (Ks::LongWork::wasCancelled(status))
+        return fail(params, status);
+    const Ks::ClockPerfLog clock("Opening " + Ks::toPath(params.filePath).filename().string());
+    Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(params.filePath);
+    {
+        const SessionMgr::BlockSwitch block;
+        if (params.isCloud && !params.asTemplate && !isNewFromLocal(params.commandContext))
+            params.document = openLocalVersionIfQueued(params, status);
+        params.alreadyOpen = SessionMgr::documentSession(params.document);
+        if (!params.document && !Ks::LongWork::wasCancelled(status))
+            params.document = params.asTemplate
+                                  ? documents->create(params.filePath, status)
+                                  : documents->open(params.filePath, !params.activate, !params.activate,
+                                                    status, params.relationshipGraph);
+    }
+    return completeOpen(params, status);
+}
+
 }  // namespace
 
 OpeningSession::OpeningSession() : wasSignedIn_(Ks::BaseAuth::isGlobalInstanceAuthenticated()) {}
@@ -360,35 +454,17 @@ Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayNa
 }
 
 Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status) {
-    auto* const documents = Ks::DocumentMgr::get();
     if (params.commandDefinition)
         params.commandDefinition->clearCachedInfo();
-    params.document = documents->document(params.filePath);
-    params.alreadyOpen = params.document != nullptr;
-    if (params.alreadyOpen)
-        return completeOpen(params, status);
-
-    if (params.activate && !SessionMgr::primarySessionMgrActive())
-        SessionMgr::activate(0);
-    if (Ks::Document* const recovered =
-            params.skipRecoveryCheck ? nullptr : openRecoveryDocumentIfPresent(params, status))
-        return recovered;
-    if (Ks::LongWork::wasCancelled(status))
-        return fail(params, status);
-    const Ks::ClockPerfLog clock("Opening " + Ks::toPath(params.filePath).filename().string());
-    Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(params.filePath);
-    {
-        const SessionMgr::BlockSwitch block;
-        if (params.isCloud && !params.asTemplate && !isNewFromLocal(params.commandContext))
-            params.document = openLocalVersionIfQueued(params, status);
-        params.alreadyOpen = SessionMgr::documentSession(params.document);
-        if (!params.document && !Ks::LongWork::wasCancelled(status))
-            params.document = params.asTemplate
-                                  ? documents->create(params.filePath, status)
-                                  : documents->open(params.filePath, !params.activate, !params.activate,
-                                                    status, params.relationshipGraph);
+    const Ks::StrongRef<Ks::Document> open = Ks::DocumentMgr::get()->document(params.filePath);
+    if (!open || !isReadAgain(open.get()))
+        return openOrShow(params, status);
+    // If other designs show it as a component, closing its tab leaves it open for them.
+    while (open->isOpen() && open->close()) {
     }
-    return completeOpen(params, status);
+    Ks::Document* const opened = openOrShow(params, status);
+    Ku::Commands::Utils::reopenForHolders(open.get(), open->lineageId());
+    return opened;
 }
 
 Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {

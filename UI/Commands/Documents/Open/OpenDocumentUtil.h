@@ -77,6 +77,9 @@ private:
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status);
 /// Opens a recovery copy that the user has chosen, in place of its original file if that is available.
 Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status);
+/// Returns a sentence that names the components whose unsaved changes are deleted together with these copies,
+/// as rich text. Empty if there are none.
+Ks::IString componentsDeletedWith(const std::vector<Ks::AutoSavedFileInfo>& copies);
 /// Opens several recovery copies one after the other, until the user cancels. Each design is opened only
 /// once, from the newest copy that can be opened. Older copies stay in the list. Returns false when a copy
 /// could not be opened.

@@ -69,7 +69,7 @@ void repeatBackup(const CommandContext& context) {
     const Ks::ClockPerfLog clock("AutoSaveCmd::clockTime Auto Save");
     const Ks::AutoSaveDisabler noOtherBackups;
     appLog(LogType::information, L"Initiating force auto save for: " + document->displayName());
-    if (document->isDirty() || Ks::Utility::hasDirtyXRefs(document))
+    if (!Ks::UnsavedWork(document).isEmpty())
         autoSave->forceCrashRecoveryBackup(document);
     const bool failed = document->needsAutoSave();
     appLog(failed ? LogType::warning : LogType::information,
@@ -166,8 +166,7 @@ public:
 
     /// Shows a notice with the names of the designs that can be recovered. A click on it opens the dialog.
     static Ks::TextCommandResult notify() {
-        if (!Ks::AutoSaveOptionsGroup::get()->performCrashRecovery() ||
-            Ks::AutoSaveController::get()->getAutoSavedFiles().empty())
+        if (Ks::AutoSaveController::get()->getAutoSavedFiles().empty())
             return {0, localizedString("NoFileToRecover", "No files to recover.")};
         Ks::IString names;
         for (const auto& file : recoverableFiles())
@@ -187,7 +186,7 @@ protected:
         const std::size_t count = recoverableFiles().size();
         if (std::exchange(count_, count) != count)
             const_cast<NotifyAutoSaveFilesCmdDef*>(this)->changeAppearance(label(count));
-        return count > 0 && Ks::AutoSaveOptionsGroup::get()->performCrashRecovery();
+        return count > 0;
     }
 
 private:
@@ -234,8 +233,7 @@ const Ks::TextCommandFunction notifyText{
 const Ks::TextCommandFunction showText{
     "AutoSave", "ShowCrashRecoveryDialog", "Show Crash Recovery Dialog", "",
     [](const Ks::TextCommandParameters&) -> Ks::TextCommandResult {
-        if (!Ks::AutoSaveOptionsGroup::get()->performCrashRecovery() ||
-            Ks::AutoSaveController::get()->getAutoSavedFiles().empty())
+        if (Ks::AutoSaveController::get()->getAutoSavedFiles().empty())
             return {0, localizedString("NoFileToRecover", "No files to recover.")};
         CommandMgr::get()->executeCommand(L"NotifyAutoSaveFilesCommand", CommandContext::emptyContext());
         return {0, localizedString("FileRecovSuccessNotified2", "Dialog Shown.")};

@@ -4,6 +4,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -14,15 +15,6 @@ namespace Ks {
 
 namespace {
 
-/// Whether the user has saved the design after this copy was written, which is possible when he postpones the
-/// recovery.
-bool wasSavedLater(const CloudService::CloudFile& file, const AutoSavedFileInfo& copy) {
-    // Compares the times of the files. The copy's record only has the local time, which changes with daylight
-    // saving and time zones.
-    const auto writtenAt = [](const IString& path) { return QFileInfo(toQString(path)).lastModified(); };
-    return writtenAt(copy.autoSavedFile) < writtenAt(ToIString(file.localPath));
-}
-
 /// Sets the document's item and project. The document was opened from the recovery folder, which doesn't have
 /// them.
 void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
@@ -30,20 +22,19 @@ void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
     if (!file)
         return;
     document->isCloud(true);
-    // The cached version may be newer than the one that the copy is based on. If another user has saved it,
-    // or this user has saved it after the copy, the copy lacks its changes. Otherwise it is an earlier save
-    // whose upload has ended late.
+    // If the copy contains the user's last save in the cached file, that is its version, even if it was
+    // uploaded after the copy was made. Otherwise the copy lacks what was saved since.
     const auto cached = LocalService::get()->version(file->versionUrn);
-    const bool isOvertaken =
+    const bool isOlder =
         cached && !copy.versionUrn.empty() &&
-        (cached->createdBy != LocalService::get()->currentUserId() || wasSavedLater(*file, copy));
-    document->url(ToIString(isOvertaken
-                                ? CloudService::knownVersion(copy.versionUrn, toPath(copy.autoSavedFile))
-                                : file->versionUrn));
+        (cached->createdBy != LocalService::get()->currentUserId() || document->replacesOtherWork());
+    document->url(ToIString(isOlder ? CloudService::knownVersion(copy.versionUrn, toPath(copy.autoSavedFile))
+                                    : file->versionUrn));
     document->lineageId(ToIString(file->lineageUrn));
     document->lineageUrl(file->isReady() ? ToIString(file->lineageUrn) : IString());
     document->parentFolderUrn(ToIString(file->parentFolderUrn));
     document->projectId(ToIString(file->projectId));
+    document->isCloudTipVersion(EarlierVersions::isLatest(*document));
 }
 
 }  // namespace
@@ -57,15 +48,14 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
     // design, and links to that would lead to this document.
     if (copy.lineageID.empty())
         document->lineageId(ToIString(Store::newLineageId()));
+    AutoSaveController::get()->autoSavedFileOpened(document, copy.autoSavedFile);
     syncCloudDocProperties(document, copy);
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
         link->fromPath(original);
     document->markDirty(true);
-    AutoSaveController::get()->autoSavedFileOpened(document, copy.autoSavedFile);
 }
 
-CrashRecoveryLinkResolver::CrashRecoveryLinkResolver(const IString& contextFolder)
-    : copies_(AutoSaveController::get()->getAutoSavedFiles(contextFolder)) {
+CrashRecoveryLinkResolver::CrashRecoveryLinkResolver(Copies copies) : copies_(std::move(copies)) {
     LinkResolverMgr::get()->setHighestPriorityLinkResolver(this);
 }
 

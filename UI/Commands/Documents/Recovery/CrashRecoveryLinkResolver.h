@@ -6,11 +6,11 @@
 namespace Ks {
 
 /// While this object exists, the links of a recovered design lead to the recovery copies of its components,
-/// which were made together with its own copy. `contextFolder` is the `contextFolderName`, a text that all
-/// these copies have in common.
+/// which were made together with its own copy. `copies` has all of them, by the paths of their files.
 class CrashRecoveryLinkResolver : public LinkResolverBase {
 public:
-    explicit CrashRecoveryLinkResolver(const IString& contextFolder);
+    using Copies = std::map<IString, AutoSavedFileInfo>;
+    explicit CrashRecoveryLinkResolver(Copies copies);
 
     bool onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) override;
 
@@ -21,7 +21,7 @@ public:
     void takeAllOver(Document* design) const;
 
 private:
-    const std::map<IString, AutoSavedFileInfo> copies_;
+    const Copies copies_;
     std::vector<std::pair<StrongRef<Document>, AutoSavedFileInfo>> opened_;
 };
 

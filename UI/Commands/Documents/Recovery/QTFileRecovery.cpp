@@ -264,22 +264,28 @@ void QTFileRecovery::deleteFile() {
     if (selected.empty())
         return;
     Ks::IString names;
-    for (const Row& row : selected)
+    std::vector<Ks::AutoSavedFileInfo> copies;
+    for (const Row& row : selected) {
         names += L"<br>" + Ks::Strings::sanitizeName(row.info.fileName);
+        copies.push_back(row.info);
+    }
+    const Ks::IString components = OpenDocumentUtil::componentsDeletedWith(copies);
     MessageBox box;
     if (selected.size() == 1) {
         box.title(localizedString("DeleteCrashRecoveryDocument", "Delete recovery document"));
         box.text(localizedString("DeleteCrashRecoveryDocumentMsg", "Are you sure you want %1% to be deleted?",
-                                 Ks::Strings::sanitizeName(selected.front().info.fileName)));
+                                 Ks::Strings::sanitizeName(selected.front().info.fileName)) +
+                 components);
     } else {
         box.title(localizedString("DeleteCrashRecoveryDocuments", "Delete recovery documents"));
         box.text(localizedString("DeleteCrashRecoveryMultiDocumentsMsg",
                                  "Are you sure you want to delete the following recovery documents?<br>%1%",
-                                 names));
+                                 names) +
+                 components);
     }
     box.icon(MessageBox::warningIcon);
-    const int yes = box.addButton(MessageBox::yes, true);
-    box.addButton(MessageBox::no);
+    const int yes = box.addButton(MessageBox::yes);
+    box.addButton(MessageBox::no, true);
     if (box.show() != yes)
         return;
     for (const auto& [info, inCurrentHub] : selected) {

@@ -77,7 +77,7 @@ bool isInCache(const Ks::IString& path) {
 /// Returns the recovery copy of this file, or else of another version of the same design. A file that was
 /// exported from the design doesn't count as a version, although it has the same lineage.
 std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
-    const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles(!inScript(), inScript());
+    const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles();
     const auto file = cloudFileOf(path);
     const auto find = [&](const auto& matches) {
         const auto found = std::find_if(copies.begin(), copies.end(), matches);
@@ -94,11 +94,17 @@ std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
     });
 }
 
-/// "No" deletes the copy. When the user closes the box without an answer, the question comes again later.
+/// "No" deletes the copy, unless the user wants to see another state of the design than the one that the copy
+/// continues. When he closes the box without an answer, the question comes again later.
 enum class Answer { open, decline, later };
-Answer ask(const Ks::AutoSavedFileInfo& copy) {
+Answer ask(const Ks::AutoSavedFileInfo& copy, bool isOfOtherState) {
     const auto text =
-        copy.isLostVersion
+        isOfOtherState
+            ? localizedString(
+                  "OpenNewerFromCrashRecoveryMsg",
+                  "There is unsaved work on a later state of %1%.\n%2%\nIf you answer No, it stays in "
+                  "Recover Documents, in the File menu.\nDo you want to open it instead?")
+        : copy.isLostVersion
             ? localizedString("OpenLostVersionMsg",
                               "This computer had saved a later version of %1% than its project has, as after "
                               "a backup was put back.\n%2%\nIf you answer No, the later version will be "
@@ -118,7 +124,8 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
                                                formatSavedTime(copy.fileSavedTime) + L".";
     Ku::MessageBox box;
     box.title(localizedString("OpenFileFromCrashRecovery", "Open recovery document instead?"));
-    box.text((boost::wformat(text) % name % saved).str());
+    box.text((boost::wformat(text) % name % saved).str() +
+             (isOfOtherState ? Ks::IString() : componentsDeletedWith({copy})));
     box.icon(Ku::MessageBox::informationIcon);
     const int yes = box.addButton(Ku::MessageBox::yes, true);
     // "No" deletes the copy. So it isn't `MessageBox::no`, which the Escape key would press.
@@ -128,13 +135,15 @@ Answer ask(const Ks::AutoSavedFileInfo& copy) {
     return answer == yes ? Answer::open : answer == no ? Answer::decline : Answer::later;
 }
 
-/// Opens the copy as a replacement for the file `params.filePath`.
-Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params,
-                                        Ks::Status& outcome) {
+/// Opens the copy as a replacement for the file `params.filePath`. `components` are the copies of its
+/// components.
+Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy,
+                                        Ks::CrashRecoveryLinkResolver::Copies components,
+                                        OpenDocumentParams& params, Ks::Status& outcome) {
     auto* const documents = Ks::DocumentMgr::get();
     if (Ks::Document* const open = documents->document(copy.autoSavedFile))
         return open;
-    Ks::CrashRecoveryLinkResolver references(copy.contextFolderName);
+    Ks::CrashRecoveryLinkResolver references(std::move(components));
     // An earlier version shows its components as they were at that time. A working copy shows their newest
     // versions.
     const bool isEarlier = Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(params.filePath));
@@ -166,17 +175,19 @@ Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy, OpenD
     return nullptr;
 }
 
-void warnOfNewerVersion(const Ks::Document* document, const Ks::AutoSavedFileInfo& copy) {
-    auto* const browser = Ks::CloudBrowser::Browser::get();
-    const auto file = document->isCloud() && browser->isOnline()
-                          ? browser->getFileById(Ks::ToHString(document->lineageUrl()))
-                          : nullptr;
-    if (!file || document->url().empty() || Ks::ToIString(file->tipVersionUrn()) == document->url())
+/// Tells the user that saving the recovered design would take the place of newer work.
+void warnOfNewerWork(const Ks::Document* document, const Ks::AutoSavedFileInfo& copy) {
+    if (!document->isOvertaken())
         return;
     const Ks::IString name = Ks::Strings::sanitizeName(copy.fileName),
                       time = formatSavedTime(copy.fileSavedTime);
     const Ks::IString text =
-        Ks::DesignStates::get()->of(*document).isReadOnly()
+        !document->isCloud()
+            ? localizedString(
+                  "CrashRecoveryFileWarning",
+                  "Veltra has recovered %1% from Recovery at %2%.\nbut its file has newer changes. "
+                  "Use \" Save As \" if you want to keep both.")
+        : Ks::DesignStates::get()->of(*document).isReadOnly()
             ? worded("CrashRecoveryReadOnlyWarning",
                      "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer version, and the "
                      "design is read-only. Use \" Save As \" if you want to keep what was recovered.",
@@ -267,8 +278,18 @@ bool mayReplace(Ks::Document* open) {
 
 /// Returns false after the user has opened or deleted the copy.
 bool isLeft(const Ks::AutoSavedFileInfo& copy) {
-    const auto left = Ks::AutoSaveController::get()->getAllRecoverFiles(!inScript(), inScript());
+    const auto left = Ks::AutoSaveController::get()->getAllRecoverFiles();
     return std::ranges::count(left, copy.autoSavedFile, &Ks::AutoSavedFileInfo::autoSavedFile) > 0;
+}
+
+/// Returns the copies that were made together with this one, and makes sure that the original files of the
+/// components exist. They may have left the cache since, and without them the changes would have no place.
+Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFileInfo& design) {
+    auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles(design.contextFolderName);
+    copies.erase(design.autoSavedFile);
+    for (auto& [file, copy] : copies)
+        copy.oriSourceFile = originalOf(copy);
+    return copies;
 }
 
 /// Opens the copy in place of its original, which other open designs may show.
@@ -277,6 +298,7 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
     const OpeningSession session;
     // Done before the checks below, since the user can open or delete the copy during the downloads.
     checkAndPrepareRGForRecoveryOpen(copy.autoSavedFile, params);
+    auto components = copiesOfComponents(copy);
     if (!isLeft(copy))
         return nullptr;
     if (const Ks::StrongRef<Ks::Document> open = documents->document(params.filePath);
@@ -290,17 +312,35 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
     const Ks::StrongRef<Ks::Document> shownByOthers = documents->document(params.filePath);
     if (shownByOthers)
         shownByOthers->close();
-    params.document = openFileFromCrashRecovery(copy, params, status);
+    params.document = openFileFromCrashRecovery(copy, std::move(components), params, status);
     params.openedFromRecovery = params.document != nullptr;
     const Ks::StrongRef<Ks::Document> document = params.document ? completeOpen(params, status) : nullptr;
     if (document)
-        warnOfNewerVersion(document.get(), copy);
+        warnOfNewerWork(document.get(), copy);
     if (shownByOthers)
         Ku::Commands::Utils::reopenForHolders(shownByOthers.get(), shownByOthers->lineageId());
     return document && document->isOpen() ? document.get() : nullptr;
 }
 
 }  // namespace
+
+Ks::IString componentsDeletedWith(const std::vector<Ks::AutoSavedFileInfo>& copies) {
+    std::set<Ks::IString> names;
+    for (const Ks::AutoSavedFileInfo& copy : copies) {
+        for (const Ks::AutoSavedFileInfo& component :
+             Ks::AutoSaveController::get()->goesWith(copy.autoSavedFile))
+            names.insert(Ks::Strings::sanitizeName(component.fileName));
+    }
+    Ks::IString list;
+    for (const Ks::IString& name : names)
+        list += L"<br>• <b>" + name + L"</b>";
+    return list.empty() ? list
+                        : L"<br>" +
+                              localizedString("ComponentsDeletedWithCopy",
+                                              "The unsaved changes to these components would be deleted, "
+                                              "too:") +
+                              list;
+}
 
 Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& status) {
     const Ks::IString name = Ks::Strings::sanitizeName(copy.fileName);
@@ -352,21 +392,23 @@ bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* st
 
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status) {
     const bool asks = !params.asTemplate && !isNewFromLocal(params.commandContext) &&
-                      Ks::AutoSaveController::get()->isAutoSaveCrashRecoveryEnabled() &&
                       !(params.commandContext && params.commandContext->runAPIMode());
     const auto copy = asks ? findRecoveryFile(params.filePath) : std::nullopt;
     if (!copy)
         return nullptr;
     Ks::AutoSaveWorkflowTracker::get()->setRecoveryLocation(L"Data panel");
     const OpeningSession session;
-    const Answer answer = ask(*copy);
+    const bool isOfOtherState =
+        params.readOnly && !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(copy->oriSourceFile));
+    const Answer answer = ask(*copy, isOfOtherState);
     if (!session.goesOn(status))
         return nullptr;
     switch (answer) {
         case Answer::open:
             break;
         case Answer::decline:
-            params.declinedRecoveryFile = copy->autoSavedFile;
+            if (!isOfOtherState)
+                params.declinedRecoveryFile = copy->autoSavedFile;
             [[fallthrough]];
         case Answer::later:
             report(false, true);
@@ -377,6 +419,7 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
     // The copy may come from another version than the requested one. The recovered design then takes the
     // place of that version, and the requested one stays as it is.
     OpenDocumentParams own = params;
+    own.readOnly = false;
     if (const Ks::IString original = originalOf(*copy); !original.empty())
         own.filePath = original;
     if (!session.goesOn(status))

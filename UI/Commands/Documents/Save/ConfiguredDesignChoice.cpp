@@ -43,6 +43,14 @@ private:
     std::map<int, SaveConfiguration> answers_;
 };
 
+/// Follows the question before a conversion.
+Ks::IString whatBecomesOfHistory() {
+    return localizedString(
+        "ConvertKeepsHistory",
+        "<br><br>A conversion moves the comments to the Configured Design. Earlier versions "
+        "stay in the history of the default configuration.");
+}
+
 SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
     const Ks::IString name = Ks::Strings::sanitizeName(document->documentName());
     const Ks::IString noColumns = localizedString("SaveNoColumnsTitle", "No configured columns");
@@ -74,7 +82,8 @@ SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
                       "default configuration (Row 1)<br>• Points referencing designs and drawings to "
                       "the default configuration<br><br>Do you want to save <b>%1%</b> as a "
                       "<b>Configured Design</b> or a <b>Standard Design</b>?",
-                      name));
+                      name) +
+                      whatBecomesOfHistory());
         if (!isOffline())
             question.configured(State::convert);
         question.standard(isOffline());
@@ -97,7 +106,8 @@ SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
             "If you continue, <b>%1%</b> will be converted to a <b>Configured Design</b>.<br><br>The "
             "original design:<br>• Becomes the default configuration (Row 1)<br>• Points referencing "
             "designs and drawings to the default configuration",
-            name));
+            name) +
+            whatBecomesOfHistory());
     question.ok({State::convert});
     question.dontShowAgain("ConvertToConfiguredDesign");
     return question.ask(offerDontSave);

@@ -12,6 +12,8 @@
 #include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
+#include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Documents/ProductData.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
@@ -177,19 +179,33 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
     auto* store = CloudFileStore::get();
     if (const auto reserved = store->fileByPath(localPath))
         store->removeFromCache(reserved->lineageUrn);
-    if (before && Ks::DocumentMgr::get()->isValid(document)) {
+    if (!Ks::DocumentMgr::get()->isValid(document))
+        return false;
+    if (before) {
         before->restore();
         kinds->set(true);
+    } else {
+        // The new design stays open and can be saved somewhere else.
+        document->isCloud(false);
+        document->url({});
+        document->projectId({});
+        document->parentFolderUrn({});
+        document->clearPath();
     }
     return false;
 }
 
-/// Turns the open document into the copy that Save As makes.
+/// Turns the open document into a copy of its design, which shows the same and is a product of its own. All
+/// commands that save a copy do this.
 static void becomeCopy(Ks::Document* document, const Ks::IString& localPath) {
     if (auto* drawings = Ks::DocumentSaveAsMgr::get();
         drawings->currentCmdCopyDrawings() && !document->url().empty())
         drawings->addDocument(localPath, document->url());
     Ks::EarlierVersions::pinEarlierComponents(*document);
+    if (document->newRootPartNumber().empty())
+        document->newRootPartNumber(Ks::PartNumbers::next());
+    Ks::ProductData::Numbering(*document).remove();
+    document->setIsConfigMember(false);
     document->identifier(boost::uuids::random_generator()());
     document->isCloudTipVersion(true);
     ReadOnlyKinds(document).set(false);

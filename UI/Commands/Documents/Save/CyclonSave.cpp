@@ -194,21 +194,15 @@ bool CyclonSaveCmdDef::onIsApplicable(const CommandContext* context) const {
 
 bool CyclonSaveCmdDef::isApplicable(const CommandContext* context) {
     Ks::Document* document = savableDocument(context);
-    if (!document || document->isReadOnly(Ks::ROType::reserved) || document->isReadOnly(Ks::ROType::locked))
+    if (!document)
         return false;
     if (!document->isOnDisk())
-        return true;
-    if (!document->openedForEdit())
-        return Ks::Utility::hasDirtyXRefs(document);
-    if (!document->isCloud())
+        return !document->isReadOnly(Ks::ROType::reserved) && !document->isReadOnly(Ks::ROType::locked);
+    if (!document->isCloud() && document->openedForEdit())
         return false;
-    return hasChanges(document) || Ks::TranscriptMgr::get()->replaying();
-}
-
-bool CyclonSaveCmdDef::hasChanges(Ks::Document* document) {
-    // Changed components that can't be saved now don't count, since the new version would be like the last.
-    return document->isDirty() ||
-           (document->isSmudge() && Ks::Utility::getSavableDocuments(document).size() > 1);
+    // If the design itself can't be saved, its changed components still can.
+    return Ks::UnsavedWork(document).canBeSaved() ||
+           (document->openedForEdit() && Ks::TranscriptMgr::get()->replaying());
 }
 
 Info* CyclonSaveAsCmdDef::info() {
@@ -267,6 +261,7 @@ void CyclonSaveCmd::onExecute(Ks::Status& status) {
     // Keeps the document alive, since a sign-out can close it while a dialog is open.
     if (const Ks::StrongRef<Ks::Document> document = documentToSave(status)) {
         const BrowserEventWaitorScope waitor(document.get());
+        const Utils::ChoicesOfOneSave choices;
         save(document.get(), status);
     }
     if (context.runAPIMode())
@@ -295,8 +290,11 @@ void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     if (saveAs_ && !canSaveAs(document, status))
         return;
     const bool getsItem = !commandContext().argumentAsString(Args::itemName()).empty();
+    const auto file = Ks::toPath(commandContext().argumentAsString(CommandContext::pathArgumentName()));
+    if (file.is_absolute() && file != Ks::toPath(document->path()) && !getsItem)
+        return saveLocally(document, file, status);
     if (!document->path().empty() && !document->isCloud() && !getsItem)
-        return saveLocally(document, status);
+        return saveLocally(document, {}, status);
     if (!saveToProject(document, status) && status.isOk())
         explainCancel(status);
     targetDocType_ = extensionOf(document);
@@ -345,15 +343,17 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
     return true;
 }
 
-/// Saves a design that lies in an ordinary folder instead of a project.
-void CyclonSaveCmd::saveLocally(Ks::Document* document, Ks::Status& status) const {
-    const Ks::IString line = document->isOnDisk() && !saveAs_
-                                 ? L"Document.Save " + Ks::Strings::quote(document->path()) + L" " +
-                                       std::to_wstring(document->sessionWideID())
-                                 : L"Document.SaveAs ";
+/// Saves a design in an ordinary folder instead of a project, by default in its own file.
+void CyclonSaveCmd::saveLocally(Ks::Document* document, const std::filesystem::path& file,
+                                Ks::Status& status) const {
+    const Ks::IString line =
+        !file.empty() || (document->isOnDisk() && !saveAs_)
+            ? L"Document.Save " + Ks::Strings::quote(file.empty() ? document->path() : Ks::ToIString(file)) +
+                  L" " + std::to_wstring(document->sessionWideID())
+            : L"Document.SaveAs ";
     const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
     if (result.code == 0)
-        return commandManager()->cancelAll(true);
+        return;
     // The status of a cancelled command says that it was cancelled, and isn't shown as an error.
     if (result.status.exitCode() != 0)
         status += result.status;
@@ -396,11 +396,8 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     const auto result = Utils::DocumentUtils::saveDocument(
         document, status, name, saveAs_, path, &label, &message, isSet(context, Args::closingNewDocument()),
         requestInfo(), &folder, saveAsLatest_, dialogs, &context);
-    if (result == Ks::IDocMgmtHandler::done) {
+    if (result == Ks::IDocMgmtHandler::done)
         saved_ = document;
-        // Ends the command that this save has paused, since its changes were saved too.
-        commandManager()->cancelAll(true);
-    }
     if (wasRecovered) {
         Ks::AutoSaveEvent event(document->path(), document, Ks::Event::plain);
         event.followUpWorkflow(saveAs_ ? L"SaveAs" : saveAsLatest_ ? L"SaveAsLatest" : L"Save");
@@ -408,8 +405,6 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
         Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
     }
     if (!saved_) {
-        document->description({});
-        document->milestone({});
         CommandTranscript::drop();
         return false;
     }
@@ -424,7 +419,7 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
 }
 
 /// While a script is recorded, adds the user's choices to the arguments, so that a replay needs no dialog.
-/// Recording and replay both wait until the design has arrived in the cloud.
+/// A replay waits until the design has arrived in the cloud.
 void CyclonSaveCmd::record(const Ks::Document* document, bool isNew) {
     const auto* const transcripts = Ks::TranscriptMgr::get();
     if (!transcripts->recording() && !transcripts->replaying())
@@ -439,6 +434,8 @@ void CyclonSaveCmd::record(const Ks::Document* document, bool isNew) {
         if (drawings->currentCmdCopyDrawings())
             context.addArgument(Args::copyDrawings(), 1);
     }
+    if (!transcripts->replaying())
+        return;
     Ks::Status ignored;  // the design is saved, even if it hasn't arrived yet
     CloudBrowserUtilities::waitUntilCloudFileReady(document->path(), ignored, &context);
     if (drawings->isDocCopyDrawingActive(document->path()))
@@ -515,6 +512,16 @@ protected:
         if (!parameters.hasFlag("o")) {
             for (int i = 0; i < std::min(parameters.parameters(), int(std::size(names))); ++i)
                 context.addArgument(names[i], parameters[i]);
+            const Ks::IString& named = parameters[3];
+            if (!named.empty() && named != L"true" && named != L"1" && named != L"false" && named != L"0")
+                return Ks::StatusCode::makeError(
+                    L"The last word says whether the version gets a name: true or "
+                    L"false, not " +
+                    named);
+            // The name of a version is only given to be used.
+            const bool isMilestone =
+                named.empty() ? !parameters[2].empty() : named == L"true" || named == L"1";
+            context.addArgument(Args::isMilestoneChecked(), isMilestone ? L"true" : L"false");
             // With a name, no dialog is needed: a new design goes to the project that was used last.
             context.runBatchMode(parameters.parameters() > 1);
             fileInProject(parameters[1], context);

@@ -34,8 +34,6 @@ class CyclonSaveCmdDef : public CyclonSaveCmdDefBase {
 public:
     CyclonSaveCmdDef() : CyclonSaveCmdDefBase(info(), false) {}
     static Info* info();
-    /// Whether there is something to save, in the design or in its components.
-    static bool hasChanges(Ks::Document* document);
 
 protected:
     static bool isApplicable(const CommandContext* context);
@@ -67,14 +65,15 @@ public:
 protected:
     void onExecute(Ks::Status& status) override;
     void onEnd(ETerminationReason reason) override;
-    /// A running command such as Move is paused. It ends after the save, or goes on if the save is cancelled.
+    /// A running command such as Move is paused. It ends when the file is written, or goes on if the save is
+    /// cancelled.
     EStackingBehavior onStackingBehavior() const override { return pausesOthers; }
     void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) override;
 
 private:
     Ks::Document* documentToSave(Ks::Status& status);
     void save(Ks::Document* document, Ks::Status& status);
-    void saveLocally(Ks::Document* document, Ks::Status& status) const;
+    void saveLocally(Ks::Document* document, const std::filesystem::path& file, Ks::Status& status) const;
     bool saveToProject(Ks::Document* document, Ks::Status& status);
     void explainCancel(Ks::Status& status) const;
     void record(const Ks::Document* document, bool isNew);

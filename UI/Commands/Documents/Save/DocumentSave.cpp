@@ -3,7 +3,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
-#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
@@ -19,6 +18,8 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/Presence.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
@@ -128,12 +129,11 @@ bool askForLabel(const Save& save, ConfigurationState state, const Ks::IString& 
     // The save may convert the design to a configured one, which can't have a milestone.
     const bool asksForMilestone =
         state != ConfigurationState::convert || !Ks::Utility::isConfigVersionsOnDemandEnabled();
-    const bool confirmed =
-        asksForMilestone ? LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
-                               save.document, label.description, label.milestoneName, label.isMilestone,
-                               label.isDefaultName, label.milestoneDocuments, usual, message, save.asLatest)
-                         : LabelDescriptionDialog::getDescriptionForLabel(label.description, usual, message);
-    return confirmed || Ks::TranscriptMgr::get()->replaying();
+    return asksForMilestone
+               ? LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
+                     save.document, label.description, label.milestoneName, label.isMilestone,
+                     label.isDefaultName, label.milestoneDocuments, usual, message, save.asLatest)
+               : LabelDescriptionDialog::getDescriptionForLabel(label.description, usual, message);
 }
 
 /// Sets the milestone from the command's arguments, unless they name another design. If
@@ -198,7 +198,7 @@ void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& sav
             if (isSaved(one->get())) {
                 passedSaved = true;
             } else if (passedSaved) {
-                if (containsSaved(*one->get()))
+                if (Ks::Utility::isSavedWithComponents(*one->get()) && containsSaved(*one->get()))
                     one->get()->markDirty(false);
                 break;
             }
@@ -261,8 +261,12 @@ bool writeDocument(const Save& save, ConfigurationState state, bool inPlace) {
         return document->saveAsLatest(save.status, save.info);
     }
     Ks::IConfigMemberUtil::get()->takeSaveState(document, int(state));
-    return inPlace ? document->save(save.status, save.info)
-                   : document->saveAs(Ks::ToIString(save.target), save.status);
+    if (inPlace)
+        return document->save(save.status, save.info);
+    // Keeps what the user has entered into a running command, as the event before other saves does.
+    if (CommandMgr* const commands = CommandMgr::find(SessionMgr::assetSession(document->activeAsset())))
+        commands->finishSteps();
+    return document->saveAs(Ks::ToIString(save.target), save.status);
 }
 
 /// Saves the next version of a design. `save` is a copy, since `asLatest` is set in it when the user wants to
@@ -295,6 +299,13 @@ OpCode saveInPlace(Save save) {
     fs::create_directories(save.target.parent_path(), ignored);
     document->description(label.description);
     labelDocuments(savable, label, save.context);
+    // Only the design itself is an earlier version that becomes the latest.
+    if (save.asLatest && label.description == usualDescription(save, configuration.state)) {
+        for (Ks::Document* const saved : savable) {
+            if (saved != document)
+                saved->description(defaultDescriptionText());
+        }
+    }
 
     const bool inPlace = save.target == Ks::toPath(document->path());
     const bool wasOnDisk = document->isOnDisk();
@@ -362,6 +373,17 @@ OpCode saveAsNew(const Save& save) {
 
 }  // namespace
 
+ChoicesOfOneSave::~ChoicesOfOneSave() {
+    if (--depth_ > 0)
+        return;
+    for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
+        document->description({});
+        document->milestone({});
+        document->newRootPartNumber({});
+        document->replaceableVersion(0);
+    }
+}
+
 DocumentIdentity::DocumentIdentity(Ks::Document* document)
     : document_(document),
       identifier_(document->identifier()),
@@ -373,6 +395,7 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       partNumber_(Ks::PartNumbers::of(*document)),
       folderUrn_(document->parentFolderUrn()),
       projectId_(document->projectId()),
+      base_(document->base()),
       isConfigured_(document->isConfiguredDesign()),
       hasRules_(Ks::ConfigurationTable::of(document) && Ks::ConfigurationTable::of(document)->hasRules()),
       onDisk_(document->isOnDisk()),
@@ -380,10 +403,10 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       isLatest_(document->isCloudTipVersion()),
       isConfigMember_(document->isConfigMember()),
       isRecovered_(document->isRecoveredFile()),
-      replacesOtherWork_(document->replacesOtherWork()),
       // Includes unsaved changes of components. If these are saved and then the save of the design fails, the
       // design still has to be saved.
-      dirty_(document->isDirty() || Ks::Utility::hasDirtyXRefs(document)) {
+      dirty_(!Ks::UnsavedWork(document).isEmpty()),
+      numbering_(*document) {
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         if (!Ks::EarlierVersions::isPinned(*link))
             following_.emplace_back(link, link->versionUrn());
@@ -399,8 +422,7 @@ void DocumentIdentity::restore() const {
     document_->identifier(identifier_);
     document_->path(path_);
     // The failed save may already have written the new file.
-    if (!replacesOtherWork_)
-        document_->containsItsFile();
+    document_->base(base_);
     document_->isRecoveredFile(isRecovered_);
     document_->onDisk(onDisk_);
     document_->setDocumentNameSilently(name_);
@@ -414,6 +436,7 @@ void DocumentIdentity::restore() const {
     document_->projectId(projectId_);
     document_->newRootPartNumber({});
     Ks::PartNumbers::set(*document_, partNumber_);
+    numbering_.restore();
     Ks::ConfigurationTable::markConfigured(*document_, isConfigured_);
     if (auto* const table = Ks::ConfigurationTable::of(document_.get()))
         table->hasRules(hasRules_);

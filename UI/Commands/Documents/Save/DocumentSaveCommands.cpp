@@ -44,14 +44,22 @@ struct Target {
 };
 
 /// Returns the file that the first parameter names, with the design's extension unless it has one. If a
-/// user has typed the text command, a name without a folder means a file in the folder that was used last.
+/// user has typed the text command, a name without a folder means a new file in the folder that was used
+/// last.
 fs::path fileToWrite(const Parameters& parameters, const Ks::Document* document) {
     auto& last = UIBaseOptionGroup::get()->lastDirectory;
     const fs::path name = designFile(Ks::toPath(parameters[0]), *document);
     const fs::path inLast = Ks::toPath(last()) / name;
     const bool isBare = !name.empty() && !name.has_parent_path();
-    if (isBare && parameters.viaUI() && !last().empty() && Ks::FileUtil::checkFolder(inLast).isOk())
+    if (isBare && parameters.viaUI() && !last().empty() && Ks::FileUtil::checkFolder(inLast).isOk()) {
+        // The user doesn't see this folder, so he can't mean to replace a file there.
+        std::error_code ignored;
+        if (const auto* const open = Ks::DocumentMgr::get()->document(Ks::ToIString(inLast));
+            open != document && fs::exists(inLast, ignored))
+            throw std::invalid_argument("This file exists. To replace it, enter its whole path: " +
+                                        inLast.string());
         return inLast;
+    }
     const fs::path file = Parameters({{Ks::ToIString(name), true}}).parameterAsTarget(0);
     if (!isBare)
         last(Ks::ToIString(file.parent_path()));
@@ -84,11 +92,11 @@ Result save(const Parameters& parameters, bool saveAs) {
     const bool isName = saveAs && document->isCloud() && !path.has_parent_path();
     if (target.hasPath && !isName)
         path = fileToWrite(parameters, document);
-    if (const Ks::Status status = checkDesignFile(path, *document); status.isError())
-        return Result(status);
     const Ks::Document* const other = isName ? nullptr : Ks::DocumentMgr::get()->document(path);
     if (other && other != document)
         return {1, L"A document has the same path, you need to modify the path."};
+    if (const Ks::Status status = checkDesignFile(path, *document); status.isError())
+        return Result(status);
     // A design that already has a file or a place in a project keeps it. The given path then gets a new
     // design.
     const bool isElsewhere = !path.empty() && !other && (document->isCloud() || document->isOnDisk());

@@ -74,8 +74,10 @@ public:
     /// Returns `keepOpen` when the design must not be closed. `name` returns the text of the question, if it
     /// isn't the usual one.
     static OpCode handleUnsavedDoc(Ks::Document* document, DocumentName name = {});
-    /// The part of `handleUnsavedDoc` that asks and saves, without activating the design. The design must
-    /// also stay open after `saveFailed`.
+    /// Does the same, but returns `done` only if everything was saved, and `dontSave` if the user has given
+    /// up changes. The design must also stay open after `saveFailed`.
+    static OpCode settleUnsavedWork(Ks::Document* document, const DocumentName& name = {});
+    /// The part of `handleUnsavedDoc` that asks and saves, without activating the design.
     static OpCode queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
                                             const DocumentName& text = {});
 

@@ -109,8 +109,7 @@ OpCode DocumentUtils::saveDocumentTemplate(DocumentTemplateCreator& creator, Ks:
     if (description.empty() && isOffline())
         description = localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode");
     if (description.empty() &&
-        !LabelDescriptionDialog::getDescriptionForLabel(description, defaultDescriptionText(), {}) &&
-        !Ks::TranscriptMgr::get()->replaying())
+        !LabelDescriptionDialog::getDescriptionForLabel(description, defaultDescriptionText(), {}))
         return OpCode::keepOpen;
     if (description.empty())
         description = defaultDescription;

@@ -2,6 +2,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/FileDialog.h"
@@ -16,6 +17,11 @@
 namespace Ku::Commands {
 
 namespace {
+
+bool hasChangedComponents(Ks::Document& document) {
+    return std::ranges::any_of(Ks::Utility::getTopologicallySortedChildren(&document, false),
+                               &Ks::Document::isDirty);
+}
 
 /// Writes a copy of the design to a file that the user chooses, either the design alone or an archive with
 /// all designs that it refers to. The open design keeps its own file.
@@ -41,6 +47,8 @@ protected:
             status += cancelledByUser();
             return;
         }
+        if ((status += checkTarget(Ks::toPath(path))).isError())
+            return;
         // Stores a preview in the file, so that other users can see what it contains.
         auto& preview = Ks::GeneralOptionGroup::get()->savePreviewEnabled;
         const bool before = preview();
@@ -52,6 +60,11 @@ protected:
         preview(true);
         if (const Ks::ExportedDistributedDesignFile archive(Ks::toPath(path)); archive.isValid())
             status = archive.write(*document, {});
+        else if (hasChangedComponents(*document))
+            status.addError(localizedString("CopyNeedsSavedComponents",
+                                            "This file would show the components without your unsaved "
+                                            "changes. Save them first, or export an archive (*.v3z), which "
+                                            "contains them."));
         else
             document->saveCopyAs(path, status);
         if (status.isError())

@@ -13,6 +13,7 @@
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Scene/UsdzFile.h"
+#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Documents/CommandDocument.h"
@@ -101,6 +102,25 @@ ConfigExport configExportOf(Ks::Document* document, const CommandContext& contex
     return options;
 }
 
+/// Refuses a file for other programs that would lack components without a word.
+Ks::Status checkComponents(Ks::Document& document) {
+    std::set<Ks::IString> missing;
+    std::vector<Ks::Document*> designs = Ks::Utility::getTopologicallySortedChildren(&document, false);
+    designs.push_back(&document);
+    for (const Ks::Document* const design : designs) {
+        for (const auto& [name, link] : design->linkMgr()->allLinkInfos()) {
+            if (link->linkType() == Ks::LinkInfo::reference && !link->toDocument())
+                missing.insert(Ks::DesignStates::get()->shownName(*link));
+        }
+    }
+    if (missing.empty())
+        return {};
+    return Ks::StatusCode::makeError(
+        localizedString("ExportLacksComponents",
+                        "Nothing was exported, because these components can't be shown now: ") +
+        MissingXRefDIUtil::listOf({missing.begin(), missing.end()}, L", "));
+}
+
 Ks::Status write(Ks::Document& document, const Ks::IString& path, const ConfigExport& options) {
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
@@ -108,6 +128,8 @@ Ks::Status write(Ks::Document& document, const Ks::IString& path, const ConfigEx
         return archive.write(document,
                              {.configuredComponents = options.asConfiguredDesigns,
                               .activeConfiguration = options.type == ConfigExport::activeConfiguration});
+    if (const Ks::Status status = checkComponents(document); status.isError())
+        return status;
     if (UsdzFile::isNamed(Ks::toPath(path)))
         return UsdzFile::write(*document.activeAsset(), Ks::toPath(path));
     Ks::Status status;

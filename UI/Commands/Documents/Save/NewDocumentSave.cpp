@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/SaveTexts.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
@@ -121,35 +122,35 @@ static CloudPlace proposePlace(const NewDocumentSave& save, bool interactive) {
     return place;
 }
 
+bool mayBeIn(Ks::Document* document, const DocumentUtils::FolderPointer& folder) {
+    return !folder || Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() ||
+           !hasCrossProjectDeriveReference(document, Ks::ToIString(folder->projectId()));
+}
+
 /// Asks the user for the place, unless it is already decided. If the hub doesn't allow references between
 /// projects, a design with derived geometry has to be in the project of its source. After another choice, the
 /// user is asked again.
 static int choosePlace(CloudPlace& place, bool interactive) {
-    const auto isRefused = [&place] {
-        return place.folder && !Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() &&
-               hasCrossProjectDeriveReference(place.document, Ks::ToIString(place.folder->projectId()));
-    };
     while (true) {
         const int result =
             place.show ? SaveFileDialog::getFileNameAndProject(place) : int(SaveFileDialog::confirmed);
-        if (result != SaveFileDialog::confirmed || !isRefused())
+        if (result != SaveFileDialog::confirmed || mayBeIn(place.document, place.folder))
             return result;
         if (!interactive)
             return SaveFileDialog::cancelled;
     }
 }
 
-/// Applies the user's choices for Save As to the open document, before it becomes the copy. The rest of that
-/// is done in CyclonNewItem.cpp.
-static void becomeCopy(Ks::Document* document, const CloudPlace& place) {
+/// Applies the user's choices for Save As to the open document, before `CyclonNewItemCmd` makes it the copy.
+static void applyChoices(Ks::Document* document, const CloudPlace& place) {
     auto* const drawings = Ks::DocumentSaveAsMgr::get();
     drawings->setCurrentCmdCopyDrawings(place.includeDrawings || drawings->currentCmdCopyDrawings());
-    // If this is empty, the copy keeps the part number of the original design.
-    document->newRootPartNumber(place.show ? place.partNumber : Ks::IString());
+    // An empty answer means that the copy shares the part number.
+    if (place.show && place.offerPartNumber)
+        document->newRootPartNumber(place.partNumber.empty() ? Ks::PartNumbers::of(*document)
+                                                             : place.partNumber);
     if (auto* const table = Ks::ConfigurationTable::of(document))
         table->hasRules(place.includeConfigurationRules);
-    document->lineageUrl({});
-    document->setIsConfigMember(false);
     Ks::DocumentSaveAsEvent event(document, 1);
     event.saveAsFileExt(place.extension);
     Ks::DocumentEventSource::get()->fireDocumentSaveAs(event);
@@ -201,7 +202,7 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
     document->clearPath();
     Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
     if (save.saveAs)
-        becomeCopy(document, place);
+        applyChoices(document, place);
     Ks::Status status;
     if (createCloudItemInFolder({.document = document,
                                  .name = place.name,

@@ -240,7 +240,7 @@ std::filesystem::path QTSaveFileOptions::getLocalSavePath() const {
 }
 
 void QTSaveFileOptions::on_BrowseLocalSave_clicked() {
-    Ks::IString path = Ks::ToIString(getLocalSavePath()), fileType = getFileType().toStdWString();
+    Ks::IString path = Ks::ToIString(getLocalSavePath().filename()), fileType = getFileType().toStdWString();
     QStringList types;
     for (int i = 0; m_comboType && i < m_comboType->count(); ++i)
         types += m_comboType->itemText(i);
@@ -249,7 +249,9 @@ void QTSaveFileOptions::on_BrowseLocalSave_clicked() {
             localizedString("dlgSaveFileOptions_Title", "Select Location"), &fileType))
         return;
     const std::filesystem::path file(Ks::toPath(path));
-    m_agreedPath = file;
+    // The dialog has only asked about a file that existed.
+    std::error_code error;
+    m_agreedPath = std::filesystem::exists(file, error) ? file : std::filesystem::path();
     if (m_comboType)
         m_comboType->setCurrentText(Ks::toQString(fileType));
     m_editName->setText(Ks::toQString(Ks::ToIString(file.stem())));
@@ -523,8 +525,8 @@ bool QTSaveFileOptions::mayWriteLocalFile() {
                                  Ks::Strings::sanitizeName(Ks::ToIString(path.filename()))) +
                  L"<br>" + localizedString("SaveLocalWantToReplace", "Do you want to replace it?"));
         box.icon(MessageBox::question);
-        const int yes = box.addButton(MessageBox::yes, true);
-        box.addButton(MessageBox::no);
+        const int yes = box.addButton(MessageBox::yes);
+        box.addButton(MessageBox::no, true);
         if (box.show() != yes)
             return false;
     }

@@ -13,6 +13,7 @@
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
+#include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -35,9 +36,8 @@ Ks::Document* selectedDesign(const CommandContext& context) {
 
 /// Opens a copy of the file as a new design without a tab, to be shown as a component.
 Ks::StrongRef<Ks::Document> copyOf(const Ks::IString& path, const Ks::HString& versionUrn,
-                                   Ks::Status& status) {
-    // The copy of an earlier version keeps showing the earlier versions of its components.
-    const auto then = Ks::EarlierVersions::componentsOfThen(versionUrn, status);
+                                   const Ks::Store::Composition& shown, Ks::Status& status) {
+    const auto then = Ks::EarlierVersions::componentsOfThen(versionUrn, shown, status);
     if (Ks::LongWork::wasCancelled(status))
         return {};
     const Ks::StrongRef<Ks::Document> copy = Ks::DesignFile::load(path, true, status);
@@ -53,7 +53,6 @@ Ks::StrongRef<Ks::Document> copyOf(const Ks::IString& path, const Ks::HString& v
     Ks::DocumentMgr::get()->addNew(copy);
     const Ks::ContextRGNodeForDocumentOpen components(then);
     copy->linkMgr()->resolve(status);
-    Ks::EarlierVersions::pinEarlierComponents(*copy);
     return copy;
 }
 
@@ -81,7 +80,10 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> original = selectedDesign(context);
     if (!original)
         return status.addError(localizedString("SaveAsAndReplaceWhat", "Select a linked component."));
+    if (!CyclonSaveCmd::canSaveAs(original.get(), status))
+        return CommandTranscript::drop();
     const Ks::HString versionUrn = Ks::ToHString(original->url());
+    const auto shown = Ks::EarlierVersions::compositionIn(*original);
     const auto selected = SelectionMgr::activeSessionSelectionSet()->selections();
     SaveQuestion question;
     question.title = localizedString("SaveAsAndReplaceNewTitle", "Save As and Replace");
@@ -92,15 +94,20 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
             return CommandTranscript::drop();
         record(question);
     }
+    if (!Utils::mayBeIn(original.get(), question.cloud.folder))
+        return CommandTranscript::drop();
 
     const Ks::TemporaryFile current(Ks::ToHString(original->documentType()->extension()));
     const Ks::IString path = Ks::ToIString(current.path());
-    const auto copy =
-        original->saveCopyAs(path, status) ? copyOf(path, versionUrn, status) : Ks::StrongRef<Ks::Document>();
+    const auto copy = original->saveCopyAs(path, status) ? copyOf(path, versionUrn, shown, status)
+                                                         : Ks::StrongRef<Ks::Document>();
     if (!copy)
         return;
-    if (!Utils::createCloudItemInFolder(
-            {.document = copy.get(), .name = question.cloud.name, .folder = question.cloud.folder}, status)) {
+    if (!Utils::createCloudItemInFolder({.document = copy.get(),
+                                         .name = question.cloud.name,
+                                         .folder = question.cloud.folder,
+                                         .saveAs = true},
+                                        status)) {
         copy->close();
         return;
     }

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
@@ -42,9 +43,13 @@ Ks::IString helpLink(const wchar_t* topic) {
 
 /// Adds the reason to the status for scripts. Users have already been told.
 bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) {
-    const Ks::IString text = localizedString(
-        "NotSavedReadOnly", "%1% was not saved to its project. Use Save As to keep the changes.",
-        document->displayName());
+    const Ks::IString text =
+        document->isCloud()
+            ? localizedString("NotSavedReadOnly",
+                              "%1% was not saved to its project. Use Save As to keep the changes.",
+                              document->displayName())
+            : localizedString("FileNotSaved", "%1% was not saved. Use Save As to keep the changes.",
+                              document->displayName());
     status.addError(Ks::Strings::trimmed(text + L" " + Ks::DesignStates::get()->of(*document).reason()),
                     code);
     status.reported(true);
@@ -85,20 +90,6 @@ std::vector<const Ks::Document*> unsavableComponents(const Ks::Document* documen
     return components;
 }
 
-/// The design is saved without the changes of components that can't be saved now. A user is told of them. An
-/// automated run fails instead, since nobody reads its notices.
-bool checkComponents(const Ks::Document* document, Ks::Status& status) {
-    const auto components = unsavableComponents(document);
-    if (components.empty())
-        return true;
-    if (ScriptedAnswers::get()->automated())
-        return refuse(components.front(), status, "READ_ONLY");
-    notify(L"docutils_leftout",
-           localizedString("ComponentsLeftOut", "<b>%1%</b> will be saved without your changes to:%2%",
-                           shownName(document), leftOutComponents(document)));
-    return true;
-}
-
 /// Tells the user which changed components can't be saved. Returns false if there are none.
 bool tellUnsavableComponents(const Ks::Document* document) {
     const Ks::IString components = leftOutComponents(document);
@@ -108,6 +99,26 @@ bool tellUnsavableComponents(const Ks::Document* document) {
                                "Your changes to components of <b>%1%</b> can't be saved now:%2%",
                                shownName(document), components));
     return !components.empty();
+}
+
+/// Asks whether the design may replace an ordinary file that was changed since the design was opened.
+bool passesNewerFile(Ks::Document* document) {
+    // Read before the question, since the file can change again while it is shown.
+    const Ks::HString content = Ks::DesignFile::contentOf(document->path());
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    box.title(localizedString("SaveOverNewerFileTitle", "The File Has Newer Changes"));
+    box.text(
+        localizedString("SaveOverNewerFile",
+                        "The file of <b>%1%</b> was changed after the state that you have open. If you save "
+                        "yours there, those changes are lost. To keep both, use Save As.",
+                        shownName(document)));
+    const int replace = box.addButton(localizedString("ReplaceNewerFile", "Replace"));
+    box.addButton(MessageBox::cancel, true);
+    if (box.show() != replace)
+        return false;
+    document->base(content);
+    return true;
 }
 
 bool passesNewerVersion(Ks::Document* document) {
@@ -236,7 +247,7 @@ void tellWhySaveIsDisabled(const Ks::Document* document) {
                                "<b>%1%</b> is a file on this computer. To keep your changes, use Save As, or "
                                "put the design into a project with Save Here in the data panel.",
                                shownName(document)));
-    else if (Ks::Utility::hasDirtyXRefs(const_cast<Ks::Document*>(document)))
+    else if (!Ks::UnsavedWork(const_cast<Ks::Document*>(document)).isEmpty())
         notify(L"docutils_unsavable",
                localizedString("LocalFileComponentsNotSaved",
                                "<b>%1%</b> is a file on this computer. Your changes to its components are "
@@ -245,11 +256,27 @@ void tellWhySaveIsDisabled(const Ks::Document* document) {
 }
 
 bool checkSavable(const Ks::Document* document, Ks::Status& status) {
-    if (!tellWhyUnsavable(document))
+    // An unchanged design needn't be savable itself, since its components are saved without it.
+    const bool savesComponents =
+        !document->isDirty() && Ks::UnsavedWork(const_cast<Ks::Document*>(document)).canBeSaved();
+    if (savesComponents || !tellWhyUnsavable(document))
         return true;
     const auto components = unsavableComponents(document);
     return refuse(document->isDirty() || components.empty() ? document : components.front(), status,
                   "READ_ONLY");
+}
+
+bool checkComponents(const Ks::Document* document, Ks::Status& status) {
+    const auto components = unsavableComponents(document);
+    if (components.empty())
+        return true;
+    // Nobody reads the notices of an automated run.
+    if (ScriptedAnswers::get()->automated())
+        return refuse(components.front(), status, "READ_ONLY");
+    notify(L"docutils_leftout",
+           localizedString("ComponentsLeftOut", "<b>%1%</b> will be saved without your changes to:%2%",
+                           shownName(document), leftOutComponents(document)));
+    return true;
 }
 
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
@@ -260,14 +287,14 @@ bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Statu
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
     // Doesn't contain an earlier version that the user has opened, unless it is saved with Save As Latest.
     const auto savable = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), asLatest);
-    if (savable.empty() || savable.back() != document)
+    if (document->isDirty() && (savable.empty() || savable.back() != document))
         return true;
     for (Ks::Document* const each : savable) {
-        if (!each->isCloud() || each->isCloudTipVersion() || (each == document && asLatest))
+        if (!each->isOvertaken() || (each == document && asLatest))
             continue;
-        if (!passesNewerVersion(each))
+        if (!(each->isCloud() ? passesNewerVersion(each) : passesNewerFile(each)))
             return refuse(document, status, "NEWER_VERSION");
-        asLatest |= each == document;
+        asLatest |= each == document && each->isCloud();
     }
     return true;
 }

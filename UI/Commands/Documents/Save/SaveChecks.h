@@ -44,13 +44,14 @@ void tellWhySaveIsDisabled(const Ks::Document* document);
 /// Does the same as `tellWhyUnsavable`, but returns false when the design is read-only, with an error in the
 /// status.
 bool checkSavable(const Ks::Document* document, Ks::Status& status);
-/// Returns false, with an error in the status, when the design can't be saved where it is, or when another
-/// user has saved a newer version and the user doesn't want to save over it. `asLatest` is set when he does.
-/// If changed components can't be saved, tells the user that they are left out; in an automated run, this is
-/// an error too.
+/// If changed components can't be saved, tells the user that they are left out. In an automated run, returns
+/// false, with an error in the status.
+bool checkComponents(const Ks::Document* document, Ks::Status& status);
+/// Does the same as `checkSavable` and `checkComponents`. Also returns false when another user has saved a
+/// newer version and the user doesn't want to save over it. `asLatest` is set when he does.
 bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Status& status);
 /// The last check of `checkMaySaveInPlace`. Asks about each design that would be saved, including changed
-/// components, if another user has saved a newer version of it.
+/// components, if it would take the place of newer work, see `Document::isOvertaken`.
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status);
 
 /// Called when a design was saved and will be closed. Returns false, and tells the user, when this would lose

@@ -16,7 +16,9 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Translator.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -70,11 +72,36 @@ std::filesystem::path designFile(std::filesystem::path file, const Ks::Document&
     return isKnown ? file : file += Ks::toPath(document.documentType()->extension());
 }
 
-Ks::Status checkDesignFile(const std::filesystem::path& file, const Ks::Document& document) {
-    if (!Ks::TranslatorFileRecognizer().translator(Ks::ToIString(file)))
+Ks::Status checkTarget(const std::filesystem::path& file, const Ks::Document* writer) {
+    const Ks::Document* const open = Ks::DocumentMgr::get()->document(Ks::ToIString(file));
+    if (open && open == writer)
         return {};
-    return Ks::StatusCode::makeError(L"Designs are saved as " + document.documentType()->extension() +
-                                     L". KuCommands.ExportCmd writes files for other programs.");
+    const std::filesystem::path real = Ks::FileUtil::realPath(file);
+    const auto holds = [&](const std::filesystem::path& folder) {
+        return Ks::FileUtil::isBelow(real, Ks::FileUtil::realPath(folder));
+    };
+    if (std::ranges::any_of(std::array{Ks::PathInfo::cloudCacheDirectory(), Ks::PathInfo::uploadsDirectory(),
+                                       Ks::PathInfo::crashRecoveryDirectory()},
+                            holds))
+        return Ks::StatusCode::makeError(localizedString(
+            "FolderOfProgram", "Veltra needs this folder for its own files. Choose another one: %1%",
+            Ks::ToIString(file.parent_path())));
+    if (open)
+        return Ks::StatusCode::makeError(
+            localizedString("FileOfOpenDesign",
+                            "This file belongs to an open design. Close that one or choose another name: %1%",
+                            Ks::ToIString(file)));
+    return Ks::FileUtil::checkFolder(file);
+}
+
+Ks::Status checkDesignFile(const std::filesystem::path& file, const Ks::Document& document) {
+    if (Ks::ExportedDistributedDesignFile(file).isValid())
+        return Ks::StatusCode::makeError(L"Designs are saved as " + document.documentType()->extension() +
+                                         L". Document.CopyToDesktop writes archives.");
+    if (Ks::TranslatorFileRecognizer().translator(Ks::ToIString(file)))
+        return Ks::StatusCode::makeError(L"Designs are saved as " + document.documentType()->extension() +
+                                         L". KuCommands.ExportCmd writes files for other programs.");
+    return file.has_parent_path() ? checkTarget(file, &document) : Ks::Status();
 }
 
 namespace {
@@ -155,8 +182,7 @@ protected:
         const bool savedElsewhere = document->isReadOnlyOnDisk() || document->isCloud();
         if (savedElsewhere && !Ks::TranscriptMgr::get()->replaying())
             return false;
-        return document->isDirty() || !document->isOnDisk() ||
-               (document->isSmudge() && Ks::Utility::hasDirtyXRefs(document));
+        return !document->isOnDisk() || !Ks::UnsavedWork(document).isEmpty();
     }
     bool onIsVisible(const CommandContext* context) const override {
         return inDebugEnvironment() && onIsApplicable(context);
@@ -199,14 +225,21 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
     if (!document)
         return;
     Ks::IString target = context.argumentAsString(CommandContext::pathArgumentName());
+    const Utils::DocumentIdentity before(document.get());
+    // After a failure, the design must not count as the file that it was to get.
+    const auto giveBack = qScopeGuard([&] {
+        if (!document->isOnDisk() && document->path() != before.path())
+            before.restore();
+    });
     if (!document->isOnDisk() && !target.empty()) {
         if (!FileDialog::completeTarget(target)) {
             status += cancelledByUser();
             return;
         }
-        if ((status += checkDesignFile(Ks::toPath(target), *document)).isError())
+        const auto file = designFile(Ks::toPath(target), *document);
+        if ((status += checkDesignFile(file, *document)).isError())
             return;
-        giveFile(*document, Ks::ToIString(designFile(Ks::toPath(target), *document)));
+        giveFile(*document, Ks::ToIString(file));
     }
 
     bool asLatest = false;
@@ -302,6 +335,7 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
             return true;
         if (answer == MessageBox::dismissed)
             return false;
+        path = Ks::ToIString(Ks::toPath(path).filename());
     }
     return false;
 }
@@ -309,6 +343,14 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
 /// A design that is saved to another file becomes a new design. Later saves go to that file, and other
 /// designs keep referring to the former one.
 bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks::Status& status) {
+    // Changed components get new versions of their own. The design itself goes elsewhere, so that it can't
+    // replace newer versions.
+    bool asLatest = true;
+    if (!Utils::checkComponents(&document, status) || !Utils::checkNewerVersions(&document, asLatest, status))
+        return false;
+    const Utils::ChoicesOfOneSave choices;
+    for (Ks::Document* const saved : Ks::Utility::getSavableDocuments(&document, true))
+        saved->description(Utils::defaultDescriptionText());
     const bool isCopy = document.isOnDisk() && document.path() != path && !isInProject(path);
     const bool leavesProject = isCopy && document.isCloud();
     const Utils::DocumentIdentity before(&document);
@@ -344,6 +386,30 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
     return true;
 }
 
+/// Tells the user if the file needs components from projects, so that other computers can't show it.
+static void tellOfComponents(const Ks::Document& document) {
+    Ks::IString names;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        const Ks::Document* const component = link->toDocument();
+        if (component && component->isCloud() && !link->keepsGeometry())
+            names += (names.empty() ? L"" : L", ") + Ks::Strings::sanitizeName(component->displayName());
+    }
+    if (names.empty())
+        return;
+    Ks::NotificationStore::get()->createNotification(
+        {.type = Ks::NotificationInfo::warning,
+         .presentation = Ks::NotificationInfo::stickyToast,
+         .id = L"savedWithoutComponents",
+         .heading = localizedString("SavedWithoutComponentsTitle", "The components are not in the file"),
+         .message =
+             localizedString("SavedWithoutComponents",
+                             "%1% opens only where you can use the project of its components: %2%. To take "
+                             "it elsewhere, export an archive, which contains them.",
+                             Ks::Strings::sanitizeName(document.displayName()), names),
+         .linkText = localizedString("SavedWithoutComponentsExport", "Export Archive"),
+         .linkUrl = L"executeCommand/CopyToDesktopCommand"});
+}
+
 void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
     if (!Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled() && !Ks::Test::TestMgr::testing() &&
         !inDebugEnvironment()) {
@@ -359,9 +425,15 @@ void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
         status += cancelledByUser();
         return;
     }
-    if ((status += checkDesignFile(Ks::toPath(path), *document)).isOk() && save(*document, path, status))
-        RecentDocumentMgr::get()->add(Ks::ToIString(to_string(document->identifier())), path,
-                                      document->displayName(), document->isCloud());
+    bool asLatest = false;
+    const bool isOwn = Ks::DocumentMgr::get()->document(path) == document.get();
+    if ((status += checkDesignFile(Ks::toPath(path), *document)).isError() ||
+        (isOwn && !Utils::checkNewerVersions(document.get(), asLatest, status)) ||
+        !save(*document, path, status))
+        return;
+    RecentDocumentMgr::get()->add(Ks::ToIString(to_string(document->identifier())), path,
+                                  document->displayName(), document->isCloud());
+    tellOfComponents(*document);
 }
 
 KU_ADDIN_MEMBER(SaveDocumentCmdDef);

@@ -53,6 +53,15 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
                                    const std::vector<Ks::IString>& saveOptions, bool closing, bool apiMode) {
     if (!document || !document->activeAsset())
         return false;
+    // A configured design takes the place of the standard design that it converts. Any other one is a copy.
+    const bool isCopy = std::ranges::none_of(
+        saveOptions, [](const Ks::IString& option) { return option.starts_with(L"converts:"); });
+    if (isCopy && !mayBeIn(document, folder)) {
+        status.addError(localizedString("SaveCancelledByUser", "Save was cancelled by the user."),
+                        "CANCELLED");
+        status.reported(true);
+        return false;
+    }
     const DocumentIdentity before(document);
     document->identifier(boost::uuids::random_generator()());
     document->clearPath();
@@ -66,6 +75,7 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
                                  .description = description,
                                  .options = saveOptions,
                                  .closing = closing,
+                                 .saveAs = isCopy,
                                  .apiMode = apiMode},
                                 status);
     if (!created) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/ProductData.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 #include <boost/uuid/uuid.hpp>
@@ -30,6 +31,19 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
                                          bool promptsAllowed, CommandContext* context);
 /// Whether saving the design converts it to a configured one, or asks the user about that.
 bool isConfigurationPending(Ks::Document* document);
+
+/// What the user chooses for one save lies in the documents: the description, the names of version and part,
+/// and the newer version that may be replaced. This object lives as long as the save, and clears all of it,
+/// so that the next save doesn't take what belonged to a cancelled one. Inside another one, it does nothing.
+class ChoicesOfOneSave {
+public:
+    ChoicesOfOneSave() { ++depth_; }
+    ~ChoicesOfOneSave();
+    Q_DISABLE_COPY_MOVE(ChoicesOfOneSave)
+
+private:
+    static inline int depth_ = 0;
+};
 
 /// The parameters of `querySaveNewDocument`, which asks where to save a design that gets a new place, and
 /// creates the item there.
@@ -86,8 +100,9 @@ private:
     const Ks::StrongRef<Ks::Document> document_;
     const boost::uuids::uuid identifier_;
     const Ks::IString path_, name_, url_, lineageUrl_, lineageId_, partNumber_, folderUrn_, projectId_;
-    const bool isConfigured_, hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, isRecovered_,
-        replacesOtherWork_, dirty_;
+    const Ks::HString base_;
+    const bool isConfigured_, hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, isRecovered_, dirty_;
+    const Ks::ProductData::Numbering numbering_;
     /// The links that followed the newest versions before the save, with the versions that they led to.
     std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;
 };
@@ -112,6 +127,8 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IStr
 bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& projectId,
                                     DocumentUtils::FolderPointer folder = {});
 bool hasCrossProjectDeriveReference(Ks::Document* document, const Ks::IString& projectId);
+/// Whether a copy of the design can be saved in this folder. If not, tells the user.
+bool mayBeIn(Ks::Document* document, const DocumentUtils::FolderPointer& folder);
 
 /// Writes thumbnails beside the cached files of the designs that were saved, and shows them in lists. Designs
 /// outside the cache get none, since a picture with that name may be the user's own.

@@ -3,16 +3,19 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/ReplayAnswers.h"
 #include "Platform/Base/Test/TestMgr.h"
-#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Dialogs/RecordedAnswers.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
@@ -54,15 +57,16 @@ bool queryLabelBeforeClosingSave(Ks::Document* document) {
 
 /// Saves a design that already has a file, while it is being closed.
 OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) {
-    // If only components that can't be saved have changes, a new version would be like the last one.
-    // `queryClosingDirtyDocument` tells the user about these components.
-    if (!CyclonSaveCmdDef::hasChanges(document))
+    // The changed components may have become read-only meanwhile. A new version would be like the last one.
+    if (!Ks::UnsavedWork(document).canBeSaved())
         return OpCode::done;
     if (!checkIfProperLocationSetForCIP(document, document->projectId()))
         return OpCode::keepOpen;
-    if (document->description().empty())
-        document->description(defaultDescriptionText());
     const auto savable = Ks::Utility::getSavableDocuments(document);
+    for (Ks::Document* const saved : savable) {
+        if (saved->description().empty())
+            saved->description(defaultDescriptionText());
+    }
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     context.addArgument(CommandContext::documentSessionArgumentClosing(), 1);
@@ -70,7 +74,7 @@ OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) 
     // With these codes, the user has cancelled the save at a question, so he isn't asked another one.
     if (run.status().matchingError("NEWER_VERSION") || run.status().matchingError("DELETED"))
         return OpCode::keepOpen;
-    if (run.status().isError() || document->isDirty())
+    if (run.status().isError() || Ks::UnsavedWork(document).canBeSaved())
         return queryCloseWithoutSave(document, run.status());
     saveThumbnails(savable);
     return OpCode::done;
@@ -105,44 +109,78 @@ Ks::IString withMessages(Ks::Document* document, Ks::IString question) {
     return question;
 }
 
-/// Asks whether to save a changed design as a new one, since it can't be saved where it is.
-OpCode askAboutReadOnly(Ks::Document* document) {
-    const Ks::IString question = localizedString(
-        "ClosingDirtyReadOnlyDocument", "Do you want to save changes made to the %1% as a new document?",
-        shownName(document));
-    MessageBox box;
-    box.icon(MessageBox::warningIcon);
-    if (document->isRecoveredFile()) {
-        box.title(localizedString("DeleteCrashRecoveryDocument", "Delete recovery document"));
-        box.text(localizedString("CloseRecoveredDirtyReadOnlyDocument",
-                                 "If you don't save, the recovery document <b>%1%</b> will be deleted.",
-                                 shownName(document)) +
-                 L"<br />" + question);
-    } else {
-        box.title(localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
-        box.text(withMessages(document, question));
+using Documents = std::vector<Ks::Document*>;
+
+/// The designs that the user has changed himself. A replay answers Don't Save only for changes that it has
+/// made.
+class OwnChanges : Ks::DocumentEventSite {
+public:
+    OwnChanges() { Ks::DocumentEventSource::get()->subscribe(this); }
+    bool contains(const Ks::Document* document) const { return ids_.contains(document->sessionWideID()); }
+
+private:
+    void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override { follow(event.document()); }
+    /// A recovered design is changed from the beginning.
+    void documentFullyOpened(Ks::DocumentEvent& event) override { follow(event.document()); }
+    void follow(const Ks::Document* document) {
+        if (!document->isDirty())
+            ids_.erase(document->sessionWideID());
+        else if (!Ks::TranscriptMgr::get()->replaying())
+            ids_.insert(document->sessionWideID());
     }
-    const int saveAs = box.addButton(localizedString("SaveDirtyReadOnlyDocument", "Save As"), true);
-    const int dontSave = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
-    box.addButton(MessageBox::cancel);
-    const int answer = Ks::TranscriptMgr::get()->replaying() ? dontSave : box.show();
-    if (answer == dontSave) {
-        Ks::CloudService::giveUpWhenClosed(*document);
-        return OpCode::done;
-    }
-    if (answer != saveAs)
-        return OpCode::keepOpen;
-    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.addArgument(CommandContext::documentSessionArgumentName(), SessionMgr::documentSession(document));
-    context.addArgument(CyclonNewItemCmdDef::closingNewDocument(), 1);
-    if (CommandMgr* manager = CommandMgr::getActiveCommandManager(-1))
-        manager->executeCommand(document->isCloud() ? L"CyclonSaveAsCommand" : L"SaveDocumentAsCommand",
-                                context);
-    // Checks the components too, since the changes may be only in these.
-    return Ks::Utility::wouldLoseChanges(document) ? OpCode::keepOpen : OpCode::done;
+
+    std::set<std::uint32_t> ids_;
+};
+const OwnChanges ownChanges;
+
+/// Shows the question, or gives the answer for a replay.
+int ask(MessageBox& box, int dontSave, const Documents& lost) {
+    const bool isOwn =
+        std::ranges::any_of(lost, [](const Ks::Document* document) { return ownChanges.contains(document); });
+    if (!isOwn && Ks::discardReplayedChanges.answered().value_or(false))
+        return dontSave;
+    // The recorded answers are about the changes in the recording.
+    std::optional<WithoutRecordedAnswers> byUser;
+    if (Ks::TranscriptMgr::get()->replaying())
+        byUser.emplace();
+    return box.show();
 }
 
-using Documents = std::vector<Ks::Document*>;
+/// Runs `save` for a design that is being closed. A replay closes designs without saving them, so a recording
+/// gets a separate line for the save before the one for closing.
+OpCode recorded(Ks::Document* document, DocumentSession* session, bool saveAs,
+                const std::function<OpCode()>& save) {
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    if (!transcripts->recording())
+        return save();
+    Ks::IString words;
+    const auto add = [&words](const Ks::UniqueString* name, const CommandContext::Argument& value) {
+        words +=
+            L" " + Ks::ToIString(name->name()) + L" " + Ks::Strings::quote(CommandTranscript::typed(value));
+    };
+    const Ks::StrongRef<Ks::Document> alive(document);
+    add(CommandContext::documentSessionArgumentName(), static_cast<Ks::Object*>(session));
+    // Without a description, a replay would ask for one.
+    add(CyclonNewItemCmdDef::labelArgument(),
+        document->description().empty() ? DocumentUtils::defaultDescription : document->description());
+    if (!document->milestone().empty()) {
+        add(CyclonNewItemCmdDef::isMilestoneChecked(), L"true");
+        add(CyclonNewItemCmdDef::milestoneName(), document->milestone());
+    }
+    const bool isNew = saveAs || document->path().empty();
+    const OpCode result = save();
+    if (result != OpCode::done || !document->isOnDisk() || document->isDirty())
+        return result;
+    if (!document->isCloud()) {
+        add(CommandContext::pathArgumentName(), document->path());
+    } else if (isNew) {
+        add(CyclonNewItemCmdDef::itemName(), document->documentName());
+        add(CyclonNewItemCmdDef::parentFolder(), document->parentFolderUrn());
+    }
+    const Ks::IString command = document->isCloud() ? L"CyclonSave" : L"SaveDocument";
+    transcripts->write(L"Commands.Start " + command + (saveAs ? L"AsCommand" : L"Command") + words);
+    return result;
+}
 
 /// Lists the designs that lose changes if the user doesn't save, and those that lose them in any case, since
 /// they can't be saved.
@@ -163,6 +201,75 @@ Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocu
     for (const auto& [document, reason] : unsavable)
         shown += L"<br />• <b>" + shownName(document) + L"</b>";
     return shown;
+}
+
+/// Ends the active command. With `accept`, its changes are committed first, since the user expects them in
+/// the saved design.
+void finishActiveCommand(bool accept) {
+    CommandMgr* const manager = CommandMgr::getActiveCommandManager(-1);
+    const Ks::StrongRef<CommandBase> command = manager ? manager->activeCommand() : nullptr;
+    if (!command || command->commandDefinition()->id() == L"SelectCommand")
+        return;
+    const auto* interactive = Ks::query<InteractiveCommandBase>(command.get());
+    if (accept && (!interactive || interactive->areInputsValidForCommit()))
+        CommandDefinitionMgr::get()->executeCommitCommand();
+    // After Don't Save, completed steps of the command stay in the design: if the user cancels the exit at
+    // the question about another design, this one is still open and must not have lost them.
+    if (!accept)
+        manager->finishSteps();
+    if (!command->isEnded())
+        command->destroy(CommandBase::cancelled);
+}
+
+/// Ends what the user is doing in the design, so that the save contains it.
+void finishEditing(const Ks::Document* document) {
+    finishActiveCommand(true);
+    if (Ks::EIPMgr::get()->isEditInPlaceSessionActive(document))
+        CommandRun(L"EndEditInPlaceCmd", CommandContext::activeContext(CommandContext::programCode));
+}
+
+/// Asks whether to save a changed design as a new one, since it can't be saved where it is. Also names the
+/// components that would lose changes with it.
+OpCode askAboutReadOnly(Ks::Document* document, const Documents& components,
+                        const Ks::Utility::UnsavableDocuments& unsavable) {
+    Ks::IString question = localizedString("ClosingDirtyReadOnlyDocument",
+                                           "Do you want to save changes made to the %1% as a new document?",
+                                           shownName(document));
+    if (!components.empty() || !unsavable.empty())
+        question += L"<br />" + editsText(components, unsavable);
+    MessageBox box;
+    box.icon(MessageBox::warningIcon);
+    if (document->isRecoveredFile()) {
+        box.title(localizedString("DeleteCrashRecoveryDocument", "Delete recovery document"));
+        box.text(localizedString("CloseRecoveredDirtyReadOnlyDocument",
+                                 "If you don't save, the recovery document <b>%1%</b> will be deleted.",
+                                 shownName(document)) +
+                 L"<br />" + question);
+    } else {
+        box.title(localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
+        box.text(withMessages(document, question));
+    }
+    const int saveAs = box.addButton(localizedString("SaveDirtyReadOnlyDocument", "Save As"), true);
+    const int dontSave = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
+    box.addButton(MessageBox::cancel);
+    const int answer = ask(box, dontSave, Ks::UnsavedWork(document).lost);
+    if (answer == dontSave) {
+        Ks::CloudService::giveUpWhenClosed(*document);
+        return OpCode::dontSave;
+    }
+    if (answer != saveAs)
+        return OpCode::keepOpen;
+    finishEditing(document);
+    DocumentSession* const session = SessionMgr::documentSession(document);
+    return recorded(document, session, true, [&] {
+        CommandContext context = CommandContext::activeContext(CommandContext::programCode);
+        context.addArgument(CommandContext::documentSessionArgumentName(), session);
+        context.addArgument(CyclonNewItemCmdDef::closingNewDocument(), 1);
+        if (CommandMgr* manager = CommandMgr::getActiveCommandManager(-1))
+            manager->executeCommand(document->isCloud() ? L"CyclonSaveAsCommand" : L"SaveDocumentAsCommand",
+                                    context);
+        return Ks::UnsavedWork(document).lost.empty() ? OpCode::done : OpCode::keepOpen;
+    });
 }
 
 /// `savable` are the designs that lose changes if the user doesn't save.
@@ -192,91 +299,64 @@ Ks::IString unsavedChangesText(Ks::Document* document, const Documents& savable,
     return withMessages(document, shown);
 }
 
-/// Ends the active command. With `accept`, its changes are committed first, since the user expects them in
-/// the saved design.
-void finishActiveCommand(bool accept) {
-    CommandMgr* const manager = CommandMgr::getActiveCommandManager(-1);
-    const Ks::StrongRef<CommandBase> command = manager ? manager->activeCommand() : nullptr;
-    if (!command || command->commandDefinition()->id() == L"SelectCommand")
-        return;
-    const auto* interactive = Ks::query<InteractiveCommandBase>(command.get());
-    if (accept && (!interactive || interactive->areInputsValidForCommit()))
-        CommandDefinitionMgr::get()->executeCommitCommand();
-    // After Don't Save, completed steps of the command stay in the design: if the user cancels the exit at
-    // the question about another design, this one is still open and must not have lost them.
-    if (!accept)
-        manager->finishSteps();
-    if (!command->isEnded())
-        command->destroy(CommandBase::cancelled);
+/// Whether a save would only add versions to projects. If it would also replace a file, which has no history,
+/// or work that the design wasn't made from, the user is asked. He is also asked if he has only hidden parts,
+/// since they would be missing in all assemblies.
+bool onlyAddsVersions(const Documents& savable) {
+    return std::ranges::none_of(savable, [](const Ks::Document* each) {
+        return each->isRecoveredFile() || Ks::Utility::isPlainFile(*each) ||
+               (each->isOnDisk() && each->isDirty() && Ks::StepOrder::areOfView(*each)) ||
+               (each->isCloud() &&
+                (!each->isCloudTipVersion() || Ks::DesignStates::get()->of(*each).isMissing()));
+    });
 }
 
-/// Saves the design. A replay closes designs without saving them, so a recording gets a separate line for the
-/// save before the one for closing.
-OpCode saveAndRecord(Ks::Document* document, DocumentSession* session) {
-    auto* const transcripts = Ks::TranscriptMgr::get();
-    if (!transcripts->recording())
-        return save(document, session, false);
-    Ks::IString line = L"Commands.Start CyclonSaveCommand";
-    const auto add = [&line](const Ks::UniqueString* name, const CommandContext::Argument& value) {
-        line +=
-            L" " + Ks::ToIString(name->name()) + L" " + Ks::Strings::quote(CommandTranscript::typed(value));
-    };
-    const Ks::StrongRef<Ks::Document> alive(document);
-    add(CommandContext::documentSessionArgumentName(), static_cast<Ks::Object*>(session));
-    add(CyclonNewItemCmdDef::labelArgument(), document->description());
-    if (!document->milestone().empty()) {
-        add(CyclonNewItemCmdDef::isMilestoneChecked(), L"true");
-        add(CyclonNewItemCmdDef::milestoneName(), document->milestone());
-    }
-    const bool isNew = document->path().empty();
-    const OpCode result = save(document, session, false);
-    if (isNew) {
-        add(CyclonNewItemCmdDef::itemName(), document->documentName());
-        add(CyclonNewItemCmdDef::parentFolder(), document->parentFolderUrn());
-    }
-    if (result == OpCode::done && document->isCloud() && !document->isDirty())
-        transcripts->write(line);
-    return result;
-}
-
-}  // namespace
-
-OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
-                                                const DocumentName& text) {
+/// Asks about the design's unsaved work and saves it, without activating the design. `done` means that all of
+/// it was saved, `dontSave` that the user has given up what wasn't.
+OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUtils::DocumentName& text) {
     const bool isTest = Ks::Test::TestMgr::testContext() && !Ks::TranscriptMgr::get()->willValidateUIAlerts();
     // "IsForceClose" marks a document whose changes the user has already agreed to lose.
     if (isTest || Ks::ApplicationOptions::isNoInteractiveUser() ||
         document->getCustomFlag("IsForceClose") == "true")
-        return OpCode::done;
+        return OpCode::dontSave;
 
+    const ChoicesOfOneSave choices;
     Ks::CloudService::forgetAnswer(*document);
-    Ks::Utility::UnsavableDocuments unsavable;
-    const auto savable = Ks::Utility::getSavableDocuments(document, unsavable);
-    // Leaves out components with a tab of their own, since they stay open, with their changes.
-    std::erase_if(unsavable, [document](const auto& each) {
-        return each.first != document && !each.first->openedForReference();
-    });
-    // Keeps the design open if further components have become read-only during the save, since the user
-    // hasn't agreed to lose their changes.
-    const auto unlessMoreIsLeftOut = [&](OpCode result) {
-        const bool isMore = result == OpCode::done && !checkNothingElseLeftOut(document, unsavable);
-        return isMore ? OpCode::keepOpen : result;
+    const Ks::UnsavedWork work(document);
+    const auto isLost = [&work](const Ks::Document* each) { return std::ranges::count(work.lost, each) > 0; };
+    Documents losing = work.savable;
+    std::erase_if(losing, std::not_fn(isLost));
+    auto unsavable = work.unsavable;
+    std::erase_if(unsavable, [&](const auto& each) { return !isLost(each.first); });
+
+    const auto whatIsLeft = [&](OpCode result) {
+        if (result != OpCode::done)
+            return result;
+        // Keeps the design open if further components have become read-only during the save, since the user
+        // hasn't agreed to lose their changes.
+        if (!checkNothingElseLeftOut(document, unsavable))
+            return OpCode::keepOpen;
+        const auto left = Ks::UnsavedWork(document).lost;
+        const bool isAgreed = std::ranges::all_of(left, [&](const Ks::Document* each) {
+            return std::ranges::any_of(unsavable, [each](const auto& known) { return known.first == each; });
+        });
+        return left.empty() ? OpCode::done
+               : isAgreed   ? OpCode::dontSave
+                            : queryCloseWithoutSave(document, {});
     };
     auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
-    if (automatic() && unsavable.empty() && !document->isReadOnlyOnDisk())
-        return unlessMoreIsLeftOut(save(document, session, true));
-    if (Ks::Utility::isDocumentSavable(document) != Ks::Utility::UnsavableReason::none)
-        return askAboutReadOnly(document);
+    // The dialog for the place of a new design doesn't name the components that Don't Save would discard.
+    const bool isNamedByDialog = document->isOnDisk() || losing.size() == 1;
+    if (automatic() && unsavable.empty() && isNamedByDialog && onlyAddsVersions(work.savable)) {
+        finishEditing(document);
+        return whatIsLeft(save(document, session, true));
+    }
+    if (std::erase_if(unsavable, [document](const auto& each) { return each.first == document; }) > 0)
+        return askAboutReadOnly(document, losing, unsavable);
 
-    // Leaves out designs that lose nothing if the user doesn't save, because they are unchanged or stay open.
-    Documents losing = savable;
-    std::erase_if(losing, [document](const Ks::Document* each) {
-        return !each->isDirty() || (each != document && !each->openedForReference());
-    });
-    const bool canSave = !losing.empty() || unsavable.empty();
-
+    const bool canSave = !losing.empty();
     MessageBox box;
-    const bool isSeveral = document->isOnDisk() && savable.size() + unsavable.size() > 1;
+    const bool isSeveral = document->isOnDisk() && (work.lost.size() > 1 || !document->isDirty());
     box.title(document->isRecoveredFile() && !isSeveral
                   ? localizedString("DeleteCrashRecoveryDocument", "Delete recovery document")
                   : localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
@@ -289,22 +369,18 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
     }
     const int dontSaveButton = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
     box.addButton(MessageBox::cancel, !canSave);
-    const int answer = Ks::TranscriptMgr::get()->replaying() ? dontSaveButton : box.show();
-    // A box that was closed is no answer: only the buttons change a setting or give the changes up.
-    if (answer != saveButton && answer != dontSaveButton)
-        return OpCode::keepOpen;
-    if (canSave)
-        automatic(box.isChecked());
-
+    const int answer = ask(box, dontSaveButton, work.lost);
     if (answer == saveButton) {
+        automatic(box.isChecked());
         if (!isConfigurationPending(document) && isInProject(document) &&
             !queryLabelBeforeClosingSave(document))
             return OpCode::keepOpen;
-        finishActiveCommand(true);
-        if (Ks::EIPMgr::get()->isEditInPlaceSessionActive(document))
-            CommandRun(L"EndEditInPlaceCmd", CommandContext::activeContext(CommandContext::programCode));
-        return unlessMoreIsLeftOut(saveAndRecord(document, session));
+        finishEditing(document);
+        return whatIsLeft(recorded(document, session, false, [&] { return save(document, session, false); }));
     }
+    // A box that was closed is no answer: only the button gives the changes up.
+    if (answer != dontSaveButton)
+        return OpCode::keepOpen;
     finishActiveCommand(false);
     Ks::CloudService::giveUpWhenClosed(*document);
     if (document->isRecoveredFile()) {
@@ -313,16 +389,30 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
         event.followUpWorkflow(L"CloseWOSave");
         Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
     }
-    return OpCode::done;
+    return OpCode::dontSave;
 }
 
-OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, DocumentName name) {
+OpCode mayClose(OpCode result) {
+    return result == OpCode::keepOpen || result == OpCode::saveFailed ? OpCode::keepOpen : OpCode::done;
+}
+
+}  // namespace
+
+OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
+                                                const DocumentName& text) {
+    return mayClose(settle(document, session, text));
+}
+
+OpCode DocumentUtils::settleUnsavedWork(Ks::Document* document, const DocumentName& name) {
     // Shows the design that the question is about.
     const DocumentSession* session = SessionMgr::documentSession(document);
     if (session && SessionMgr::get(session->workspaceIndex())->activeDocumentSession() != session)
         activateDocument(document);
-    const OpCode result = queryClosingDirtyDocument(document, SessionMgr::documentSession(document), name);
-    return result == OpCode::keepOpen || result == OpCode::saveFailed ? OpCode::keepOpen : OpCode::done;
+    return settle(document, SessionMgr::documentSession(document), name);
+}
+
+OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, DocumentName name) {
+    return mayClose(settleUnsavedWork(document, name));
 }
 
 OpCode saveClosingDirtyDocument(Ks::Document* document) {

@@ -128,7 +128,7 @@ Ks::IString describe(const Ks::Asset& asset) {
         line += L" [Visible]";
     else
         line += L" [Hidden], Parent: " + (subType ? document->asset(0)->name() : L"*Unknown*");
-    line = line + flag(asset.isDirty(), L" [Dirty]") + flag(asset.isSmudge(), L" [Smudge]") +
+    line = line + flag(asset.isDirty(), L" [Dirty]") + flag(document->isSmudge(), L" [Smudge]") +
            flag(!asset.adapter(), L" [AddInMissing]");
     if (isLeaked)
         return line + L" [Leaked]";
@@ -153,9 +153,9 @@ Result listDirty(const Parameters&) {
     if (!asset)
         return {1, L"There is no active asset to use"};
     return {0, asset->name() + L" is " +
-                   (asset->isDirty()    ? L"dirty"
-                    : asset->isSmudge() ? L"smudged"
-                                        : L"clean")};
+                   (asset->isDirty()                ? L"dirty"
+                    : asset->document()->isSmudge() ? L"smudged"
+                                                    : L"clean")};
 }
 
 Result path(const Parameters&) {

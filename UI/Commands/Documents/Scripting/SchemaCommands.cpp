@@ -5,6 +5,7 @@
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
+#include "UI/Commands/Documents/CommandDocument.h"
 #include "UI/Commands/Support/CommandRun.h"
 
 #include <boost/algorithm/string/case_conv.hpp>
@@ -96,6 +97,14 @@ private:
     std::map<Ks::HString, Type> types_;
 };
 
+/// Returns an error if the dump can't be written there or would replace a design.
+Ks::Status checkDump(const Ks::IString& file) {
+    const fs::path path = Ks::FileUtil::fullPath(file);
+    if (Ks::DocumentMgr::get()->documentType(Ks::ToIString(path.extension())))
+        return Ks::StatusCode::makeError(L"The dump is XML. This would replace a design: " + file);
+    return checkTarget(path);
+}
+
 /// Returns the reason why the file can't be written, or an empty text.
 Ks::IString refusal(const Parameters& parameters) {
     if (!parameters.parameters())
@@ -104,7 +113,7 @@ Ks::IString refusal(const Parameters& parameters) {
         return L"The dumping file path is empty error";
     if (Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing))
         return L"There is no active document as program in closing process";
-    return Ks::FileUtil::checkFolder(Ks::FileUtil::fullPath(parameters[0])).toString();
+    return checkDump(parameters[0]).toString();
 }
 
 Result dumpActive(const Parameters& parameters) {
@@ -170,6 +179,8 @@ Result dumpFiles(const Parameters& parameters) {
                             : L"Input file for opening doesn't exist error"};
     if (!fs::exists(fs::absolute(output, error).parent_path(), error))
         return {1, L"Output xml file's parent folder doesn't exist error"};
+    if (const Ks::Status refused = checkDump(parameters[1]); refused.isError())
+        return Result(refused);
 
     std::set<Ks::HString> kinds;
     for (const char* kind : {"v3d", "vsim", "vcam"}) {
@@ -190,13 +201,17 @@ Result dumpFiles(const Parameters& parameters) {
     MetaTypeSchemaDumper dumper;
     Ks::Status status;
     for (const fs::path& file : files) {
-        if (fs::is_regular_file(file, error) && kinds.contains(kindOf(file)))
-            status += collectFile(file, dumper);
+        if (!fs::is_regular_file(file, error) || !kinds.contains(kindOf(file)))
+            continue;
+        // A damaged file in a folder is named, but the types of the others are still written.
+        if (const Ks::Status read = collectFile(file, dumper); isFolder && read.isError())
+            status.addWarning(read.toString());
+        else
+            status += read;
     }
     if (!dumper.write(Ks::ToIString(output)))
         return {1, L"Failed to dump out the meta type schemas"};
-    // The file contains everything that could be read. The errors are still returned.
-    if (status.isError())
+    if (!status.isOk() || status.isWarning())
         return Result(status);
     return {0, L"Meta type schemas were successfully dumped out to file " + Ks::ToIString(output)};
 }

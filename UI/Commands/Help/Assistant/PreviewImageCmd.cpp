@@ -121,12 +121,6 @@ public:
         dialog->okText = localizedString("PreviewImageDownload", "Download");
         dialog->closeText = localizedString("CommandDialogClose", "Close");
         initInputs();
-        autoDownloadTimer.setSingleShot(true);
-        autoDownloadTimer.callOnTimeout([this] {
-            const Ks::StrongRef<PreviewImageCmd> alive(this);
-            downloadImage();
-            destroy(cancelled);
-        });
     }
 
     ~PreviewImageCmd() override {
@@ -197,14 +191,22 @@ private:
         // errors.
         if (std::exchange(started, true))
             return;
+        // The command can't end itself here. A script waits for this task before its next line.
         if (autoDownload)
-            autoDownloadTimer.start(10);
+            Ks::Application::get()->tasks()->add(
+                [alive = Ks::StrongRef<PreviewImageCmd>(this)] {
+                    if (alive->ended)
+                        return;
+                    alive->downloadImage();
+                    alive->destroy(cancelled);
+                },
+                "DownloadImage");
         else if (!imageSource.empty())
             loadImageFromFile();
     }
 
     void onEnd(ETerminationReason why) override {
-        autoDownloadTimer.stop();
+        ended = true;
         if (why == completed && !autoDownload)
             downloadImage();
         const char* const outcome = why == otherwiseEnded ? "other"
@@ -268,6 +270,10 @@ private:
     }
 
     void downloadImage() {
+        if (autoDownload && !QFileInfo(Ks::toQString(imageSource.string())).isFile()) {
+            MessageBox::error(localizedString("PreviewImageFileNotFound", "Image file not found"));
+            return trackToolOperation("download_failed", false, operationTimer, reason("no_image"));
+        }
         if (!autoDownload && image.isNull()) {
             mcpLogMessage(LogType::error, "PreviewImageCmd::downloadImage - No image or image is null");
             MessageBox::warning(localizedString("PreviewImageNoImage", "No image to download"));
@@ -313,12 +319,11 @@ private:
     QImage image;
     std::int64_t fileSize = 0;
     bool autoDownload = false;
-    bool started = false;
+    bool started = false, ended = false;
     /// Whether the user has chosen the source itself as the target, so that it must not be deleted.
     bool keepsSource = false;
     QPointer<ImagePreviewWidget> widget;
     QElapsedTimer operationTimer;
-    QTimer autoDownloadTimer;
 };
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Session/PushNotifications.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
@@ -55,6 +56,7 @@ Ks::JSONNode handleGetCreateVersionStatusCode(const Ks::JSONNode& arguments) {
     const Ks::JSONNode answer = objectWith("createVersionStatusCode", code);
     answer["isCreateVersionEnabled"] = code.empty();
     answer["whyNoVersion"] = HistoryControllerUtility::whyNoVersion(code, lineage);
+    answer["versionUrn"] = Ks::CloudService::lastSaveOf(lineage).versionUrn;
     return answer;
 }
 
@@ -167,7 +169,7 @@ void DefaultEventHandler::handleCreateVeltraDesign(const Ks::JSONNode& arguments
     pending["lineageUrn"] = lineage;
     // `HomeTabNews` receives the result and tells the page.
     Ks::CloudService::convertToVeltra(
-        {version, pending["parentFolderUrn"].asHString(), pending["fileName"].asIString()});
+        {lineage, pending["parentFolderUrn"].asHString(), pending["fileName"].asIString()});
 }
 
 }  // namespace Ku::Commands

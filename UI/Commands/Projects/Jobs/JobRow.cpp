@@ -103,6 +103,10 @@ void describeCancelled(JobRow& row, const Ks::JSONNode& job) {
 
 void describeResult(JobRow& row, const Ks::JSONNode& job, int type, bool isOnline) {
     say(row, State::complete, {"JM complete", "Complete"}, "good");
+    if (job.exists("storedName"))
+        row.details =
+            localizedString("JM stored name", "Stored as %1%, since the folder has this name already.",
+                            sanitizeName(job["storedName"].asIString()));
     if (job["hasWarning"].asBool()) {
         say(row, State::complete, {"JM partial complete", "Complete*"}, "warning");
         row.details = localizedString("JM partial complete tooltip", "Complete with error");

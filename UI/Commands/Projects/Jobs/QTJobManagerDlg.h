@@ -56,8 +56,10 @@ public:
     static void showUploadsTabByCommand();
     static void handleCancelJob(const Ks::IString& persistentId);
     /// Some saves of these designs can't be uploaded, because the upload of an earlier save has stalled. Asks
-    /// the user whether to cancel all of them, including the stalled one.
-    static void showCancelStalledJobsPreviousVersionNotFound(const std::vector<Ks::IString>& designNames);
+    /// the user whether to cancel all of them, including the stalled one. `designs` has the names of the
+    /// designs by their lineages, since several designs can have the same name.
+    static void showCancelStalledJobsPreviousVersionNotFound(
+        const std::map<Ks::HString, Ks::IString>& designs);
 
 private:
     explicit QTJobManagerDlg(QWidget* parent);

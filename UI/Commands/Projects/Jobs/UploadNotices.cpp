@@ -194,7 +194,7 @@ private:
             return false;
         task_.reset();
         std::vector<Ks::JSONNode> latest, converted;
-        std::set<Ks::IString> stalled;
+        std::map<Ks::HString, Ks::IString> stalled;
         for (const Ks::IString& id : std::exchange(changed_, {})) {
             const auto job = Manager::get()->getJob(id);
             // The upload may have failed or been cancelled meanwhile. If it is tried again, its job changes,
@@ -211,12 +211,12 @@ private:
             else if (isNews("saveAsLatest", lineage + about["saveAsLatest"].stringify()))
                 latest.emplace_back(about["saveAsLatest"]);
             else if (isNews("previousStalled", Ks::ToHString(id)))
-                stalled.insert(about["name"].asIString());
+                stalled[lineage] = about["name"].asIString();
         }
         showNotice<QTUploadInfoDialog>(L"OverwriteLatestVersionAfterUpload", latest);
         showNotice<QTFilesConvertedToConfigurationDlg>(L"UploadAsNewFileDuetoConvertedToConfigOnCloud",
                                                        converted);
-        QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound({stalled.begin(), stalled.end()});
+        QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(stalled);
         return true;
     }
 
@@ -231,9 +231,9 @@ private:
 
 const Ks::Initializer listen("Ku::JobNews", [] { static JobNews news; });
 
-/// Finds those of the named designs that have a save waiting for a stalled one, and returns all unfinished
-/// saves of these designs.
-std::vector<std::shared_ptr<Job>> stalledSaves(const std::vector<Ks::IString>& designNames) {
+/// Finds those of the designs that have a save waiting for a stalled one, and returns all unfinished saves of
+/// these designs.
+std::vector<std::shared_ptr<Job>> stalledSaves(const std::map<Ks::HString, Ks::IString>& designs) {
     auto saves = Manager::get()->jobsOfType(Job::cloudSave);
     std::set<Ks::HString> lineages;
     const auto lineageOf = [](const Job& job) {
@@ -241,7 +241,7 @@ std::vector<std::shared_ptr<Job>> stalledSaves(const std::vector<Ks::IString>& d
     };
     for (const auto& job : saves) {
         if (!job->complete() && job->description().exists("previousStalled") &&
-            std::ranges::count(designNames, job->displayName()) > 0)
+            designs.contains(lineageOf(*job)))
             lineages.insert(lineageOf(*job));
     }
     std::erase_if(saves,
@@ -252,11 +252,11 @@ std::vector<std::shared_ptr<Job>> stalledSaves(const std::vector<Ks::IString>& d
 }  // namespace
 
 void QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(
-    const std::vector<Ks::IString>& designNames) {
-    if (stalledSaves(designNames).empty())
+    const std::map<Ks::HString, Ks::IString>& designs) {
+    if (stalledSaves(designs).empty())
         return;
     Ks::IString names;
-    for (const Ks::IString& name : designNames)
+    for (const auto& [lineage, name] : designs)
         names += (names.empty() ? L"" : L",") + sanitizeName(name);
     MessageBox box;
     box.icon(MessageBox::warningIcon);
@@ -279,7 +279,7 @@ void QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(
     box.addButton(localizedString("StopCancelStalledJobsVersionNotFoundText", "Cancel"));
     if (box.show() != goOn)
         return;
-    for (const auto& job : stalledSaves(designNames))
+    for (const auto& job : stalledSaves(designs))
         handleCancelJob(job->persistentId());
 }
 

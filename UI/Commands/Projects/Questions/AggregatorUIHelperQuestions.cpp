@@ -3,8 +3,8 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/ReplayAnswers.h"
 #include "Platform/Base/Test/TestMgr.h"
-#include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -89,14 +89,16 @@ Ks::IString nameOf(const Item& item) {
     return sanitizeName(Ks::ToIString(item->name()));
 }
 
-bool confirm(const Ks::IString& title, const Ks::IString& question, const Ks::IString& button) {
+/// The button is preselected only if its action can be undone.
+bool confirm(const Ks::IString& title, const Ks::IString& question, const Ks::IString& button,
+             bool canBeUndone) {
     MessageBox box;
     box.title(title);
     box.text(question);
     box.icon(MessageBox::warningIcon);
     box.forceCloseButton(true);
-    const int agreed = box.addButton(button, true);
-    box.addButton(MessageBox::cancel);
+    const int agreed = box.addButton(button, canBeUndone);
+    box.addButton(MessageBox::cancel, !canBeUndone);
     return box.show() == agreed;
 }
 
@@ -218,7 +220,7 @@ bool AggregatorUIHelper::confirmDelete(const Ks::HString& itemsJson, bool confir
                               subject)
             : localizedString("MDAreYouSureYouWantDelete",
                               "Are you sure you want to delete permanently <b> %s </b> ?", subject);
-    return confirm(title, question, L"Delete");
+    return confirm(title, question, L"Delete", Ks::Utility::RecycleBin::enabled());
 }
 
 bool AggregatorUIHelper::confirmMoveToTrash(int referenceState, const Files& files, const Folders& folders) {
@@ -239,15 +241,15 @@ bool AggregatorUIHelper::confirmMoveToTrash(int referenceState, const Files& fil
         question = fill(referenceState < 0 ? maybeReferenced : referenced, link, nameOf(files.front()));
     }
     return confirm(localizedString("MoveDocumentToTrashTitle", "Move to Trash"), question,
-                   localizedString("MoveDocumentToTrashButton", "Move to Trash"));
+                   localizedString("MoveDocumentToTrashButton", "Move to Trash"), true);
 }
 
 // ---- designs of other CAD systems
 
 bool AggregatorUIHelper::confirmManyformRecompute(const std::set<Ks::IString>& assemblyNames,
                                                   bool& learnMore) {
-    if (Ks::TranscriptMgr::get()->replaying())
-        return true;
+    if (const auto answer = Ks::recomputeForeignComponents.answered())
+        return *answer;
     DataPanel::showWaitCursor(false);
     QTManyformRecomputeConfirmation dialog(assemblyNames);
     const bool confirmed = dialog.doModal() == QDialog::Accepted;
@@ -277,7 +279,7 @@ bool AggregatorUIHelper::confirmDocumentDeactivation() {
                         "<b>%1%</b> is not finished. If you leave the design now, what you have entered for "
                         "it is lost.",
                         sanitizeName(running->commandDefinition()->info()->name())),
-        localizedString("DeactivateDocumentButton", "Leave"));
+        localizedString("DeactivateDocumentButton", "Leave"), false);
 }
 
 void AggregatorUIHelper::showMessage(const Ks::IString& title, const Ks::IString& text) {

@@ -30,17 +30,17 @@ bool checkIfFileIsPresent(const CloudPlace& place, const std::filesystem::path& 
            });
 }
 
-/// Asks the user for a folder and a name. Without `show`, uses the folder that the dialog would open with,
-/// and the name of the file.
+/// Asks the user for a folder and a name, and proposes the name of the file. Without `show`, uses both the
+/// folder that the dialog would open with and this name.
 bool askForPlace(CloudPlace& place, const std::filesystem::path& file, const IString& title, bool show) {
     const IString stem = Ks::ToIString(file.stem());
-    place = {.title = title,
-             .name = show ? L"Untitled" : stem,
-             .show = show,
-             .assetType = Ks::ToIString(Ks::nonCadAssetType)};
+    place = {.title = title, .name = stem, .show = show, .assetType = Ks::ToIString(Ks::nonCadAssetType)};
     const bool confirmed = SaveFileDialog::getFileNameAndProject(place) == SaveFileDialog::confirmed;
     if (!show)
         place.name = stem;
+    // The service adds the extension, which the user may have entered too.
+    if (const auto name = Ks::toPath(place.name); name.extension() == file.extension())
+        place.name = Ks::ToIString(name.stem());
     return confirmed && place.folder;
 }
 

@@ -182,9 +182,12 @@ Ks::Status UploadCmd::readArguments() {
 
     for (const Ks::JSONRef& each : Ks::JSONNode(Ks::ToHString(argument("files"))).children())
         paths_.push_back(each.asIString());
-    if (paths_.empty()) {
+    if (const IString path = argument(CommandContext::pathArgumentName()); paths_.empty()) {
+        // Several paths are separated by semicolons, which the name of a single file may contain too.
+        std::error_code ignored;
+        const QString text = Ks::toQString(path);
         for (const QString& each :
-             Ks::toQString(argument(CommandContext::pathArgumentName())).split(';', Qt::SkipEmptyParts))
+             exists(Ks::toPath(path), ignored) ? QStringList{text} : text.split(';', Qt::SkipEmptyParts))
             paths_.push_back(each.toStdWString());
     }
     for (IString& each : paths_) {
@@ -241,7 +244,12 @@ Ks::Status UploadCmd::gather() {
     }
     projectJson_ = Ks::ToIString(dialog->getMergedProjectJson());
     DashboardUtils::getFolderIdFromProject(projectJson_, folderId_, projectId_);
-    return projectJson_.empty() ? Ks::StatusCode::makeError(L"invalid folder") : Ks::Status();
+    return projectJson_.empty() ? Ks::StatusCode::makeError(localizedString(
+                                      "UploadNoProject",
+                                      "There is no project to upload to, for example because the "
+                                      "last one was archived. Choose another one with "
+                                      "Dashboard.ActivateProject."))
+                                : Ks::Status();
 }
 
 void UploadCmd::upload() {

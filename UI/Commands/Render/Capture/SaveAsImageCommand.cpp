@@ -24,6 +24,9 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
+#include <QtCore/QFileInfo>
+#include <QtGui/QImageReader>
+
 namespace Ku::Commands {
 
 SnapshotEventSource* SnapshotEventSource::get() {
@@ -85,13 +88,11 @@ std::optional<SaveAsImageOptions> parseOptions(const Ks::IString& text, QSize vi
                               words[2] == "true"};
 }
 
+/// Adds ".png" unless the name has the extension of a picture. If pictures of that type can't be written, the
+/// attempt fails and says so.
 Ks::IString withImageEnding(const Ks::IString& path) {
-    const Ks::IString ending = Ks::ToIString(Ks::toPath(path).extension());
-    for (const ImageFileType& type : {pngFiles, jpgFiles, tiffFiles}) {
-        if (Ks::Strings::equalIgnoringCase(ending, type.extension))
-            return path;
-    }
-    return path + L".png";
+    const QByteArray ending = QFileInfo(Ks::toQString(path)).suffix().toLower().toUtf8();
+    return QImageReader::supportedImageFormats().contains(ending) ? path : path + L".png";
 }
 
 /// Records the chosen place in a project, so that a replay doesn't ask the user for it. A path on this

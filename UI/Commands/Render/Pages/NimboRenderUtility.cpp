@@ -82,7 +82,7 @@ void fillSettingsProvider(const Ks::JSONRef& provider) {
 void fillReservationRestrictions(const Ks::JSONRef& restrictions) {
     restrictions.makeEmptyObject();
     Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
-    if (!document || !hasChanges(*document) || !document->isReadOnly())
+    if (!document || !document->isReadOnly() || Ks::UnsavedWork(document).isEmpty())
         return;
     restrictions["cloudRendering"] = "Restricted";
     restrictions["cloudRenderingReservationMessage"] =
@@ -96,10 +96,6 @@ Ks::CloudService::CloudFile getActiveCloudFile() {
     const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
     const auto file = document ? Ks::EarlierVersions::openVersion(*document) : nullptr;
     return file ? *file : Ks::CloudService::CloudFile();
-}
-
-bool hasChanges(Ks::Document& document) {
-    return document.isDirty() || Ks::Utility::hasDirtyXRefs(&document);
 }
 
 bool isActiveDesignUploading() {

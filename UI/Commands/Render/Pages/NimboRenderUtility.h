@@ -20,8 +20,6 @@ namespace Commands::NimboRenderUtility {
 /// Returns an empty object if the design isn't in a project.
 Ks::CloudService::CloudFile getActiveCloudFile();
 bool isActiveDesignUploading();
-/// Whether the design or one of its components has unsaved changes.
-bool hasChanges(Ks::Document& document);
 /// Waits until the file is uploaded or its upload can't go on, for example offline. The window can be used
 /// meanwhile. Returns false if `isWanted` returns false, or after two minutes, in which case the user gets an
 /// alert.

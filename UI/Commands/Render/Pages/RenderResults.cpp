@@ -61,7 +61,6 @@ void saveImage(const Ks::HString& jobId) {
     const ImageFileType& type = extension == ".JPEG" ? jpgFiles : extension == ".TIFF" ? tiffFiles : pngFiles;
     const Ks::JSONNode job(BatchRenderManager::get()->info(jobId));
     Ks::IString path = job["Design"]["DesignName"].asIString(L"Rendering") + Ks::IString(type.extension);
-    std::ranges::replace(path, L'/', L'_');
     if (!Ks::Utility::appStreamHasLocalStorageAccess() ||
         !FileDialog::getFilenameForSave(type.filter(), path))
         return;

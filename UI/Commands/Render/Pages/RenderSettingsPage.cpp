@@ -3,7 +3,7 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -61,7 +61,7 @@ Ks::HString buildCameraOverride(const Ks::IString& viewName) {
 
 /// Saves the design if it has changes. Returns false if it still has changes afterwards.
 bool saveForCloudRender(Ks::Document& document) {
-    if (!hasChanges(document))
+    if (Ks::UnsavedWork(&document).isEmpty())
         return true;
     showNotification(
         localizedString("NimboRenderCmd_E41", "Saving Document"),
@@ -73,7 +73,7 @@ bool saveForCloudRender(Ks::Document& document) {
     context.addArgument(CyclonStringsUtils::newItemCmdlabelArgument(),
                         localizedString("NimboRenderCmd_E43", "Save for cloud rendering"));
     CommandDefinitionMgr::get()->executeCommand(CyclonStringsUtils::saveCmdKey(), context);
-    return !hasChanges(document);
+    return Ks::UnsavedWork(&document).isEmpty();
 }
 
 /// Returns the design and those of its components that are in projects.
@@ -121,14 +121,15 @@ Ks::HString buildDesignContext(bool saveFirst, QPointer<QDialog> dialog) {
     if (saveFirst && !awaitStoredVersions(*document, dialog))
         return {};
     const auto file = getActiveCloudFile();
-    const auto isQueued = [](const auto& design) {
-        Ks::CloudService::QueueItem item;
-        return Ks::CloudService::CloudFileStore::get()->getQueueItemById(Ks::toPath(design->path()), item);
-    };
-    if (saveFirst && std::ranges::any_of(storedDesigns(*document), isQueued))
+    const bool isInProject = std::ranges::all_of(storedDesigns(*document), [](const auto& stored) {
+        return Ks::CloudService::lastSaveOf(ToHString(stored->lineageId())).isInProject();
+    });
+    if (saveFirst && !isInProject)
         return "{}";
     const Ks::JSONNode design;
-    design["version"] = file.versionNumber;
+    // A picture of changes that aren't in the project belongs to no version.
+    if (isInProject && Ks::UnsavedWork(document.get()).isEmpty())
+        design["version"] = file.versionNumber;
     design["designname"] = file.name;
     design["file"] = file.id;
     design["lineage_urn"] = file.lineageUrn;

@@ -1,6 +1,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Commands/Render/Pages/NimboRenderUtility.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -98,7 +99,7 @@ Ks::TextCommandResult uploadSPD(const Ks::TextCommandParameters&) {
     // While a later version is being uploaded, the scene would be stored for the previous version.
     if (isActiveDesignUploading())
         return {1, L"Please wait for design to finish uploading"};
-    if (design.versionUrn.empty() || hasChanges(*document))
+    if (design.versionUrn.empty() || !Ks::UnsavedWork(document).isEmpty())
         return {1, L"Need to save the document first"};
 
     const Ks::TemporaryFile scene("spd");

@@ -117,7 +117,7 @@ Status exportAsCsv(const Sheet& sheet) {
     HString text = csvLine(sheet.columns);
     for (const Sheet::Row& row : sheet.rows)
         text += csvLine(row.cells);
-    IString path = Ks::toQString(sheet.heading).replace(u'/', u'_').toStdWString() + L".csv";
+    IString path = sheet.heading + L".csv";
     const bool isChosen =
         FileDialog::getFilenameForSave(localizedString("PartsListFilter", "Tables (*.csv)"), path);
     const Status status = isChosen ? Ks::FileUtil::writeFile(Ks::toPath(path), text) : Status();

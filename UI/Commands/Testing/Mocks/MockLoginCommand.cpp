@@ -86,6 +86,9 @@ Result logout(const Parameters& parameters) {
         return {0, L"Logout skipped, it should be ok"};
     executeCommandById(L"CloseAllDocumentsAndLogoutCommand");
     Ks::Application::get()->tasks()->executeAll();
+    if (BaseAuth::isGlobalInstanceAuthenticated() &&
+        !OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
+        return {1, L"The user stays signed in."};
     TestMgr::get()->setInTestingLogout(true);
     return {0, L"Logout started"};
 }

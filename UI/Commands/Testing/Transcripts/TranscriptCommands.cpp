@@ -5,8 +5,10 @@
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Testing/Debug/DebugCommand.h"
 
@@ -21,10 +23,32 @@ void updateControls() {
         {L"StartTranscriptingCommand", L"StartPerfTranscriptingCommand", L"StopTranscriptingCommand"});
 }
 
+/// The line that brings the active design back in a replay, which may begin with another one. Empty if there
+/// is no active design.
+Ks::IString firstLine() {
+    DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
+    if (!session)
+        return {};
+    using Ks::Strings::quote;
+    const Ks::Document& design = *session->document();
+    if (design.isCloud())
+        return L"Commands.Start CyclonOpenAttachmentCommand fileUri " +
+               quote(CommandTranscript::typed(design.lineageUrl()));
+    if (design.isOnDisk())
+        return L"Commands.Start OpenDocumentCommand path " + quote(L"string::" + design.path());
+    if (!design.isDirty())
+        return L"Document.Create " + Ks::ToIString(design.activeAsset()->assetType()->identifier());
+    return L"Document.Activate " + quote(design.displayName());
+}
+
 void start(const CommandContext&, Ks::Status& status) {
     Ks::IString path;
-    if (FileDialog::getFilenameForSave(L"Text Command Transcript (*.txt);;Python Transcript (*.py)", path))
-        status += TranscriptMgr::get()->startRecording(Ks::toPath(path));
+    auto* const transcripts = TranscriptMgr::get();
+    if (FileDialog::getFilenameForSave(L"Text Command Transcript (*.txt);;Python Transcript (*.py)", path) &&
+        (status += transcripts->startRecording(Ks::toPath(path))).isOk()) {
+        if (const Ks::IString line = firstLine(); !line.empty())
+            transcripts->write(line);
+    }
     updateControls();
 }
 

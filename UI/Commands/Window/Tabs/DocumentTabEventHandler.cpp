@@ -5,7 +5,7 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Commands/CloseDocumentCommand.h"
@@ -120,8 +120,7 @@ Ks::IString DocumentTabEventHandler::versionTime() const {
         return QDateTime::fromMSecsSinceEpoch(time).toUTC().toString(Qt::ISODate).toStdString();
     };
     Ks::HString time;
-    if (file && document_->isCloudTipVersion() &&
-        Ks::CloudService::CloudFileStore::get()->isSaveQueued(lineage))
+    if (file && document_->isCloudTipVersion() && !Ks::CloudService::lastSaveOf(lineage).isInProject())
         time = textOf(file->lastModified());
     else if (Ks::Utility::openAtTimeEnabled())
         time = Ks::DocumentMgr::get()->documentTimestamp(document_.get());

@@ -198,6 +198,7 @@ TEST_F(Editing, AnEyeHidesAllSelectedLinesOfTheBrowserInOneStep) {
     Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(left)});
     clickEye(right);
     EXPECT_EQ(visible(), std::pair(true, false)) << "the eye of another line must not hide what is selected";
+    EXPECT_EQ(selected(), Objects{design->left}) << "the next key would apply to what was just hidden";
 }
 
 TEST_F(Editing, TheFilterLeavesOutKindsOfObjects) {

@@ -4,6 +4,7 @@
 #include "Tests/UI/Commands/Canvas/Views/ViewsOnCanvas.h"
 #include "UI/Client/Canvas/GroundMarks.h"
 #include "UI/Client/Canvas/SnapAndGridManager.h"
+#include "UI/Client/Framework/CommandMgr.h"
 
 #include <QtGui/QPainter>
 
@@ -17,8 +18,9 @@ protected:
         enter(L"GridSpacingInput", spacing);
         enter(L"GridsubdivisionsInput", L"4");
     }
-    /// Pulls the arrow up by this many centimetres, seen from the front.
+    /// Pulls the arrow up by this many centimetres, seen from the front. Cancels the dialog of the last call.
     double pullGround(double by) {
+        Ku::CommandMgr::getActiveCommandManager(-1)->cancelAll();
         run(L"Camera.Set 0,-50,0 0,0,0 0,0,1 0.1 1000 20 20 1");
         run(L"Commands.Start GroundPlaneOffsetCommand");
         run(L"Commands.SetInput GroundPlaneOffsetAdaptiveInput false");
@@ -69,8 +71,9 @@ TEST_F(GridAndGround, TheGroundIsDraggedAndOnlyKeptWhenAccepted) {
     EXPECT_EQ(settings().groundPlaneOffset(), 0);
     run(L"Commands.Start PanCommand");
     run(L"KuCommands.DefineGridCmd");
-    EXPECT_EQ(shown().groundPlaneOffset(), 0)
-        << "another dialog must cancel the change, even while a camera command runs";
+    EXPECT_NEAR(settings().groundPlaneOffset(), 3, 0.1)
+        << "another dialog must keep the value, even while a camera command runs";
+    settings().groundPlaneOffset(0);
 
     const auto recording = Tests::newFolder() / "ground.txt";
     ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(recording).isOk());
@@ -108,6 +111,7 @@ TEST_F(GridAndGround, DraggingKeepsToIncrementsAndToTheGrid) {
     EXPECT_EQ(box->value(), 1);
     EXPECT_EQ(runningId(), L"GroundPlaneOffsetCommand");
     EXPECT_EQ(pullGround(3.4), 4);
+    dialog()->cancelAndEndCommand();
 
     fixTheGrid(L"120");
     dialog()->commit();

@@ -296,7 +296,7 @@ TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
     EXPECT_EQ(documents->documents(), 0);
     finishTasks();
     ASSERT_TRUE(session->startSessionUntilHubReady());
-    const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles(false, true);
+    const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles();
     ASSERT_EQ(copies.size(), 1u);
     EXPECT_TRUE(std::filesystem::exists(Ks::toPath(copies[0].autoSavedFile)));
 }
@@ -314,7 +314,7 @@ TEST_F(Session, WhatIsChangedWhileASignOutWaitsForUploadsIsAskedAbout) {
     EXPECT_EQ(documents->documents(), 0);
     EXPECT_FALSE(Ks::OperationContext::isOperationActive(Ks::OperationContext::eUserLoggedOutElsewhere));
     ASSERT_TRUE(session->startSessionUntilHubReady());
-    EXPECT_EQ(Ks::AutoSaveController::get()->getAllRecoverFiles(false, true).size(), 1u);
+    EXPECT_EQ(Ks::AutoSaveController::get()->getAllRecoverFiles().size(), 1u);
 }
 
 TEST_F(Session, ASignOutThatStillWaitsForUploadsLeavesTheNextSessionAlone) {
@@ -335,7 +335,7 @@ TEST_F(Session, AProgramThatLeavesByItselfKeepsUnsavedWork) {
     change(bracket);
     Ku::Commands::leaveApplication();
     bracket->close();
-    EXPECT_EQ(Ks::AutoSaveController::get()->getAllRecoverFiles(false, true).size(), 1u);
+    EXPECT_EQ(Ks::AutoSaveController::get()->getAllRecoverFiles().size(), 1u);
 }
 
 TEST_F(Session, AProgramThatLeavesByItselfAsksAboutWhatItCantKeep) {

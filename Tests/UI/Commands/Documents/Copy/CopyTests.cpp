@@ -68,9 +68,11 @@ protected:
 
     /// Opens the copy dialog with these boxes checked, and waits for its summary.
     struct Summary {
-        Summary(const HString& id, bool components, bool drawings, const HString& more = {})
-            : dialog(JSONNode(request(id, more)), Browser::get()->getFileById(id)->tipVersionUrn(),
-                     Browser::get()->getFileById(id)) {
+        Summary(const HString& id, bool components, bool drawings, const HString& more = {}, int version = 0)
+            : dialog(
+                  JSONNode(request(id, more)),
+                  version ? Store::versionId(id, version) : Browser::get()->getFileById(id)->tipVersionUrn(),
+                  Browser::get()->getFileById(id)) {
             if (components)
                 dialog.clickCopyChildComponentCheckbox();
             if (drawings)
@@ -181,7 +183,7 @@ TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
     const HString top = Store::newLineageId();
     // The part refers back to the top design. In the copy, it must refer to the copied top design.
     const HString part = add("Part", "v3d", {{{}, top, 1}});
-    add("Part", "v3d", {}, {}, part);
+    add("Part", "v3d", {{{}, top, 1}}, {}, part);
     add("Top", "v3d",
         {{{}, part, 1},
          {{}, add("Screw", "v3d", {}, library.rootFolderId), 1},
@@ -197,7 +199,9 @@ TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
 
     const Summary summary(top, true, true);
     EXPECT_THAT(summary.totals(), testing::StartsWith("3 2 "));
-    EXPECT_THAT(summary.tooltips(), HasSubstr("1 external component is not latest"));
+    EXPECT_THAT(summary.tooltips(), testing::Not(HasSubstr("not latest")))
+        << "the newest version shows the newest part";
+    EXPECT_THAT(Summary(top, true, false, {}, 1).tooltips(), HasSubstr("1 external component is not latest"));
     EXPECT_THAT(summary.tooltips(), HasSubstr("Old &lt;sheet&gt;"));
     const HString target = folder("Target");
     ASSERT_TRUE(transfer(false, request(top, R"(, "includes": ["DRAWINGS", "XREFS"])"), target).isOk());

@@ -1255,7 +1255,7 @@ TEST_F(AssemblyWithComponent, IsNotMissedAfterItWasRemovedWithUnsavedChanges) {
     click({L"OpenButton"});
     run("AutoSave.ShowCrashRecoveryDialog");
     EXPECT_FALSE(shown()->linkMgr()->hasLinks());
-    const auto others = autoSave->getAllRecoverFiles(true, false);
+    const auto others = autoSave->getAllRecoverFiles();
     ASSERT_EQ(others.size(), 1u) << "the component's changes are recovered by themselves";
     EXPECT_EQ(others[0].lineageID, lineage);
     autoSave->deleteARecoveryFile(others[0].autoSavedFile);

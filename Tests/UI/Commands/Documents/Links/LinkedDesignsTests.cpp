@@ -87,6 +87,21 @@ protected:
     }
 };
 
+TEST_F(LinkedDesignsTest, AFileOfThisComputerGetsItsComponentsFromTheirProject) {
+    const auto file = Tests::newFolder() / "Holder.v3d";
+    design("Holder", {design("Pin")});
+    run("Document.Save " + file.string());
+    const auto notices = NotificationStore::get()->getNotifications();
+    const auto notice = std::ranges::find(notices, L"savedWithoutComponents", &NotificationInfo::id);
+    ASSERT_NE(notice, notices.end()) << "elsewhere, the file can't be opened";
+    EXPECT_THAT(ToHString(notice->message), testing::HasSubstr("Pin"));
+    closeAll();
+    Tests::clearCache();
+    run("KuCommands.OpenDocCmd " + file.string());
+    ASSERT_TRUE(shown());
+    EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
+}
+
 TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {
     Document* const inner = design("Inner");
     Document* const outer = design("Outer", {inner});
@@ -138,7 +153,7 @@ TEST_F(LinkedDesignsTest, AConversionOfHalfAFileSaysSo) {
     FileUtil::writeFile(half.file, "solid\nvertex 0 0 0\nvertex 9 0 0\nvertex 0 9 0\nendloop\n");
     Store::Version stored;
     ASSERT_TRUE(service.addVersion(half, stored).isOk());
-    CloudService::convertToVeltra({stored.id, home, L"Half"});
+    CloudService::convertToVeltra({stored.itemId, home, L"Half"});
     Tests::waitUntil([] { return notice(L"conversionWarning").has_value(); });
     EXPECT_TRUE(notice(L"conversionWarning"));
     waitForUploads();
@@ -588,11 +603,18 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     attempt("Dashboard.SaveCmd Saved");
     EXPECT_TRUE(rack->isDirty() && !rack->isConfiguredDesign())
         << "the conversion was not confirmed, so the design must stay unchanged";
+    const auto comment = [&](const char* text) {
+        Store::Comment written{.itemId = former, .version = 1, .text = text};
+        EXPECT_TRUE(service.saveComment(written).isOk());
+    };
+    comment("Before");
     Ku::ScriptedAnswers::get()->add(L"OK");
     const HString id = save(rack), members = Store::configurationFolderId(id);
     EXPECT_EQ(item("Rack", home).id, id);
     EXPECT_EQ(item("Full", members).id, former);
     EXPECT_EQ(Store::configuredDesignOf(members), id);
+    comment("From a tab that was still open");
+    EXPECT_EQ(service.comments(id).size(), 2u);
     EXPECT_EQ(service.usedBy(former).size(), 2u);
     EXPECT_EQ(std::ranges::count(service.recents(), former, &Store::Item::id), 0)
         << "recent files must list the configured design, not its configuration";
@@ -869,7 +891,7 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
     pin->close();
     addBody(pin, L"Rod", 2);
     holder->activeAsset()->remove(root(holder)->instances().at(0));
-    EXPECT_TRUE(Utility::hasDirtyXRefs(holder))
+    EXPECT_FALSE(UnsavedWork(holder).isEmpty())
         << "the component has unsaved changes, so closing must ask about them";
     const auto archive = Tests::newFolder() / "Holder.v3z";
     Status status = ExportedDistributedDesignFile(archive).write(*holder, {});
@@ -907,23 +929,23 @@ TEST_F(LinkedDesignsTest, ASaveChangesOnlyAssembliesThatStillContainTheDesign) {
     holder->activeAsset()->remove(root(holder)->instances().at(0));
     save(holder);
     addBody(pin, L"Cap", 3);
-    EXPECT_FALSE(Utility::wouldLoseChanges(holder));
+    EXPECT_TRUE(UnsavedWork(holder).lost.empty());
     save(pin);
     EXPECT_FALSE(holder->isDirty());
 }
 
-TEST_F(LinkedDesignsTest, ChangedComponentsAreStillSavedAfterTheirAssemblyWasSavedToAnotherFile) {
+TEST_F(LinkedDesignsTest, ChangedComponentsAreSavedWhenTheirAssemblyIsSavedToAnotherFile) {
     Document* const pin = design("Pin");
     const HString id = ToHString(pin->lineageId());
-    const Document* const holder = design("Holder", {pin});
+    Document* const holder = design("Holder", {pin});
     pin->close();
     addBody(pin, L"Rod", 2);
-    run("KuCommands.SaveDocumentAsCmd \"" + (Tests::newFolder() / "Holder.v3d").string() + '"');
-    EXPECT_TRUE(holder->isSmudge());
-    run("Test.Answer Save");
-    run("KuClientCommands.CloseDocumentCmd");
+    const HString file = '"' + (Tests::newFolder() / "Holder.v3d").string() + '"';
+    EXPECT_NE(attempt("Document.CopyToDesktop " + file).code, 0) << "the copy would lack the rod";
+    run("KuCommands.SaveDocumentAsCmd " + file);
     waitForUploads();
     EXPECT_EQ(service.versions(id).size(), 2u);
+    EXPECT_TRUE(UnsavedWork(holder).isEmpty());
 }
 
 TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceEvenIfItsChangesCannotBeSaved) {
@@ -937,7 +959,7 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceEvenIfItsChangesCannotBe
     Status status;
     EXPECT_TRUE(holder->save(status));
     waitForUploads();
-    EXPECT_TRUE(Utility::wouldLoseChanges(holder)) << "closing must ask about the rod";
+    EXPECT_FALSE(UnsavedWork(holder).lost.empty()) << "closing must ask about the rod";
     EXPECT_TRUE(service.usedBy(id).empty()) << "others would be told that a component is missing";
     EXPECT_TRUE(LinkMgr::readLinksFromDisk(holder->path()).empty());
 }
@@ -975,7 +997,7 @@ TEST_F(LinkedDesignsTest, ADeletedComponentThatIsInNoProjectNoLongerPreventsSavi
     EXPECT_FALSE(holder->save(status));
     holder->activeAsset()->remove(root(holder)->instances().at(0));
     save(holder);
-    EXPECT_FALSE(Utility::wouldLoseChanges(holder) || pin->isDirty());
+    EXPECT_TRUE(UnsavedWork(holder).lost.empty() && !pin->isDirty());
 }
 
 TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
@@ -986,7 +1008,7 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     ASSERT_TRUE(service.trashItem(part).isOk());
     // Deletes the cached file, as on a computer that has never opened the component.
     std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(part)->localPath);
-    const Document* const document = open(whole);
+    Document* const document = open(whole);
     ASSERT_TRUE(document);
     ASSERT_TRUE(notice(L"missingReferences"));
     EXPECT_THAT(ToHString(notice(L"missingReferences")->message),
@@ -996,6 +1018,13 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
     Ku::ScriptedAnswers::get()->add(L"Open Without Them");
     Ku::MissingXRefDIUtil::showMissingXRefDialogs(document);
     EXPECT_TRUE(service.item(part)->trashed);
+
+    addBody(document, L"Plate", 2);
+    const auto file = Tests::newFolder() / "whole.stl";
+    const auto exported = TextCommandMgr::get()->executeCommand(
+        L"Commands.Start ExportCommand path string::" + ToIString(file));
+    EXPECT_THAT(ToHString(exported.message), HasSubstr("these components can't be shown now: Bolt"));
+    EXPECT_FALSE(exists(file));
 
     ASSERT_TRUE(service.trashItem(part, false).isOk());
     newDesign(L"Other");
@@ -1094,7 +1123,7 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     ASSERT_TRUE(made) << "the link doesn't find the component, which has got another lineage at the save";
     addBody(made->asset()->document(), L"Rod", 2);
     ASSERT_TRUE(holder->transactionMgr()->undo());
-    EXPECT_TRUE(Utility::hasDirtyXRefs(holder))
+    EXPECT_FALSE(UnsavedWork(holder).isEmpty())
         << "the component has unsaved changes, so closing must ask about them";
 
     closeAll();
@@ -1148,7 +1177,7 @@ TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsCompo
     EXPECT_NE(attempt("Commands.Start XRefsBUComputeCmd").code, 0)
         << "the update would remove a component with unsaved changes, so it must be refused";
     ASSERT_TRUE(open(id));
-    EXPECT_TRUE(part->isDirty() && Utility::hasDirtyXRefs(holder))
+    EXPECT_TRUE(part->isDirty() && !UnsavedWork(holder).isEmpty())
         << "the component still has unsaved changes, so closing must ask about them";
 }
 
@@ -1161,7 +1190,7 @@ TEST_F(LinkedDesignsTest, ADesignTakesTheChangesThatWereMadeInsideItAlongWhenItI
         Document* const inner = open(hinge);
         editInside(isInside ? inner : holder, isInside ? std::vector{0} : std::vector{0, 0});
         inner->close();
-        EXPECT_EQ(Utility::hasDirtyXRefs(holder), !isInside);
+        EXPECT_EQ(UnsavedWork(holder).isEmpty(), isInside);
         const Comp::Component* const pin =
             root(holder)->instances().at(0)->targetComponent()->instances().at(0)->targetComponent();
         ASSERT_TRUE(pin);
@@ -1181,7 +1210,7 @@ TEST_F(LinkedDesignsTest, AnUpdateWithoutNewsDuringEditInPlaceLeavesTheAssemblyU
         L"XRefsBUComputeCmd", Ku::CommandContext::activeContext(Ku::CommandContext::click));
     EXPECT_THAT(ToHString(notice(L"references_uptodate").value_or(NotificationInfo()).message),
                 HasSubstr("up to date already"));
-    EXPECT_FALSE(holder->isDirty() || holder->isSmudge());
+    EXPECT_FALSE(holder->isDirty());
     EIPMgr::get()->endEditInPlace(holder);
 }
 
@@ -1343,7 +1372,7 @@ TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
     EXPECT_TRUE(hinge->isDirty() && door->isDirty())
         << "the save has failed, so both designs must remain changed";
     const HString id = save(door);
-    EXPECT_FALSE(Utility::hasDirtyXRefs(door)) << "everything is saved, so closing must not ask";
+    EXPECT_TRUE(UnsavedWork(door).isEmpty()) << "everything is saved, so closing must not ask";
     stored = {};
     ASSERT_TRUE(stored.load(id).isOk());
     EXPECT_EQ(visibleBodies(stored.document().activeAsset()).size(), 5u);
@@ -1363,7 +1392,7 @@ TEST_F(LinkedDesignsTest, AComponentThatCouldNotBeQueuedCanBeSavedAgainFromItsAs
     pin->path(path);
     EXPECT_TRUE(isOffered(L"CyclonSaveCommand"));
     save(holder);
-    EXPECT_FALSE(Utility::wouldLoseChanges(holder));
+    EXPECT_TRUE(UnsavedWork(holder).lost.empty());
     EXPECT_EQ(item("Pin", home).tipVersion, 2);
 }
 

@@ -475,6 +475,20 @@ TEST_F(Opening, GoesOnAfterJoiningTheProjectOfAComponent) {
     EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
 }
 
+TEST_F(Opening, ShowsTheChosenVersionAfterJoiningTheProjectOfAComponent) {
+    Document* const holder = design("Holder", {design("Pin")});
+    const HString first = ToHString(holder->url());
+    addBody(holder, L"Rib", 2);
+    save(holder);
+    moveOutOfReach("Pin");
+    click({L"joinProjBtn"});
+    open(first);
+    Tests::waitUntil([] { return shown() != nullptr; });
+    ASSERT_TRUE(shown());
+    EXPECT_EQ(ToHString(shown()->url()), first);
+    EXPECT_TRUE(shown()->isReadOnlyOnDisk());
+}
+
 TEST_F(Opening, LikeSharingGoesOnAfterJoiningTheProjectOfAComponent) {
     const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
     moveOutOfReach("Pin");

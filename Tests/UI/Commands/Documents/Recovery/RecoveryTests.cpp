@@ -2,6 +2,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -342,6 +343,109 @@ TEST_F(Recovery, WarnsOfTheUsersOwnVersionOnlyIfItWasSavedAfterTheCopy) {
     EXPECT_EQ(ToHString(recover({L"Yes", L"OK"})->url()), Store::versionId(id, 2));
 }
 
+TEST_F(Recovery, ReplacesLaterWorkOnlyWithTheUsersConsent) {
+    const fs::path file = Tests::newFolder() / "Lever.v3d", friends = Tests::newFolder() / "Friend.v3d";
+    newDesign(L"Friend");
+    run("Document.PartNumber F-1");
+    run("Document.Save " + friends.string());
+    closeAll();
+
+    struct Target {
+        const char* laterWork;
+        bool isFile;
+    };
+    constexpr Target targets[] = {{"of a colleague", false},
+                                  {"of the user", false},
+                                  {"in a component", false},
+                                  {"of this program in a file", true},
+                                  {"of a friend in a file", true}};
+    const char* const recoveries[] = {"AutoSave.Recovery", "AutoSave.ShowCrashRecoveryDialog", "opening"};
+    const char* const saves[] = {"Dashboard.SaveCmd Saved", "KuClientCommands.CloseDocumentCmd",
+                                 "Document.Save"};
+    auto& automatic = AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
+    automatic(true);
+    for (const auto& [laterWork, isFile] : targets) {
+        for (std::size_t road = 0; road < std::size(recoveries); ++road) {
+            SCOPED_TRACE(HString(laterWork) + ", " + recoveries[road] + ", " + saves[road]);
+            const HString work = laterWork;
+            // The work that is interrupted by a crash
+            HString opened, replaced;
+            if (isFile) {
+                newDesign(L"Lever");
+                run("Document.Save " + file.string());
+                edit(shown(), "L-2");
+            } else {
+                opened = replaced = ToHString(design("Lever " + std::to_string(road) + work)->lineageId());
+                if (work == "in a component") {
+                    opened = ToHString(design("Holder " + std::to_string(road), {shown()})->lineageId());
+                    closeAll();
+                    open(opened);
+                    PartNumbers::set(*componentOf(shown()), L"L-2");
+                    componentOf(shown())->markDirty(true);
+                }
+                edit(shown(), "L-2");
+            }
+            crash(shown());
+            autoSave->recoveryDialogShown();
+            // The later work
+            if (work == "of a friend in a file") {
+                fs::copy_file(friends, file, fs::copy_options::overwrite_existing);
+            } else if (isFile) {
+                run("Document.Open " + file.string());
+                edit(shown(), "L-3");
+                run("Document.Save");
+            } else if (work == "of the user") {
+                waitFor([] { return false; }, 20);
+                edit(open(opened), "L-3");
+                save(shown());
+            } else {
+                run("Store.Colleague save \"" + service.item(replaced)->name + "\"");
+            }
+            closeAll();
+            const auto stateOf = [&] {
+                return isFile ? DesignFile::contentOf(ToIString(file))
+                              : service.item(replaced)->tipVersionId();
+            };
+            const HString later = stateOf();
+
+            // The recovery
+            if (recoveries[road] == HString("opening")) {
+                Ku::ScriptedAnswers::get()->add(L"Yes");
+                attempt(isFile ? "KuCommands.OpenDocCmd " + file.string()
+                               : "Commands.Start CyclonOpenAttachmentCommand fileUri string::" + opened);
+                Tests::waitUntil([] { return shown() != nullptr; });
+            } else {
+                click({L"OpenButton"});
+                attempt(recoveries[road]);
+            }
+            ASSERT_TRUE(shown());
+            ASSERT_EQ(PartNumbers::of(*shown()), L"L-2");
+            Ku::ScriptedAnswers::get()->clear();
+            // For files of this computer, `Dashboard.SaveCmd` makes a new design in a project.
+            const HString save = isFile && road == 0 ? "Document.SaveAs " + file.string() : saves[road];
+            EXPECT_NE(attempt(save).code, 0);
+            waitForUploads();
+            EXPECT_EQ(stateOf(), later);
+            ASSERT_TRUE(shown()) << "the recovered work must stay open";
+
+            const bool closes = save == saves[1];
+            if (closes)
+                Ku::ScriptedAnswers::get()->add(L"Save");
+            for (const wchar_t* answer : {isFile ? L"Replace" : L"Save As Latest", L"OK"})
+                Ku::ScriptedAnswers::get()->add(answer);
+            if (shown()->isReadOnlyOnDisk() || (closes && !isFile))
+                click({L"save"});
+            attempt(shown()->isReadOnlyOnDisk() ? "Commands.Start CyclonSaveAsLatestCommand" : save);
+            Ku::DialogScript::get()->clear();
+            waitForUploads();
+            EXPECT_NE(stateOf(), later) << "the user has agreed";
+            Ku::ScriptedAnswers::get()->clear();
+            closeAll();
+        }
+    }
+    automatic(false);
+}
+
 TEST_F(Recovery, NamesAVersionThoughTheClockWasSetBack) {
     const HString id = ToHString(design("Lever")->lineageId());
     run("Store.Colleague save Lever");
@@ -555,6 +659,48 @@ TEST_F(Recovery, OfTheNewestVersionReplacesItWhenAnEarlierOneIsOpened) {
     run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + first);
     Tests::waitUntil([&] { return shown() && PartNumbers::of(*shown()) == L"L-3"; });
     EXPECT_EQ(documents->documentsByLineage(ToIString(id)), std::vector{shown()});
+}
+
+TEST_F(Recovery, IsKeptWhenTheUserWantsToSeeAnEarlierVersion) {
+    const HString first = ToHString(design("Lever")->url());
+    edit(shown(), "L-2");
+    save(shown());
+    edit(shown(), "L-3");
+    crash(shown());
+    run("Test.Answer No");
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + first);
+    Tests::waitUntil([&] { return shown() != nullptr; });
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
+}
+
+TEST_F(Recovery, QuestionsNameTheComponentsWhoseChangesWouldBeDeletedToo) {
+    LastMessage message;
+    crashInsideAssembly();
+    Ku::ScriptedAnswers::get()->add(L"No");
+    click({L"DeleteButton"});
+    run("AutoSave.ShowCrashRecoveryDialog");
+    EXPECT_THAT(message.text, HasSubstr("Pin"));
+    message.text.clear();
+    Ku::ScriptedAnswers::get()->add(L"Close");
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + item("Holder", home).id);
+    EXPECT_THAT(message.text, HasSubstr("Pin"));
+}
+
+TEST_F(Recovery, BringsBackTheChangesOfAComponentThatHasLeftTheCache) {
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    Document* const holder = newDesign(L"Holder");
+    query<Comp::ComponentAssetAdapter>(holder->activeAsset()->adapter())->insert(pin, root(holder), {});
+    pin->close();
+    PartNumbers::set(*componentOf(holder), L"P-2");
+    componentOf(holder)->markDirty(true);
+    crash(holder);
+    Tests::clearCache();
+    run("AutoSave.Recovery");
+    ASSERT_TRUE(shown());
+    run("Dashboard.SaveCmd Saved Holder");
+    waitForUploads();
+    EXPECT_EQ(partNumber(service.item(id)->tipVersionId()), "P-2");
 }
 
 TEST_F(Recovery, KeepsDesignsApartFromTheirExportedCopies) {

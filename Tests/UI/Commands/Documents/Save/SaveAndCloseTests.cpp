@@ -9,7 +9,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
-#include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Documents/Save/DocumentUtility.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/CommandRun.h"
@@ -42,6 +42,25 @@ protected:
     const std::filesystem::path file = Tests::newFolder() / "Lamp.v3d";
     Ks::Document* const document = newDesign(L"Lamp");
 };
+
+using SavesInProjects = Tests::DesignsInProject;
+
+TEST_F(SavesInProjects, ThatFailForANewItemLeaveADesignThatCanBeSaved) {
+    withoutQueue([] { EXPECT_NE(attempt("Dashboard.NewItemCmd").code, 0); });
+    ASSERT_TRUE(shown());
+    EXPECT_TRUE(shown()->path().empty());
+    run("Dashboard.SaveCmd Saved Lamp");
+    waitForUploads();
+    EXPECT_THAT(names(home), testing::ElementsAre("Lamp"));
+}
+
+TEST_F(UnsavedChanges, AreNotSavedInTheFormerPlaceOfAFolderThatWasRenamed) {
+    std::filesystem::rename(file.parent_path(), file.parent_path().string() + " final");
+    EXPECT_FALSE(document->save(status));
+    EXPECT_TRUE(status.isError());
+    EXPECT_FALSE(std::filesystem::exists(file.parent_path()));
+    EXPECT_TRUE(document->isDirty());
+}
 
 TEST_F(UnsavedChanges, AreGivenUpOnlyWithTheUsersConsent) {
     struct Case {
@@ -95,17 +114,17 @@ TEST_F(UnsavedChanges, WhoseSaveIsCancelledKeepTheDesignOpenWithoutAQuestion) {
     EXPECT_EQ(save.status().toString(), Ks::LongWork::cancelled().toString()) << "nothing has failed";
 }
 
-TEST_F(UnsavedChanges, AreSavedWithoutAQuestionWhenTheUserWantsThat) {
+TEST_F(UnsavedChanges, OfAFileAreNeverSavedWithoutAQuestionSinceItHasNoHistory) {
     Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(true);
-    EXPECT_EQ(close({}), OpCode::done);
-    EXPECT_TRUE(isSaved());
+    EXPECT_EQ(close({}), OpCode::keepOpen);
+    EXPECT_FALSE(isSaved());
     Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose(false);
 }
 
-TEST_F(UnsavedChanges, AreSavedAutomaticallyOnlyAfterAnAnswerThatWasNotCancelled) {
+TEST_F(UnsavedChanges, AreSavedAutomaticallyOnlyAfterSaveWasPressed) {
     auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
     Ku::ScriptedAnswers::get()->automated(false);
-    for (const QString& answer : {"Cancel", "Don't Save"}) {
+    for (const QString& answer : {"Cancel", "Don't Save", "Save"}) {
         QTimer user;
         user.callOnTimeout([&] {
             const QWidget* const box = QApplication::activeModalWidget();
@@ -119,7 +138,7 @@ TEST_F(UnsavedChanges, AreSavedAutomaticallyOnlyAfterAnAnswerThatWasNotCancelled
         });
         user.start(5);
         DocumentUtils::handleUnsavedDoc(document);
-        EXPECT_EQ(automatic(), answer != "Cancel");
+        EXPECT_EQ(automatic(), answer == "Save");
     }
     automatic(false);
 }

@@ -3,6 +3,8 @@
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/Shapes.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
@@ -114,6 +116,90 @@ TEST_F(DocumentScripts, NeverLoseTheFileThatAFailedSaveWasToReplace) {
     Ks::DocumentMgr::get()->currentDocument()->readOnly(Ks::ROType::noWritePermission, true);
     EXPECT_EQ(tryRun(L"Document.Save " + quoted("kept.v3d")).code, 1);
     EXPECT_EQ(Ks::FileUtil::readTextFile(file), "precious");
+}
+
+TEST_F(DocumentScripts, WriteOnlyWhereTheyMay) {
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.Save " + quoted("open"));
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.Save " + quoted("closed"));
+    run(L"Document.Close");
+    run(L"Document.Create VeltraAssetType");
+    const auto cached = Ks::PathInfo::cloudCacheDirectory() / "lamp.v3d";
+    const struct {
+        std::wstring line;
+        const char* reason;
+    } cases[] = {{L"Document.Save " + quoted("all.v3z"), "archives"},
+                 {L"Document.Save " + Ks::Strings::quote(Ks::ToIString(cached)), "its own files"},
+                 {L"Document.CopyToDesktop " + Ks::Strings::quote(Ks::ToIString(cached)), "its own files"},
+                 {L"KuCommands.SaveDocumentCmd " + quoted("open.v3d"), "belongs to an open design"},
+                 {L"Document.CopyToDesktop " + quoted("open.v3d"), "belongs to an open design"},
+                 {L"Document.DumpAcitveDocSchema " + quoted("closed.v3d"), "would replace a design"},
+                 {L"Document.DumpOpenedDocsSchema " + quoted("open.v3d"), "would replace a design"}};
+    const auto before = Ks::DesignFile::contentOf(Ks::ToIString(folder / "open.v3d"));
+    for (const auto& [line, reason] : cases) {
+        const auto result = tryRun(line);
+        EXPECT_EQ(result.code, 1) << Ks::ToHString(line);
+        EXPECT_THAT(Ks::ToHString(result.message + result.status.toString()), testing::HasSubstr(reason));
+        EXPECT_EQ(run(L"Document.Path"), "Untitled") << "after a failure, the design must have no file";
+    }
+    EXPECT_EQ(Ks::DesignFile::contentOf(Ks::ToIString(folder / "open.v3d")), before);
+    EXPECT_FALSE(std::filesystem::exists(cached));
+    const auto typedName = typed(L"Document.Save closed");
+    EXPECT_EQ(typedName.code, 1)
+        << "the user doesn't see the folder, so he can't mean to replace a file there";
+}
+
+TEST_F(DocumentScripts, ReadAFileAgainThatAnotherProgramHasReplaced) {
+    const auto numberOf = [] { return run(L"Document.PartNumber"); };
+    for (const char* name : {"friend", "mine"}) {
+        run(L"Document.Create VeltraAssetType");
+        run(L"Document.PartNumber " + Ks::ToIString(name));
+        run(L"Document.Save " + quoted(name));
+    }
+    const auto replace = [&] {
+        std::filesystem::copy_file(folder / "friend.v3d", folder / "mine.v3d",
+                                   std::filesystem::copy_options::overwrite_existing);
+    };
+    replace();
+    run(L"Document.Open " + quoted("mine.v3d"));
+    EXPECT_EQ(numberOf(), "friend");
+
+    run(L"Document.PartNumber mine");
+    run(L"Document.Save");
+    run(L"Document.PartNumber unsaved");
+    replace();
+    EXPECT_EQ(tryRun(L"Document.Save").code, 1);
+    Ku::ScriptedAnswers::get()->add(L"Keep Mine");
+    run(L"Document.Open " + quoted("mine.v3d"));
+    EXPECT_EQ(numberOf(), "unsaved");
+    Ku::ScriptedAnswers::get()->add(L"Open Again");
+    run(L"Document.Open " + quoted("mine.v3d"));
+    EXPECT_EQ(numberOf(), "friend");
+}
+
+TEST_F(DocumentScripts, ChangeOnlyTheFilesOfACopiedFolder) {
+    namespace fs = std::filesystem;
+    const auto original = folder / "original", copy = folder / "copy";
+    fs::create_directories(original / "parts");
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.Save " + quoted("original/parts/pin"));
+    Ks::Document* const pin = Ks::DocumentMgr::get()->currentDocument();
+    run(L"Document.Create VeltraAssetType");
+    const auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(
+        Ks::DocumentMgr::get()->currentDocument()->activeAsset()->adapter());
+    adapter->insert(pin, adapter->rootComponent(), {});
+    run(L"Document.Save " + quoted("original/rig"));
+    fs::copy(original, copy, fs::copy_options::recursive);
+    for (const bool isOriginalOpen : {true, false}) {
+        if (!isOriginalOpen)
+            run(L"Document.CloseAll");
+        run(L"Document.Open " + quoted("copy/rig.v3d"));
+        const auto links = Ks::DocumentMgr::get()->currentDocument()->linkMgr()->allLinkInfos();
+        ASSERT_EQ(links.size(), 1u);
+        ASSERT_TRUE(links.begin()->second->toDocument());
+        EXPECT_EQ(Ks::toPath(links.begin()->second->toDocument()->path()), copy / "parts/pin.v3d");
+    }
 }
 
 TEST_F(DocumentScripts, ReadDesignsWithoutShowingThem) {

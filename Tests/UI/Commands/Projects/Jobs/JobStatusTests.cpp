@@ -332,7 +332,7 @@ TEST_F(JobStatus, ANewDesignPausesOfflineAndCountsAsOpenedOnlyWhenItIs) {
 
 TEST_F(JobStatus, ListsAConversionOnce) {
     upload({file("Notes.txt")});
-    Ks::CloudService::convertToVeltra({item("Notes", inbox.id).tipVersionId(), home, L"Notes"});
+    Ks::CloudService::convertToVeltra({item("Notes", inbox.id).id, home, L"Notes"});
     EXPECT_TRUE(hasRow("Notes: "));
     waitUntil([&] { return hasRow("Notes: Failed"); });
 
@@ -342,7 +342,7 @@ TEST_F(JobStatus, ListsAConversionOnce) {
         service.addVersion({.folderId = home, .name = "Wedge", .extension = "obj", .file = mesh}, stored)
             .isOk());
     for (const bool isFirst : {true, false})
-        EXPECT_EQ(Ks::CloudService::convertToVeltra({stored.id, home, L"Wedge"}), isFirst);
+        EXPECT_EQ(Ks::CloudService::convertToVeltra({stored.itemId, home, L"Wedge"}), isFirst);
     waitUntil([&] { return hasRow("Wedge.v3d: Complete"); });
     EXPECT_EQ(rows().size(), 3u);
 }
@@ -355,13 +355,13 @@ TEST_F(JobStatus, GivesUpAConversionWhenItsUserLeaves) {
             .isOk());
     run("Store.Answers slow 60000 download");
     std::optional<Ks::Status> outcome;
-    Ks::CloudService::convertToVeltra({stored.id, home, L"Wedge"},
+    Ks::CloudService::convertToVeltra({stored.itemId, home, L"Wedge"},
                                       [&](const Ks::Status& status) { outcome = status; });
     showJobs();
     Ku::QTShutdownMenu question(nullptr);
     ASSERT_TRUE(question.hasEntries());
     question.accept();
-    EXPECT_TRUE(Ks::CloudService::convertToVeltra({stored.id, home, L"Wedge"}))
+    EXPECT_TRUE(Ks::CloudService::convertToVeltra({stored.itemId, home, L"Wedge"}))
         << "a conversion can be started again while the cancelled one is still ending";
     run("Store.Answers good");
     waitUntil([&] { return outcome.has_value(); });

@@ -325,7 +325,7 @@ void QTTransferProjectsPage::startTransfer() {
 
 bool QTTransferProjectsPage::saveDocumentsBeforeTransfer(const HString& projectId) {
     return std::ranges::all_of(documentsOfProjects({projectId}), [](const auto& document) {
-        if (document->openedForReference() || !Ks::Utility::wouldLoseChanges(document.get()))
+        if (document->openedForReference() || Ks::UnsavedWork(document.get()).isEmpty())
             return true;
         Ks::Status status;
         Ks::IString name,

@@ -1,0 +1,109 @@
+#include "Platform/Data/Cloud/LastSave.h"
+
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Service/LocalService.h"
+
+namespace Ks::CloudService {
+
+static IString text(const char* key, const char* english) {
+    return StringTable::getLocalizedString("KsData", key, english);
+}
+
+IString LastSave::reason() const {
+    switch (place) {
+        case inProject:
+            return {};
+        case onItsWay:
+            return text("LastSaveOnItsWay",
+                        "The last save is still on its way to the project. Wait until it has arrived.");
+        case refused:
+            return text("LastSaveRefused",
+                        "The project has refused the last save, which is only on this computer. Open the "
+                        "design, and save it again or elsewhere.");
+        case notSent:
+            return text("LastSaveNotSent",
+                        "The last save is only on this computer, since it was not uploaded. Open the design, "
+                        "and save it again.");
+    }
+    return {};
+}
+
+LastSave lastSaveOf(const HString& urn) {
+    using State = QueueItem::State;
+    const HString lineage = Store::lineageOf(urn);
+    const auto* const store = CloudFileStore::get();
+    LastSave save;
+    // The queue is asked before the version is read. Otherwise a save that arrives in between would count as
+    // arrived, but the version would be the one before it.
+    const auto waiting = store->queuedFiles(lineage);
+    if (std::ranges::any_of(store->files(lineage), neverArrived))
+        save.place = LastSave::notSent;
+    else if (!waiting.empty())
+        save.place = waiting.back().state == State::failed || waiting.back().state == State::asking
+                         ? LastSave::refused
+                         : LastSave::onItsWay;
+    if (const int newest = EarlierVersions::newestVersion(lineage))
+        save.versionUrn = Store::versionId(lineage, newest);
+    return save;
+}
+
+LastSave awaitLastSave(const HString& urn, Status& status) {
+    const HString lineage = Store::lineageOf(urn);
+    const auto isUploading = [&] { return CloudFileStore::get()->isLineageUploading(lineage); };
+    const bool goesOn =
+        LongWork::run(text("WaitingForUpload", "Waiting for the upload"), [&](const Progress& progress) {
+            waitFor([&] { return progress.isCancelled() || !isUploading(); }, 10'000);
+        });
+    if (!goesOn)
+        status += LongWork::cancelled();
+    return lastSaveOf(lineage);
+}
+
+/// Returns a component of the stored design whose last save isn't in its project; empty if there is none.
+static HString componentOnItsWay(const HString& lineage) {
+    const auto* const store = CloudFileStore::get();
+    std::set<HString> absent;
+    for (const QueueItem& save : store->queuedSaves())
+        absent.insert(save.lineageUrn);
+    for (const CloudFile& cached : store->files()) {
+        if (neverArrived(cached))
+            absent.insert(cached.lineageUrn);
+    }
+    std::set<HString> seen{lineage};
+    for (std::vector<HString> next{lineage}; !next.empty() && !absent.empty();) {
+        const auto item = LocalService::get()->item(next.back());
+        next.pop_back();
+        for (const auto& reference :
+             item ? LocalService::get()->references(item->tipVersionId()) : std::vector<Store::Reference>()) {
+            if (reference.kind != "XREF" || !seen.insert(reference.toItemId).second)
+                continue;
+            if (absent.contains(reference.toItemId))
+                return reference.toItemId;
+            next.push_back(reference.toItemId);
+        }
+    }
+    return {};
+}
+
+IString whatProjectLacks(const HString& urn) {
+    const HString lineage = Store::lineageOf(urn);
+    const auto open = DocumentMgr::get()->documentsByLineage(ToIString(lineage));
+    if (std::ranges::any_of(open, [](Document* design) { return !UnsavedWork(design).isEmpty(); }))
+        return text("ChangesUnsaved", "There are unsaved changes. Save the design first.");
+    if (const LastSave own = lastSaveOf(lineage); !own.isInProject())
+        return own.reason();
+    const HString component = componentOnItsWay(lineage);
+    return component.empty()
+               ? IString()
+               : DesignStates::get()->ask(component).name + L": " + lastSaveOf(component).reason();
+}
+
+}  // namespace Ks::CloudService

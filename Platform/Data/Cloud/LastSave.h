@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+
+namespace Ks::CloudService {
+
+/// Where the last save of a design is. Whoever needs the user's newest work in its project asks here, and
+/// not the upload queue, the marks beside cached files or the job list.
+struct LastSave {
+    enum Place {
+        /// The newest version in the project is this save or a later one.
+        inProject,
+        /// It waits for its upload or is being uploaded. Offline it waits until the user is online again.
+        onItsWay,
+        /// It is only on this computer, since the project has refused it.
+        refused,
+        /// It is only on this computer. Its upload was cancelled, or the program was killed before it.
+        notSent
+    };
+    Place place = inProject;
+    /// The newest version in the project; empty if there is none.
+    HString versionUrn;
+
+    bool isInProject() const { return place == inProject; }
+    /// Tells the user where the save is, and what helps. Empty if it is in the project.
+    IString reason() const;
+};
+
+/// `urn` is the design or one of its versions. Can be called on any thread.
+LastSave lastSaveOf(const HString& urn);
+/// Waits up to ten seconds for a running upload before it answers. If the user cancels the wait, `status`
+/// gets an error. Must be called on the user-interface thread.
+LastSave awaitLastSave(const HString& urn, Status& status);
+/// Returns why the project doesn't have all of the user's work on a design and its components: there are
+/// unsaved changes, or a last save hasn't arrived. Empty if it has everything. Must be called on the
+/// user-interface thread.
+IString whatProjectLacks(const HString& urn);
+
+}  // namespace Ks::CloudService

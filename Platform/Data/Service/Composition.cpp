@@ -1,0 +1,73 @@
+#include "Platform/Data/Service/Composition.h"
+
+#include "Platform/Base/Json.h"
+#include "Platform/Data/Service/LocalServiceData.h"
+
+namespace Ks::Store {
+
+/// Returns the version that an upload has created. If it hasn't arrived, returns nothing.
+static std::optional<HString> versionOfUpload(const HString& id) {
+    std::optional<HString> version;
+    makeChange([&](Change& change) {
+        version = change.db.value<HString>("SELECT version FROM requests WHERE id = ?", id);
+    });
+    return version;
+}
+
+Composition Composition::make(Data data) {
+    Composition made;
+    made.data_ = std::make_shared<const Data>(std::move(data));
+    return made;
+}
+
+Composition Composition::savedIn(const HString& versionUrn) {
+    const LocalService& service = *LocalService::get();
+    const auto version = service.version(versionUrn);
+    if (!version)
+        return {};
+    Data data{.id = versionUrn, .time = version->created};
+    for (const Reference& reference : service.references(versionUrn)) {
+        if (reference.kind == "XREF" && reference.toVersion)
+            data.versions[reference.toItemId] = versionId(reference.toItemId, reference.toVersion);
+    }
+    const JSONNode properties(version->properties);
+    for (const JSONRef& component : properties["shown"].children()) {
+        const HString shown = component.asHString();
+        // A component that was saved together with the design may have arrived later.
+        const auto uploaded = isVersionId(shown) ? std::nullopt : versionOfUpload(shown);
+        if (isVersionId(shown) || uploaded)
+            data.versions[component.name()] = uploaded.value_or(shown);
+    }
+    return make(std::move(data));
+}
+
+Composition Composition::at(Time time) {
+    return time ? make({.id = std::to_string(time), .time = time}) : Composition();
+}
+
+Composition Composition::of(const std::vector<HString>& versionUrns) {
+    Data data;
+    for (const HString& version : versionUrns) {
+        if (!isVersionId(version))
+            continue;
+        data.id += version + " ";
+        data.versions[lineageOfVersion(version)] = version;
+    }
+    return data.versions.empty() ? Composition() : make(std::move(data));
+}
+
+HString Composition::shown(const HString& lineageUrn) const {
+    if (!data_)
+        return lineageUrn;
+    if (const auto found = data_->versions.find(lineageUrn); found != data_->versions.end())
+        return found->second;
+    if (data_->time) {
+        for (const Version& version : LocalService::get()->versions(lineageUrn)) {
+            if (version.created <= data_->time)
+                return version.id;
+        }
+    }
+    return lineageUrn;
+}
+
+}  // namespace Ks::Store

@@ -1,0 +1,189 @@
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/Transaction.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/InputControl.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
+
+using Ks::HString;
+using Ks::ToIString;
+
+namespace {
+
+/// The assembly "Rig" with the component "Arm", a design of its own.
+class EditInPlace : public Tests::DesignsInProject {
+protected:
+    static std::string bytes(const Ks::Document* document) {
+        Ks::Status status;
+        const auto file = Tests::newFolder() / "design.v3d";
+        EXPECT_TRUE(const_cast<Ks::Document*>(document)->saveCopyAs(ToIString(file), status));
+        return Ks::FileUtil::readTextFile(file).value_or("");
+    }
+    std::pair<std::string, std::string> state() const { return {bytes(rig), bytes(arm)}; }
+    double offset() const {
+        return Ks::CommonData::CommonDataAssetSettings::of(rig->activeAsset())->groundPlaneOffset();
+    }
+    static void openDialog() {
+        run("Commands.Start GroundPlaneOffsetCommand");
+        run("Commands.SetInput GroundPlaneOffsetAdaptiveInput false");
+        run("Commands.SetInput GroundPlaneOffsetTransformInput 30");
+    }
+    static bool isDialogOpen() {
+        const auto* const running = Ku::CommandMgr::getActiveCommandManager(-1)->activeCommand();
+        return running && running->commandDefinition()->id() == L"GroundPlaneOffsetCommand";
+    }
+    void startEditing() const {
+        Ku::SelectionMgr::activeSessionSelectionSet()->set(
+            {Ks::LogicalSelection::make(Ks::ObjectPath(instance))});
+        run("Commands.Start EditInPlaceCmd");
+    }
+
+    Ks::Document* const nut = design("Nut");
+    Ks::Document* const arm = design("Arm");
+    Ks::Document* const rig = design("Rig", {arm});
+    Ks::Comp::ComponentInstance* const instance = root(rig)->instances().front();
+};
+
+TEST_F(EditInPlace, UndoAndRedoGoThroughTheChangesOfBothDesignsInTheirOrder) {
+    const auto show = [](const Ks::ObjectPath& path) {
+        return [path] { run("Transcripting.Show false " + path.toString()); };
+    };
+    const auto hideKind = [] {
+        auto* const kinds = dynamic_cast<Ku::MenuControl*>(
+            Ku::CmdDefUIUtility::inputControl(command(L"VisibilityOverrideCommand")));
+        kinds->handler()->onDropDownStart();
+        kinds->choose(*std::ranges::find(kinds->items(), L"allWorkfeatures", &Ku::Info::key));
+    };
+    const auto line = [](const char* text) { return [text] { run(text); }; };
+    const HString insertNut =
+        "Commands.Start VeltraImportCommand DashboardImportFile string::" + Ks::ToHString(nut->lineageId());
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"a named view of the assembly", line("KuCommands.AddNamedViewCmd")},
+        {"a component inserted in place", [&] { run(insertNut); }},
+        {"the assembly's ground",
+         [] {
+             openDialog();
+             run("Commands.Start CommitCommand");
+         }},
+        {"a body hidden in place", show(Ks::ObjectPath(instance).child(root(arm)->bodies().front()))},
+        {"a component of the assembly hidden", show(Ks::ObjectPath(instance))},
+        {"the assembly's units",
+         line("Commands.Start VeltraChangeActiveUnitsInternalCommand Units string::InchImperial")},
+        {"another component inserted in place", [&] { run(insertNut); }},
+        {"kinds of objects hidden in the assembly", hideKind},
+    };
+    startEditing();
+    std::vector states{state()};
+    for (const auto& [name, change] : changes) {
+        change();
+        states.push_back(state());
+        EXPECT_TRUE(states.back() != states[states.size() - 2]) << name;
+    }
+    for (const bool isEnded : {false, true}) {
+        if (isEnded)
+            run("Commands.Start EndEditInPlaceCmd");
+        for (std::size_t i = std::size(changes); i-- > 0;) {
+            run("Commands.Start UndoCommand");
+            EXPECT_TRUE(state() == states[i]) << "undoing " << changes[i].first;
+        }
+        for (std::size_t i = 0; i < std::size(changes); ++i) {
+            run("Commands.Start RedoCommand");
+            EXPECT_TRUE(state() == states[i + 1]) << "redoing " << changes[i].first;
+        }
+    }
+    // A new step, in whichever design, replaces those that were undone.
+    run("Commands.Start UndoCommand");
+    run("Commands.Start UndoCommand");
+    run("KuCommands.AddNamedViewCmd");
+    EXPECT_FALSE(isOffered(L"RedoCommand"));
+}
+
+TEST_F(EditInPlace, WhateverInterruptsADialogKeepsItsValueOrLeavesItOpen) {
+    const struct {
+        const char* interruption;
+        std::function<void()> interrupt;
+        bool staysOpen;
+        double offset;
+    } cases[] = {
+        {"another dialog", [] { run("KuCommands.DefineGridCmd"); }, false, 30},
+        {"a command that changes the design", [] { run("KuCommands.AddNamedViewCmd"); }, false, 30},
+        {"a camera command", [] { run("Commands.Start FitCommand"); }, true, 0},
+        {"a save", [this] { save(rig); }, false, 30},
+        {"Save As", [] { run("Dashboard.SaveCmd Saved \"Another Rig\""); }, false, 30},
+        {"an automatic backup", [] { Ks::AutoSaveController::get()->backUpAll(); }, true, 0},
+        {"Undo", [] { run("Commands.Start UndoCommand"); }, false, 0},
+        {"Cancel", [] { run("Commands.Start CancelCommand"); }, false, 0},
+    };
+    const double unit = 0.1;  // the design's millimetres in centimetres
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.interruption);
+        run("KuCommands.AddNamedViewCmd");
+        const auto steps = rig->transactionMgr()->sessionTransaction()->doneChanges().size();
+        openDialog();
+        each.interrupt();
+        EXPECT_EQ(isDialogOpen(), each.staysOpen);
+        EXPECT_NEAR(offset(), each.offset * unit, 1e-6);
+        if (HString(each.interruption) == "Undo")
+            EXPECT_EQ(rig->transactionMgr()->sessionTransaction()->doneChanges().size(), steps)
+                << "the step before must stay";
+        Ku::CommandMgr::getActiveCommandManager(-1)->cancelAll();
+        Ks::CommonData::CommonDataAssetSettings::of(rig->activeAsset())->groundPlaneOffset(0);
+    }
+}
+
+TEST_F(EditInPlace, AMoveThatWasSavedWithAnAssemblyCanNotBeCancelled) {
+    activate(arm);
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + Ks::ToHString(nut->lineageId()));
+    auto* const moved = root(arm)->instances().front();
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(Ks::ObjectPath(moved))});
+    run("Commands.Start MoveCommand");
+    run("Commands.SetInput MoveX 500");
+    activate(rig);
+    run("KuCommands.AddNamedViewCmd");
+    save(rig);
+    EXPECT_FALSE(arm->isDirty());
+    activate(arm);
+    attempt("Commands.Start CancelCommand");
+    EXPECT_DOUBLE_EQ(moved->transform().origin().x, 50);
+    EXPECT_FALSE(arm->isDirty());
+}
+
+TEST_F(EditInPlace, WhatIsOnlyHiddenIsNotSavedByItself) {
+    auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
+    automatic(true);
+    run("Transcripting.Show false " + Ks::ObjectPath(instance).toString());
+    const HString lineage = Ks::ToHString(rig->lineageId());
+    Ku::ScriptedAnswers::get()->add(L"Don't Save");
+    run("Commands.Start CloseDocumentCommand");
+    automatic(false);
+    waitForUploads();
+    EXPECT_EQ(service.versions(lineage).size(), 1u);
+}
+
+TEST_F(EditInPlace, ASaveAndTheQuestionAtClosingStoreTheValueOfADialog) {
+    const HString lineage = Ks::ToHString(rig->lineageId());
+    for (const bool isClosing : {false, true}) {
+        Ks::Document* const open = Tests::DesignsInProject::open(lineage);
+        activate(open);
+        run("KuCommands.AddNamedViewCmd");
+        openDialog();
+        if (isClosing) {
+            Ku::ScriptedAnswers::get()->add(L"Save");
+            click({L"save"});
+            run("Commands.Start CloseDocumentCommand");
+            Ku::DialogScript::get()->clear();
+        } else {
+            run("Dashboard.SaveCmd Saved");
+        }
+        waitForUploads();
+        closeAll();
+        Ks::Document* const stored = Tests::DesignsInProject::open(lineage);
+        auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(stored->activeAsset());
+        EXPECT_NEAR(settings->groundPlaneOffset(), 3, 1e-6) << isClosing;
+        settings->groundPlaneOffset(0);
+        save(stored);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,191 @@
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/ProductData.h"
+#include "Platform/Data/Service/VersionDeletion.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Commands/Dashboard/DashboardUtils.h"
+
+using namespace Ks;
+using namespace Ku;
+using namespace Ku::Commands;
+
+namespace {
+
+/// The design "Top" contains "Rig", which contains "Pin". Each change of a design adds a body.
+class EarlierAssemblies : public Tests::DesignsInProject {
+protected:
+    static void change(Document* design) {
+        addBody(design, L"Rib", 2);
+        save(design);
+    }
+    /// Returns the numbers of bodies at all levels, such as "3/1/2".
+    static HString state(const Document* design) {
+        HString text = std::to_string(root(design)->bodies().size());
+        while (!root(design)->instances().empty()) {
+            design = root(design)->instances().at(0)->linkInfo()->toDocument();
+            if (!design)
+                return text + "/missing";
+            text += "/" + std::to_string(root(design)->bodies().size());
+        }
+        return text;
+    }
+    static HString versionOf(const Document* design, int number) {
+        return Store::versionId(ToHString(design->lineageId()), number);
+    }
+    static HString exported(const std::function<Status(const ExportedDistributedDesignFile&)>& write) {
+        const ExportedDistributedDesignFile archive(Tests::newFolder() / "top.v3z");
+        Status status = write(archive);
+        EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+        return state(Ks::DocumentMgr::get()->open(archive.getRootAssemblyPath(status), status));
+    }
+    /// Copies the version in the project, and returns what the copy shows.
+    HString copied(const HString& version, const HString& includes) {
+        Store::Folder folder;
+        EXPECT_TRUE(service.createFolder(home, Store::newId(), folder).isOk());
+        auto* const browser = CloudBrowser::Browser::get();
+        const Status status =
+            browser->doCopyMove(false,
+                                R"([{"id": ")" + Store::lineageOfVersion(version) + R"(", "versionUrn": ")" +
+                                    version + R"(", "includes": [)" + includes + "]}]",
+                                browser->getCachedFolderById(folder.id)->mergedProjectJson().toIString());
+        EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+        return state(open(item("Top", folder.id).id));
+    }
+    /// Opens the version, saves it as a new design, and returns what that shows when it is opened again.
+    HString savedElsewhere(const HString& version, const std::function<void(const HString& name)>& save) {
+        open(version);
+        const HString name = "Copy " + Store::newId();
+        save(name);
+        waitForUploads();
+        closeAll();
+        const Document* const copy = open(item(name, home).id);
+        EXPECT_NE(partNumber(ToHString(copy->url())), partNumber(version));
+        EXPECT_FALSE(ProductData::isReleased(*root(copy)));
+        return state(copy);
+    }
+
+    Document* const pin = design("Pin");
+    Document* const rig = design("Rig", {pin});
+    Document* const top = design("Top", {rig});
+};
+
+TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
+    ProductData::release(*root(top));
+    std::vector<HString> saved{state(top)};
+    const std::vector<std::vector<Document*>> changes{{pin}, {pin, pin}, {rig, pin}};
+    for (const auto& changed : changes) {
+        for (Document* const design : changed)
+            change(design);
+        change(top);
+        saved.push_back(state(top));
+    }
+    ASSERT_EQ(saved.front(), "1/1/1");
+    ASSERT_EQ(saved.back(), "4/2/5");
+    std::vector<HString> versions;
+    for (int number = 1; number <= int(saved.size()); ++number)
+        versions.push_back(versionOf(top, number));
+    const HString pinLineage = ToHString(pin->lineageId());
+
+    // No version of the pin is unused, except the one between two changes in a row.
+    for (int number = 1; number <= 5; ++number)
+        EXPECT_EQ(Store::deleteVersion(Store::versionId(pinLineage, number), false).isOk(), number == 3)
+            << number;
+
+    // All are open at the same time, though they show the same versions of the rig with different pins.
+    closeAll();
+    Tests::clearCache();
+    for (std::size_t i = 0; i < versions.size(); ++i)
+        EXPECT_EQ(state(open(versions[i])), saved[i]) << "opened " << i + 1;
+
+    const std::pair<const char*, std::function<HString(const HString&)>> ways[] = {
+        {"drawn",
+         [](const HString& version) {
+             StoredDesign stored;
+             EXPECT_TRUE(stored.load(version).isOk());
+             return state(&stored.document());
+         }},
+        {"shared",
+         [](const HString& version) {
+             return exported([&](const auto& archive) { return archive.writeStored(version); });
+         }},
+        {"exported",
+         [](const HString& version) {
+             return exported([&](const auto& archive) { return archive.write(*open(version), {}); });
+         }},
+        {"copied", [this](const HString& version) { return copied(version, ""); }},
+        {"copied with components", [this](const HString& version) { return copied(version, R"("XREFS")"); }},
+        {"saved as",
+         [this](const HString& version) {
+             return savedElsewhere(version, [](const HString& name) {
+                 DialogScript::get()->add(L"editName", ToIString(name));
+                 click({L"SaveButton"});
+                 EXPECT_TRUE(command(L"CyclonSaveAsCommand")
+                                 ->executeCommand(CommandContext::activeContext(CommandContext::menu))
+                                 .isOk());
+             });
+         }},
+        {"saved here", [this](const HString& version) {
+             return savedElsewhere(version, [this](const HString& name) {
+                 EXPECT_TRUE(DashboardUtils::SaveCurrentDocumentAs(name, "", home));
+             });
+         }}};
+    for (const auto& [way, result] : ways) {
+        for (std::size_t i = 0; i < versions.size(); ++i) {
+            closeAll();
+            EXPECT_EQ(result(versions[i]), saved[i]) << way << " " << i + 1;
+        }
+    }
+    for (std::size_t i = 0; i + 1 < versions.size(); ++i) {
+        closeAll();
+        open(versions[i]);
+        click({L"save"});
+        run("Commands.Start CyclonSaveAsLatestCommand");
+        waitForUploads();
+        closeAll();
+        EXPECT_EQ(state(open(Store::lineageOfVersion(versions[i]))), saved[i]) << "saved as latest " << i + 1;
+    }
+}
+
+TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    activate(rig);
+    addBody(pin, L"Offline", 2);
+    addBody(rig, L"Offline", 2);
+    run("Dashboard.SaveCmd Both");
+    ASSERT_EQ(state(rig), "2/2");
+    // The rig arrives first, since a colleague has locked the pin. Meanwhile he saves the rig again.
+    run("Store.Colleague lock Pin");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    Tests::waitUntil([&] { return service.item(ToHString(rig->lineageId()))->tipVersion == 2; });
+    run("Store.Colleague save Rig");
+    EXPECT_EQ(service.item(ToHString(pin->lineageId()))->tipVersion, 1);
+    run("Store.Colleague unlock Pin");
+    waitForUploads();
+    EXPECT_FALSE(Store::deleteVersion(versionOf(pin, 2), false).isOk());
+    const HString saved = versionOf(rig, 2);
+    closeAll();
+    EXPECT_EQ(state(open(saved)), "2/2");
+}
+
+TEST_F(EarlierAssemblies, GetANameForWhatTheUserSees) {
+    activate(pin);
+    change(pin);
+    activate(top);
+    ASSERT_EQ(state(top), "1/1/2");
+    DialogScript::get()->add(L"editName", L"Approved");
+    click({L"SaveButton"});
+    run("Commands.Start CreateVersionCommand");
+    waitForUploads();
+    EXPECT_EQ(service.version(versionOf(top, 1))->milestone, "");
+    ASSERT_EQ(service.version(versionOf(top, 2)).value_or(Store::Version()).milestone, "Approved");
+    change(pin);
+    change(top);
+    EXPECT_EQ(state(open(versionOf(top, 2))), "1/1/2");
+    EXPECT_TRUE(EarlierVersions::isShownHere(versionOf(pin, 2)));
+    EXPECT_FALSE(EarlierVersions::isShownHere(versionOf(pin, 1)));
+}
+
+}  // namespace

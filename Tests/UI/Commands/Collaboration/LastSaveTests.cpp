@@ -1,0 +1,316 @@
+#include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/Conversion.h"
+#include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Session/JobManager.h"
+#include "Platform/Scene/BatchRender/RenderService.h"
+#include "Tests/Support/PageDriver.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
+#include "UI/Commands/Collaboration/Versions/ShowHistoryController.h"
+
+using namespace Ks;
+using namespace Ku;
+using CloudService::CloudFileStore;
+using CloudService::LastSave;
+using testing::ContainsRegex;
+
+namespace {
+
+enum State { arrived, waits, cancelled, refused, unsaved };
+constexpr State states[] = {arrived, waits, cancelled, refused, unsaved};
+constexpr const char *stateNames[] = {"arrived", "waits", "cancelled", "refused", "unsaved"},
+                     *reasons[] = {"^$",
+                                   "on its way|waits for its upload|uploading|being uploaded|last changes",
+                                   "only on this computer|last changes|Save your changes",
+                                   "project has refused|last changes|Save your changes",
+                                   "unsaved changes|last changes|Save your changes|Save the design"};
+
+/// Designs whose first version has one body. The user's last work has a second
+/// one.
+class LastWork : public Tests::DesignsInProject, private CloudFileStoreEventSite {
+protected:
+    LastWork() { CloudFileStoreEventSource::get()->subscribe(this); }
+
+    /// Makes a design and closes it, unless it is `unsaved`. Returns its lineage.
+    HString make(State state) {
+        const HString name = HString(stateNames[state]) + " " + std::to_string(++made_);
+        Document* const made = design(name);
+        const HString lineage = ToHString(made->lineageId());
+        addBody(made, L"Second", 2);
+        if (state == unsaved)
+            return lineage;
+        if (state != arrived)
+            store->stopUploadThreads();
+        run("Dashboard.SaveCmd Second");
+        if (state == cancelled)
+            cancelUploads();
+        if (state == refused) {
+            ScriptedAnswers::get()->add(L"Open");
+            run("Store.Colleague role \"" + name + "\" reader");
+            store->startUploadThreads();
+            Tests::waitUntil([&] {
+                return store->queuedFiles(lineage).back().state == CloudService::QueueItem::State::failed;
+            });
+            run("Store.Colleague role \"" + name + "\" editor");
+        }
+        if (state == arrived)
+            waitForUploads();
+        closeAll();
+        return lineage;
+    }
+    void cancelUploads() const {
+        for (const auto& save : store->getAllQueuedFiles())
+            EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(save.id)));
+    }
+    /// Removes everything that a design has left behind.
+    void cleanUp() {
+        DialogScript::get()->clear();
+        closeAll();
+        for (const auto& save : store->getAllQueuedFiles()) {
+            if (CloudService::lastSaveOf(save.lineageUrn).place == LastSave::refused)
+                store->giveUpRefusedSaves(save.localPath);
+        }
+        cancelUploads();
+        store->startUploadThreads();
+        told_.clear();
+    }
+
+    static int bodies(const Document* document) {
+        return document ? int(root(document)->bodies().size()) : -1;
+    }
+    /// Empty if the stored version has the last work.
+    HString check(const HString& versionUrn) const {
+        Status status;
+        const StrongRef<Document> stored = DesignFile::read(ToIString(service.content(versionUrn)), status);
+        return bodies(stored.get()) == 2 ? "" : "an older state of " + versionUrn;
+    }
+    /// The result of a command that gives a name to a version.
+    HString checkNamed(const HString& lineage, const HString& line) {
+        const auto result = attempt(line);
+        waitFor([&] { return !service.milestones(lineage).empty(); }, result.code == 0 ? 2000 : 0);
+        const auto named = service.milestones(lineage);
+        return named.empty() ? ToHString(result.message) : check(named.at(0).id);
+    }
+
+    CloudFileStore* const store = CloudFileStore::get();
+    HString told_;
+
+private:
+    void errorMessage(CloudFileStoreErrorEvent& event) override { told_ += ToHString(event.message); }
+    int made_ = 0;
+};
+
+TEST_F(LastWork, EachActionUsesItOrSaysWhyNot) {
+    using Act = std::function<HString(const HString& lineage)>;
+    const auto arguments = [](const HString& lineage) {
+        return " /o extUrn string::" + lineage + " fileUri string::" + lineage +
+               " name string::Bracket isAccepted int::1 milestoneName string::R1";
+    };
+    Store::Folder copies;
+    ASSERT_TRUE(service.createFolder(home, "Copies", copies).isOk());
+    const std::pair<const char*, Act> acts[] = {
+        {"Create Version on the home tab",
+         [&](const HString& lineage) {
+             namespace History = Commands::HistoryControllerUtility;
+             const HString state = History::getCurrentVersionState(lineage);
+             return state.empty() ? check(CloudService::lastSaveOf(lineage).versionUrn)
+                                  : ToHString(History::whyNoVersion(state, lineage));
+         }},
+        {"Create Version in the data panel",
+         [&](const HString& lineage) {
+             return checkNamed(lineage, "Commands.Start CreateVersionCommand" + arguments(lineage).substr(3));
+         }},
+        {"Create Milestone in the data panel",
+         [&](const HString& lineage) {
+             return checkNamed(lineage, "Dashboard.CreateMilestoneCmd" + arguments(lineage));
+         }},
+        {"Copy",
+         [&](const HString& lineage) {
+             const IString place = CloudBrowser::Browser::get()
+                                       ->getCachedFolderById(copies.id)
+                                       ->mergedProjectJson()
+                                       .toIString();
+             EXPECT_TRUE(CloudBrowser::Browser::get()
+                             ->doCopyMove(false, R"([{"id": ")" + lineage + "\"}]", place)
+                             .isOk());
+             const HString copy = item(service.item(lineage)->name, copies.id).tipVersionId();
+             // The message comes from the thread that copies.
+             if (!check(copy).empty())
+                 waitFor([&] { return !told_.empty(); }, 1000);
+             return told_.empty() ? check(copy) : told_;
+         }},
+        {"Share File Link",
+         [&](const HString& lineage) {
+             const HString lacking = ToHString(CloudService::whatProjectLacks(lineage));
+             return lacking.empty() ? check(service.item(lineage)->tipVersionId()) : lacking;
+         }},
+        {"Automated Drawing", [&](const HString& lineage) {
+             open(lineage);
+             const auto drawn = attempt("KuCommands.AutomatedDrawingCmd");
+             return drawn.code ? ToHString(drawn.message) : check(service.item(lineage)->tipVersionId());
+         }}};
+    for (const State state : states) {
+        for (const auto& [name, act] : acts) {
+            SCOPED_TRACE(HString(stateNames[state]) + ": " + name);
+            const HString outcome = act(make(state));
+            if (!outcome.empty() || state == arrived)
+                EXPECT_THAT(outcome, ContainsRegex(reasons[state]));
+            cleanUp();
+        }
+    }
+}
+
+TEST_F(LastWork, OpeningMeansTheNewestWorkOrExactlyOneVersion) {
+    for (const State state : states) {
+        SCOPED_TRACE(stateNames[state]);
+        const HString lineage = make(state);
+        EXPECT_EQ(bodies(open(lineage)), 2);
+        EXPECT_FALSE(shown()->isReadOnlyOnDisk());
+        const Document* const first = open(Store::versionId(lineage, 1));
+        EXPECT_EQ(bodies(first), 1);
+        EXPECT_TRUE(first && EarlierVersions::isEarlierVersion(*first));
+        closeAll();
+        EXPECT_EQ(bodies(open(Store::versionId(lineage, 1))), 1);
+        cleanUp();
+    }
+}
+
+TEST_F(LastWork, IsRecoveredOnceNoListHasTheDesignAnyMore) {
+    const std::pair<const char*, std::function<void(const Store::Item&)>> events[] = {
+        {"trashed", [&](const Store::Item& each) { ASSERT_TRUE(service.trashItem(each.id).isOk()); }},
+        {"converted", [&](const Store::Item& each) { run("Store.Colleague convert \"" + each.name + '"'); }},
+        {"closed", [&](const Store::Item& each) { run("Store.Colleague role \"" + each.name + "\" none"); }}};
+    for (const auto& [name, happen] : events) {
+        SCOPED_TRACE(name);
+        const HString lineage = make(cancelled);
+        store->startUploadThreads();
+        happen(service.item(lineage).value());
+        const auto copies = AutoSaveController::get()->getAllRecoverFiles().size();
+        CloudService::recoverUnlisted(*store->fileById(lineage));
+        EXPECT_EQ(AutoSaveController::get()->getAllRecoverFiles().size(), copies + 1);
+        cleanUp();
+    }
+}
+
+TEST_F(LastWork, ProtectsWhatOnlyItUses) {
+    const auto remove = [](const HString& id) {
+        const auto answer = std::make_shared<HString>();
+        CloudBrowser::Aggregator::get()->openTicket(
+            "delete_items", R"({"unlessInUse": true, "items": [{"id": ")" + id + "\"}]}",
+            [answer](auto&, const HString& data, auto...) { *answer = data; });
+        Tests::waitUntil([&] { return !answer->empty(); });
+        return *answer;
+    };
+    Utility::DeleteWithReference::enabled.set(false);
+    Store::Folder parts;
+    ASSERT_TRUE(service.createFolder(home, "Parts", parts).isOk());
+    const HString pin = ToHString(design("Pin")->lineageId());
+    ASSERT_TRUE(service.moveItem(pin, parts.id).isOk());
+    store->stopUploadThreads();
+    Document* const rack = newDesign(L"Rack");
+    query<Comp::ComponentAssetAdapter>(rack->activeAsset()->adapter())->insert(open(pin), root(rack), {});
+    activate(rack);
+    run("Dashboard.SaveCmd Saved Rack");
+    closeAll();
+    EXPECT_THAT(remove(pin), testing::HasSubstr(R"("referenced":1)"));
+
+    store->startUploadThreads();
+    waitForUploads();
+    open(pin);
+    addBody(shown(), L"Second", 2);
+    run("Store.Answers slow 3000 upload");
+    run("Dashboard.SaveCmd Saved");
+    closeAll();
+    EXPECT_THAT(remove(parts.id), testing::HasSubstr("still being uploaded"));
+    run("Store.Answers good");
+    waitForUploads();
+    Utility::DeleteWithReference::enabled.set(true);
+}
+
+TEST_F(LastWork, ANewComponentWhoseUploadWasCancelledIsNotDeleted) {
+    Document* const rack = design("Rack");
+    run("Document.NewComponentInPlace Pin");
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    const HString pin = ToHString(Utility::getTopologicallySortedChildren(rack).at(0)->lineageId());
+    cancelUploads();
+    store->startUploadThreads();
+    for (const bool isOpen : {true, false}) {
+        EXPECT_EQ(ToHString(DesignStates::get()->ask(pin).reason()), "");
+        EXPECT_EQ(ToHString(DesignStates::get()->of(pin).reason()), "");
+        EXPECT_EQ(CloudService::lastSaveOf(pin).place, LastSave::notSent);
+        if (isOpen)
+            closeAll();
+    }
+}
+
+TEST_F(LastWork, AnUploadedSceneOfAnAssemblyIsNotRenderedOnceAComponentHasChanged) {
+    Document* const pin = design("Pin");
+    const HString rack = ToHString(design("Rack", {pin})->lineageId());
+    run("Render.uploadSPD");
+    const auto solids = [&] {
+        BatchRender::SceneFile scene;
+        EXPECT_TRUE(BatchRender::RenderService::loadScene(Store::versionId(rack, 1), scene).isOk());
+        return scene.solids.size();
+    };
+    const auto before = solids();
+    addBody(pin, L"Second", 2);
+    save(pin);
+    EXPECT_EQ(solids(), before + 1);
+}
+
+TEST_F(LastWork, TheHistoryShowsNoEntryAsInUseUntilItHasArrived) {
+    for (const bool isNewerForm : {true, false}) {
+        Utility::isBrightwaterOptInEnabledHub.set(isNewerForm);
+        Document* const made = design(isNewerForm ? "Newer" : "Older");
+        run("Commands.Start ShowHistoryCmd");
+        const Tests::PageDriver page(ShowHistoryController::get()->webBrowser());
+        page.see(".item", "In use");
+        store->stopUploadThreads();
+        addBody(made, L"Second", 2);
+        run("Dashboard.SaveCmd Second");
+        page.see("header", "waits for its upload");
+        page.expect("Boolean(find('.item', 'In use'))", "false");
+        store->startUploadThreads();
+        page.expect("find('.item', 'In use').querySelector('.name').textContent", "V2");
+    }
+    Utility::isBrightwaterOptInEnabledHub.set(true);
+}
+
+TEST_F(LastWork, AConversionWaitsForTheNewestVersionOfTheFile) {
+    const auto write = [](const char* name, const char* content) {
+        const auto file = Tests::newFolder() / name;
+        EXPECT_TRUE(FileUtil::writeFile(file, HString(content)).isOk());
+        return file;
+    };
+    Store::Version first;
+    ASSERT_TRUE(service
+                    .addVersion({.folderId = home,
+                                 .name = "Wedge",
+                                 .extension = "obj",
+                                 .file = write("Wedge.obj", "nothing")},
+                                first)
+                    .isOk());
+    run("Store.Answers slow 2000 upload");
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["CyclonItemId"] = first.itemId;
+    Status status;
+    ASSERT_TRUE(
+        store->importDocument(write("Wedge.obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"), request, status));
+    std::optional<Status> outcome;
+    CloudService::convertToVeltra({first.itemId, home, L"Wedge"},
+                                  [&](const Status& result) { outcome = result; });
+    Tests::waitUntil([&] { return outcome.has_value(); });
+    EXPECT_TRUE(outcome && outcome->isOk()) << ToHString(outcome->toString());
+    run("Store.Answers good");
+    waitForUploads();
+}
+
+}  // namespace

@@ -1,0 +1,291 @@
+#include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
+#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
+
+using namespace Ks;
+
+namespace {
+
+/// Each test makes a change in one of these states, does something that needs the last work, and looks for
+/// the change in the project.
+class UnsavedWorkTest : public Tests::DesignsInProject {
+protected:
+    struct Changed {
+        const Document* design;
+        /// Whether another assembly still has the change after the active one was closed.
+        bool isKeptOpen = false;
+    };
+    struct State {
+        const char* name;
+        std::function<Changed()> make;
+    };
+
+    Document* assembly(const char* name, Document* component) { return design(name + next(), {component}); }
+    Document* part() {
+        ++number_;
+        return design("Pin" + next());
+    }
+    static Document* changeInside(Document* assembly, bool ends) {
+        activate(assembly);
+        Status status;
+        auto* const instance = root(assembly)->instances().at(0);
+        Document* const edited = instance->targetComponent()->asset()->document();
+        EIPMgr::get()->startEditInPlace(assembly, ObjectPath(instance), status);
+        EXPECT_TRUE(status.isOk());
+        addBody(edited, L"Rod", 2);
+        if (ends)
+            EIPMgr::get()->endEditInPlace(assembly);
+        return edited;
+    }
+    /// An assembly with a component that has no tab of its own.
+    Document* rack() {
+        Document* const pin = part();
+        Document* const made = assembly("Rack", pin);
+        pin->close();
+        return made;
+    }
+
+    const State states[5] = {
+        {"the design was changed",
+         [this]() -> Changed {
+             Document* const rack = this->rack();
+             addBody(rack, L"Rod", 2);
+             return {rack};
+         }},
+        {"a component is still being edited in place",
+         [this]() -> Changed { return {changeInside(rack(), false)}; }},
+        {"a component was edited in place", [this]() -> Changed { return {changeInside(rack(), true)}; }},
+        {"a component was edited inside another assembly",
+         [this]() -> Changed {
+             Document* const pin = part();
+             Document* const rack = assembly("Rack", pin);
+             Document* const shelf = assembly("Shelf", pin);
+             pin->close();
+             changeInside(shelf, true);
+             activate(rack);
+             return {pin, true};
+         }},
+        {"a changed component was removed",
+         [this]() -> Changed {
+             Document* const rack = this->rack();
+             const Document* const pin = changeInside(rack, true);
+             rack->activeAsset()->remove(root(rack)->instances().at(0));
+             return {pin};
+         }},
+    };
+
+    /// Whether the newest version in the project has the body that was added.
+    bool isStored(const HString& lineage) const {
+        waitForUploads();
+        StoredDesign stored;
+        return stored.load(lineage).isOk() && root(&stored.document())->bodies().size() == 2;
+    }
+    bool isOpenAndUnsaved(const HString& lineage) const {
+        const auto open = documents->documentsByLineage(ToIString(lineage));
+        return std::ranges::any_of(open, &Document::isDirty);
+    }
+
+private:
+    HString next() const { return " " + std::to_string(number_); }
+    int number_ = 0;
+};
+
+TEST_F(UnsavedWorkTest, IsSavedOrStaysOpenWhateverClosesTheDesign) {
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    const HString own = ownProject().hubId;
+    struct Act {
+        const char* name;
+        std::function<void()> run;
+        bool closesAll = true;
+    };
+    const auto switchTo = [](const HString& hub) {
+        run("Commands.Start UserHubsCommand hub string::" + hub);
+        Application::get()->runPending();
+    };
+    const Act acts[] = {
+        {"Close", [] { run("KuClientCommands.CloseDocumentCmd"); }, false},
+        {"Close All", [] { run("KuCommands.CloseAllDocumentsCmd"); }},
+        {"exit", [] { EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication()); }},
+        {"Switch Team", [&] { switchTo(team.id); }},
+    };
+    auto& automatic = AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
+    for (const Act& act : acts) {
+        for (const State& state : states) {
+            for (const bool isAutomatic : {false, true}) {
+                SCOPED_TRACE(HString(act.name) + " when " + state.name +
+                             (isAutomatic ? ", saved automatically" : ""));
+                const auto [design, isKeptOpen] = state.make();
+                const HString lineage = ToHString(design->lineageId());
+                automatic(isAutomatic);
+                if (!isAutomatic) {
+                    Ku::ScriptedAnswers::get()->add(L"Save");
+                    click({L"save"});
+                }
+                click({L"goOnButton", L"goOnButton"});
+                act.run();
+                Ku::ScriptedAnswers::get()->clear();
+                Ku::DialogScript::get()->clear();
+                automatic(false);
+                if (isKeptOpen && !act.closesAll)
+                    EXPECT_TRUE(isOpenAndUnsaved(lineage));
+                else
+                    EXPECT_TRUE(isStored(lineage));
+                closeAll();
+                if (CloudBrowser::Browser::get()->currentHubId() != own)
+                    switchTo(own);
+            }
+        }
+    }
+}
+
+TEST_F(UnsavedWorkTest, GetsTheNameOfANewVersionOrTheReasonWhyNot) {
+    const HString answers = " isAccepted int::1 milestoneName string::Released";
+    const auto isNamed = [this](const HString& lineage) {
+        return std::ranges::count(service.versions(lineage), "Released", &Store::Version::milestone) > 0;
+    };
+    for (const State& state : states) {
+        for (const bool ofAssembly : {true, false}) {
+            SCOPED_TRACE(HString(ofAssembly ? "the assembly" : "the changed design") + " when " + state.name);
+            const HString changed = ToHString(state.make().design->lineageId()),
+                          shown = ToHString(this->shown()->lineageId()), named = ofAssembly ? shown : changed;
+            const auto result = attempt(
+                "Commands.Start CreateVersionCommand" + answers +
+                (ofAssembly ? HString()
+                            : " name string::Pin extUrn string::" + named + " fileUri string::" + named));
+            waitForUploads();
+            Tests::waitUntil([&] { return result.code != 0 || isNamed(named); });
+            if (result.code == 0)
+                EXPECT_TRUE(isStored(changed)) << "the name must not go to an older state";
+            else
+                EXPECT_THAT(ToHString(result.message), testing::HasSubstr("You must save your design"));
+            closeAll();
+        }
+    }
+}
+
+TEST_F(UnsavedWorkTest, IsSavedOrStaysOpenWhenTheUserSignsOut) {
+    AutoSaveOptionsGroup::get()->performAutoSaveOnClose(true);
+    for (const State& state : states) {
+        SCOPED_TRACE(state.name);
+        const HString lineage = ToHString(state.make().design->lineageId());
+        click({L"goOnButton"});
+        run("KuCommands.LoquoLogoutCmd");
+        Tests::waitUntil([] { return !BaseAuth::isGlobalInstanceAuthenticated(); });
+        Ku::DialogScript::get()->clear();
+        BaseAuth::globalInstance()->login(false);
+        OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+        EXPECT_TRUE(isStored(lineage));
+    }
+    AutoSaveOptionsGroup::get()->performAutoSaveOnClose(false);
+}
+
+TEST_F(UnsavedWorkTest, InAComponentIsSavedWithoutAnAssemblyThatCannotOrNeedNotBeSaved) {
+    struct Assembly {
+        const char* colleague;
+        int version;
+    };
+    for (const auto& [colleague, version] : {Assembly{"lock", 1}, Assembly{"save", 2}}) {
+        for (const bool closes : {false, true}) {
+            SCOPED_TRACE(HString(colleague) + (closes ? ", close" : ", Save"));
+            Document* const rack = this->rack();
+            const HString assembly = ToHString(rack->lineageId());
+            const HString component = ToHString(changeInside(rack, true)->lineageId());
+            run(HString("Store.Colleague ") + colleague + " \"" + ToHString(rack->documentName()) + '"');
+            Tests::waitUntil([&] { return rack->isReadOnly() || !rack->isCloudTipVersion(); });
+            EXPECT_TRUE(isOffered(L"CyclonSaveCommand"));
+            Ku::ScriptedAnswers::get()->add(L"Save");
+            click({L"save"});
+            run(closes ? "KuClientCommands.CloseDocumentCmd" : "Commands.Start CyclonSaveCommand");
+            Ku::ScriptedAnswers::get()->clear();
+            Ku::DialogScript::get()->clear();
+            EXPECT_TRUE(isStored(component));
+            EXPECT_EQ(service.item(assembly)->tipVersion, version);
+            closeAll();
+        }
+    }
+}
+
+TEST_F(UnsavedWorkTest, ContainsWhatWasEnteredIntoAnOpenDialog) {
+    auto& automatic = AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
+    for (const bool isAutomatic : {false, true}) {
+        for (const bool isChanged : {false, true}) {
+            for (const char* act : {"KuClientCommands.CloseDocumentCmd", "KuCommands.CloseAllDocumentsCmd"}) {
+                SCOPED_TRACE(HString(act) + (isAutomatic ? ", automatic" : "") +
+                             (isChanged ? ", changed" : ""));
+                Document* const pin = part();
+                const HString lineage = ToHString(pin->lineageId());
+                if (isChanged)
+                    addBody(pin, L"Rod", 2);
+                run("Commands.Start GroundPlaneOffsetCommand");
+                run("Commands.SetInput GroundPlaneOffsetAdaptiveInput false");
+                run("Commands.SetInput GroundPlaneOffsetTransformInput 30");
+                automatic(isAutomatic);
+                Ku::ScriptedAnswers::get()->add(L"Save");
+                click({L"save"});
+                run(act);
+                Ku::ScriptedAnswers::get()->clear();
+                Ku::DialogScript::get()->clear();
+                automatic(false);
+                waitForUploads();
+                StoredDesign stored;
+                ASSERT_TRUE(stored.load(lineage).isOk());
+                EXPECT_DOUBLE_EQ(CommonData::CommonDataAssetSettings::of(stored.document().activeAsset())
+                                     ->groundPlaneOffset(),
+                                 3);
+            }
+        }
+    }
+}
+
+TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplay) {
+    const auto script = Tests::newFolder() / "close.txt";
+    for (const bool isOwn : {true, false}) {
+        Document* const bracket = part();
+        if (isOwn)
+            addBody(bracket, L"Rod", 2);
+        FileUtil::writeFile(
+            script, HString(isOwn ? "Transcripting.Answer \"Don't Save\"\n" : "Document.PartNumber P-7\n") +
+                        "KuClientCommands.CloseDocumentCmd");
+        Status status;
+        TranscriptMgr::get()->replay(script, status);
+        EXPECT_EQ(status.isError(), isOwn) << ToHString(status.toString());
+        EXPECT_EQ(documents->documents(), isOwn ? 1 : 0);
+        closeAll();
+    }
+}
+
+TEST_F(UnsavedWorkTest, LeavesNoNameForALaterVersionWhenItsSaveIsCancelled) {
+    Document* const made = design("Bracket");
+    const HString lineage = ToHString(made->lineageId());
+    addBody(made, L"Rod", 2);
+    ASSERT_TRUE(service.trashItem(lineage).isOk());
+    Ku::ScriptedAnswers::get()->add(L"Save");
+    auto& dialog = *Ku::DialogScript::get();
+    dialog.add(L"milestone", L"click");
+    dialog.add(L"milestoneName", L"Released");
+    dialog.add(L"save", L"click");
+    attempt("KuClientCommands.CloseDocumentCmd");
+    ASSERT_TRUE(made->isOpen() && made->isDirty()) << "nobody has agreed to restore the design";
+    EXPECT_TRUE(made->milestone().empty() && made->description().empty());
+}
+
+TEST_F(UnsavedWorkTest, OfAComponentIsRecoveredWithItsAssembly) {
+    Document* const rack = this->rack();
+    const Document* const pin = changeInside(rack, true);
+    auto* const recovery = AutoSaveController::get();
+    EXPECT_TRUE(recovery->backUpAll());
+    EXPECT_FALSE(recovery->getAutoSavedFile(pin).empty());
+    EXPECT_FALSE(recovery->getAutoSavedFile(rack).empty())
+        << "without its copy, nobody is told of the component's";
+    EXPECT_FALSE(rack->isDirty());
+}
+
+}  // namespace
