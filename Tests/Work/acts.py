@@ -152,7 +152,9 @@ def look_back(w):
     if w.offline:
         raise Impossible
     design = w.pick(w.stored)
-    look_at_version(w, design, w.random.randint(1, len(design.versions)))
+    # The newest version of an open design is already in its tab.
+    numbers = range(1, len(design.versions) + (design not in w.tabs))
+    look_at_version(w, design, w.pick(numbers))
 
 
 @act(3)
@@ -278,6 +280,7 @@ def edit_in_place(w):
     insert_mark_into(w, design)
     w.do("Commands.Start EndEditInPlaceCmd")
     design.changed_in = assembly
+    assembly.done, assembly.undone = [], []  # Undo would begin with the component, which the model leaves out
     w.look()
 
 

@@ -168,9 +168,11 @@ class World:
         """Only designs that are still open, or shown in others, remember their steps."""
         loaded = set(self.tabs).union(*(tab.within(removed=True) for tab in self.tabs))
         for design in set(self.designs) - loaded:
-            design.done, design.undone, design.next = [], [], design.versions[-1].next if design.versions else design.next
-            design.known = len(design.versions)
+            design.done, design.undone = [], []
             design.reserved = False
+            if not design.changed:  # which recovered designs still are
+                design.next = design.versions[-1].next
+                design.known = len(design.versions)
 
     # ---- choices
 
