@@ -164,7 +164,8 @@ def copy(w):
         raise Impossible
     design = w.pick(w.stored)
     w.do("Store.Tree")
-    workflow(w, "copy", {"sourceData": [{"id": f"CBNP:1:L={PROJECT}/{design.name}"}], "folderId": f"CBNP:1:F={PROJECT}"})
+    workflow(w, "copy", {"sourceData": [{"id": f"CBNP:1:L={PROJECT}/{design.name}"}],
+                         "folderId": f"CBNP:1:F={PROJECT}"})
     twin = Design(f"{design.name} (2)")
     twin.parts = twin.saved = design.versions[-1].parts
     twin.growing = design.growing
@@ -250,6 +251,7 @@ def undo(w):
     w.do("Commands.Start UndoCommand")
     design.undone.append(design.parts)
     design.parts = design.done.pop()
+    design.reserved = True
     w.look()
 
 
@@ -261,6 +263,7 @@ def redo(w):
     w.do("Commands.Start RedoCommand")
     design.done.append(design.parts)
     design.parts = design.undone.pop()
+    design.reserved = True
     w.look()
 
 
@@ -306,8 +309,9 @@ def choose_version(w):
 @act(3)
 def save_as_latest(w):
     """Makes an earlier version of a part the newest one."""
-    parts = [each for each in w.stored if each not in w.tabs and len(each.versions) > 1 and each.growing and not each.changed
-             and not any(isinstance(what, Design) for version in each.versions for what, _ in version.parts.values())]
+    parts = [each for each in w.stored if len(each.versions) > 1 and each.growing and not each.changed
+             and each not in w.tabs and not any(isinstance(what, Design) for version in each.versions
+                                                for what, _ in version.parts.values())]
     if w.offline:
         raise Impossible
     design = w.pick(parts)
@@ -447,8 +451,8 @@ def work_online(w):
 @act(3)
 def save_in_trouble(w):
     """The service refuses uploads for a while, or there is no network. The program tries again."""
-    trouble, end = w.pick([("Store.Answers 503 0 upload", "Store.Answers good"), ("Service.Cable out", "Service.Cable in"),
-                           ("Service.Health outage", "Service.Health good")])
+    trouble, end = w.pick([("Store.Answers 503 0 upload", "Store.Answers good"),
+                           ("Service.Cable out", "Service.Cable in"), ("Service.Health outage", "Service.Health good")])
     work_on(w)
     if w.offline:
         raise Impossible

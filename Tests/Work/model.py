@@ -16,7 +16,7 @@ class Mark:
         self.name = f"M{number}"
         self.number = number
 
-    def shows(self, moved=0):
+    def shows(self, moved=0, stored=False):
         return [(self.number, moved)]
 
 
@@ -27,7 +27,7 @@ class Derived:
         self.source = source
         self.marks = source.shows(stored=True)
 
-    def shows(self, moved=0):
+    def shows(self, moved=0, stored=False):
         return [(number, by + moved) for number, by in self.marks]
 
 
@@ -70,8 +70,7 @@ class Design:
     def shows(self, moved=0, stored=False):
         """The marks in the design, at every depth, as the user sees them or as they were stored."""
         parts = (self.saved if stored else self.parts).values()
-        return sorted(mark for what, by in parts
-                      for mark in (what.shows(moved + by, stored) if isinstance(what, Design) else what.shows(moved + by)))
+        return sorted(mark for what, by in parts for mark in what.shows(moved + by, stored))
 
     def within(self, removed=False):
         """The designs in this one, at every depth; if wanted, also those that Undo can bring back."""
@@ -141,10 +140,10 @@ class World:
         return [design for design in self.designs if design.versions]
 
     def unsaved(self, design):
-        """The designs that lose changes if this one closes. What was changed in another open assembly belongs to that."""
-        inner = design.within(removed=True) - set(self.tabs)
-        return [each for each in inner if each.changed and (each.changed_in == design or each.changed_in not in self.tabs)] + [
-            design] * design.changed
+        """The designs that lose changes if this one closes. Those made in another open assembly belong to that."""
+        others = [tab for tab in self.tabs if tab != design]
+        inner = [each for each in design.within(removed=True) - {design} if each not in others]
+        return [each for each in [design, *inner] if each.changed and each.changed_in not in others]
 
     def save(self, design, description):
         """Saves a design, the changes in its components, and all designs between them."""

@@ -165,7 +165,7 @@ def make_template(program, folder, count):
         file = folder / f"M{mark}.obj"
         corners = [(mark * 10 + x, y, z) for x in (0, 1) for y in (0, 1) for z in (0, 1)]
         faces = "1 2 4,1 4 3,5 7 8,5 8 6,1 5 6,1 6 2,3 4 8,3 8 7,1 3 7,1 7 5,2 6 8,2 8 4".split(",")
-        file.write_text("".join("v %d %d %d\n" % corner for corner in corners) + "".join(f"f {face}\n" for face in faces))
+        file.write_text("".join(["v %d %d %d\n" % corner for corner in corners] + [f"f {face}\n" for face in faces]))
         lines += [f"Document.newDesignFromLocal {file}", f"Dashboard.SaveCmd mark M{mark}", "Document.Close"]
     execute(program, folder / "data", lines)
     return folder / "data"
@@ -196,7 +196,8 @@ def main():
             acts = shorten(options.program, template, acts, failure)
             world, last = play(options.program, template, acts)
             lines = [f"  {run.end}: {shlex.join(run.lines)}" for run in world.runs]
-            print(f"\nSeed {seed}, shortened to {', '.join(name for name, _ in acts)}: {last}", *lines, sep="\n", flush=True)
+            names = ", ".join(name for name, _ in acts)
+            print(f"\nSeed {seed}, shortened to {names}: {last}", *lines, sep="\n", flush=True)
             return False
 
         passed = list(pool.map(attempt, range(options.seed, options.seed + options.count)))
