@@ -473,7 +473,6 @@ static bool belongsToOther(const IString& path, const Document* document, Status
     return true;
 }
 
-/// Changed components are saved to their own files before, as with `save` and `saveAsLatest`.
 bool Document::saveAs(const IString& path, Status& status) {
     if (belongsToOther(path, this, status))
         return false;
@@ -504,7 +503,6 @@ bool Document::saveAs(const IString& path, Status& status) {
     return true;
 }
 
-/// Changed components stay unsaved. The copy shows them as they were last saved.
 bool Document::saveCopyAs(const IString& path, Status& status) {
     return !belongsToOther(path, this, status) && write(path, status);
 }
