@@ -484,7 +484,6 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
     status += event.status();
 }
 
-/// Changed components are saved to their own files before, as with `save` and `saveAsLatest`.
 bool Document::saveAs(const IString& path, Status& status) {
     if (belongsToOther(path, this, status))
         return false;
@@ -515,7 +514,6 @@ bool Document::saveAs(const IString& path, Status& status) {
     return true;
 }
 
-/// Changed components stay unsaved. The copy shows them as they were last saved.
 bool Document::saveCopyAs(const IString& path, Status& status) {
     return !belongsToOther(path, this, status) && write(path, status);
 }

@@ -90,7 +90,7 @@ public:
     void markChange() { markDirty(false); }
     /// Marks the document as unchanged.
     void clearChange();
-    /// Whether `Asset::isSmudge` is true for one of its designs.
+    /// Whether a component is changed, or `Asset::isSmudge` is true for one of its designs.
     bool isSmudge() const;
     /// Whether the document has changes that no recovery copy contains.
     bool needsAutoSave() const { return isDirty() && changeCount() != backedUpChange_; }
@@ -160,13 +160,13 @@ public:
 
     // ---- saving and closing. Saving returns false on failure, with the reason in the status. If it
     // returns true with an error, the files were written, but an upload could not be queued.
-    /// Saves the document, after the changed designs that it refers to.
+    /// Saves the changed components to their own files, and then the document.
     bool save(Status& status, const std::shared_ptr<NWReqInfo>& request = {});
-    /// Saves an earlier version as the newest one.
+    /// Does the same, and makes an earlier version the newest one.
     bool saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& request = {});
-    /// Saves the document to another file, which is its file from now on.
+    /// Does the same, but the document gets another file, which is its file from now on.
     bool saveAs(const IString& path, Status& status);
-    /// Saves a copy. The document still belongs to its own file.
+    /// Saves a copy. Changed components stay unsaved, and the copy shows them as they were last saved.
     bool saveCopyAs(const IString& path, Status& status);
     /// Closes the document without a question. Other designs that show it now show its stored state.
     bool close();
