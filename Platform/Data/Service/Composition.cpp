@@ -5,8 +5,7 @@
 
 namespace Ks::Store {
 
-/// Returns the version that an upload has created. If it hasn't arrived, returns nothing.
-static std::optional<HString> versionOfUpload(const HString& id) {
+std::optional<HString> versionOfUpload(const HString& id) {
     std::optional<HString> version;
     makeChange([&](Change& change) {
         version = change.db.value<HString>("SELECT version FROM requests WHERE id = ?", id);
