@@ -11,11 +11,13 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 
 #include <QtCore/QRegularExpression>
 #include <QtGui/QTextDocumentFragment>
 
+#include <algorithm>
 #include <iostream>
 #include <utility>
 
@@ -70,15 +72,16 @@ void Script::next() {
     nextWhenReady();
 }
 
-/// The answers that were given beforehand and that nothing has asked for yet.
-static std::vector<Ks::IString> waitingAnswers() {
+/// The answers and the steps in dialogs that were given beforehand and that nothing has asked for yet.
+static std::multiset<Ks::IString> waitingAnswers() {
     auto* const answers = Ku::ScriptedAnswers::get();
     std::vector<Ks::IString> waiting;
     for (Ks::IString each; answers->take(each);)
         waiting.push_back(each);
     for (const Ks::IString& each : waiting)
         answers->add(each);
-    return waiting;
+    std::ranges::copy(Ku::DialogScript::get()->waiting(), std::back_inserter(waiting));
+    return {waiting.begin(), waiting.end()};
 }
 
 void Script::run(const Ks::ScriptLine& line) {
@@ -86,7 +89,6 @@ void Script::run(const Ks::ScriptLine& line) {
     mayFail_ = line.mayFail;
     line_ = Ks::withoutSecrets(line.command);
     Ks::appLog(Ks::LogType::information, L"> " + line_);
-    const std::size_t answers = waitingAnswers().size();
     const Ks::TextCommandResult result = Ks::TranscriptMgr::runStep(line.command);
     hasLeft_ = Ks::Application::get()->isExiting();
     if (result.code != 0) {
@@ -100,22 +102,23 @@ void Script::run(const Ks::ScriptLine& line) {
     if (const Ks::IString warning = result.status.toString();
         result.status.isWarning() && warning != result.message)
         std::cerr << Ks::ToHString(line_) << ": " << Ks::ToHString(warning) << std::endl;
-    nameUnusedAnswers(answers);
+    nameUnusedAnswers();
 }
 
 /// Names the answers that were given for the line and that it hasn't used. They remain valid, since a
-/// question may still come. `before` answers were waiting when the line began.
-void Script::nameUnusedAnswers(std::size_t before) {
+/// question may still come.
+void Script::nameUnusedAnswers() {
     static const QRegularExpression preparing(R"(^\s*Test\.(Answer|Dialog)\b)",
                                               QRegularExpression::CaseInsensitiveOption);
-    const auto waiting = waitingAnswers();
-    namedAnswers_ -= std::min(namedAnswers_, before - std::min(before, waiting.size()));
     if (Ks::toQString(line_).contains(preparing))
         return;
-    for (; namedAnswers_ < waiting.size(); ++namedAnswers_)
+    const auto named = std::exchange(namedAnswers_, waitingAnswers());
+    std::vector<Ks::IString> unnamed;
+    std::ranges::set_difference(namedAnswers_, named, std::back_inserter(unnamed));
+    for (const Ks::IString& each : unnamed)
         std::cerr << Ks::ToHString(line_) << ": Nothing has asked for the answer "
-                  << Ks::ToHString(Ks::Strings::quote(waiting[namedAnswers_]))
-                  << ". The next question will get it." << std::endl;
+                  << Ks::ToHString(Ks::Strings::quote(each)) << ". The next question will get it."
+                  << std::endl;
 }
 
 void Script::reportSkippedLines() {

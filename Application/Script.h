@@ -3,6 +3,7 @@
 #include "Platform/Base/ScriptLine.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 
+#include <set>
 #include <vector>
 
 namespace Veltra {
@@ -28,7 +29,7 @@ private:
     void next();
     void takeFailure();
     void run(const Ks::ScriptLine& line);
-    void nameUnusedAnswers(std::size_t before);
+    void nameUnusedAnswers();
     /// Says what went wrong in the current line, and ends the run with a failure unless the line may fail.
     void fail(const Ks::IString& message);
     void tell(const Ks::HString& reason) const;
@@ -48,8 +49,8 @@ private:
     bool mayFail_ = false, lineFailed_ = false;
     /// Whether the program ends because a line has said so, or because a line has failed.
     bool hasLeft_ = false;
-    /// How many of the waiting answers `nameUnusedAnswers` has named.
-    std::size_t namedAnswers_ = 0;
+    /// The waiting answers that `nameUnusedAnswers` has named.
+    std::multiset<Ks::IString> namedAnswers_;
     bool failed_ = false;
 };
 

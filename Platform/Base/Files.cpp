@@ -106,9 +106,21 @@ fs::path fullPath(std::wstring_view name) {
     return name.empty() ? fs::path() : fs::absolute(toPath(name), ignored);
 }
 
+/// If the path is a link, returns the file that it leads to, even if that is missing. So that file is
+/// replaced, and the link remains.
+static fs::path behindLinks(const fs::path& file) {
+    std::error_code error;
+    if (!fs::is_symlink(file, error))
+        return file;
+    const fs::path target = fs::canonical(file, error);
+    if (error == std::errc::no_such_file_or_directory)
+        return behindLinks(file.parent_path() / fs::read_symlink(file, error));
+    return error ? file : target;
+}
+
 Status checkFolder(const fs::path& file) {
     std::error_code ignored;
-    const fs::path folder = file.parent_path();
+    const fs::path folder = behindLinks(file).parent_path();
     if (folder.empty() || fs::is_directory(folder, ignored))
         return {};
     return StatusCode::makeError(
@@ -147,13 +159,6 @@ void makePrivate(const fs::path& path) {
 }
 
 namespace {
-
-/// If the path is a link, returns the file that it leads to. So that file is replaced, and the link remains.
-fs::path behindLinks(const fs::path& file) {
-    std::error_code error;
-    const fs::path target = fs::is_symlink(file, error) ? fs::canonical(file, error) : file;
-    return error ? file : target;
-}
 
 /// Gives other users the same access to a new file as to the file that it replaces, so that a private file
 /// stays private. A new file that is already private doesn't change.

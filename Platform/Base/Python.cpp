@@ -52,7 +52,7 @@ const PythonApiModule userInterface("kvn_ui", "The program's windows and picture
 /// The Python code that scripts can use. Each call becomes a line with a text command, so scripts and text
 /// commands can do the same things.
 constexpr const char* prelude = R"python(
-import io, json, os, signal, sys, types
+import gc, io, json, os, signal, sys, types
 import _kvn
 
 signal.signal(signal.SIGURG, _kvn.pause)
@@ -124,14 +124,30 @@ def _begin(script):
         sys.path.insert(0, folder)
     return folder
 
+def _write_open_files():
+    """Scripts often don't close their files. Python writes the rest of them only when it ends itself."""
+    for file in gc.get_objects():
+        if issubclass(type(file), (io.TextIOWrapper, io.BufferedWriter)):
+            try:
+                file.flush()
+            except ValueError:
+                pass  # closed already
+            except OSError:
+                file.close()  # raises the error again, but not after the next script
+
 def _end(folder):
     """Forgets these files, since the next script may have others of the same names, or newer ones."""
     if folder in sys.path:
         sys.path.remove(folder)
+    def belongs(module):
+        file = getattr(module, '__file__', None)
+        return (folder and isinstance(file, str) and file.endswith('.py')
+                and os.path.dirname(file) == folder)
     for name, module in list(sys.modules.items()):
-        file = getattr(module, '__file__', None) or ''
-        if folder and file.endswith('.py') and os.path.dirname(file) == folder:
+        if name == '__main__' or belongs(module):
             del sys.modules[name]
+    _write_open_files()
+    gc.collect()  # completes archives and the like, which end with their object
 
 class _Output(io.TextIOBase):
     def write(self, text):
@@ -704,18 +720,23 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     const Hearing hearing(std::move(hear));
 
     // Registered as the main module, since `multiprocessing` looks for the script's functions there.
-    const Owned module(PyModule_New("__main__"));
+    Owned module(PyModule_New("__main__"));
     PyDict_SetItemString(PyImport_GetModuleDict(), "__main__", module.get());
     PyObject* const globals = PyModule_GetDict(module.get());
     PyDict_SetItemString(globals, "__builtins__", PyEval_GetBuiltins());
     PyDict_SetItemString(globals, "__file__", Owned(PyUnicode_FromString(name.c_str())).get());
-    const auto call = [names](const char* function, const Owned& argument) {
+    const auto call = [&](const char* function, const Owned& argument) {
         Owned result(PyObject_CallOneArg(PyDict_GetItemString(names, function), argument.get()));
+        if (!result && !watched->isCancelled())
+            status.addError(ToIString(takeException()), "PYTHON");
         PyErr_Clear();
         return result;
     };
     const Owned folder = call("_begin", Owned(PyUnicode_FromString(name.c_str())));
-    const auto ended = qScopeGuard([&] { call("_end", folder); });
+    const auto ended = qScopeGuard([&] {
+        module.reset();
+        call("_end", folder);
+    });
     const Owned compiled(Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input));
     const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals, globals) : nullptr);
     if (!result && watched->isCancelled())

@@ -113,12 +113,14 @@ TEST(Execute, waits_for_nobody_and_names_what_it_was_not_asked_and_has_not_run) 
     const auto folder = Tests::newFolder();
     std::filesystem::current_path(folder);
     Ks::FileUtil::writeFile("stay.py", "import kvn\nkvn.Scripts.OnClosing(lambda: False)");
-    const auto outcome = Tests::execute(
-        {"Test.Answer \"Don't Save\"", "Document.Create VeltraAssetType", "KuCommands.RunScriptCmd stay.py",
-         "Document.PartNumber Loose", "-Document.PartNumber", "Test.Answer \"Quit Anyway\"",
-         "Commands.Start ExitApplicationCommand", "Document.Create VeltraAssetType"});
-    EXPECT_THAT(outcome.errors, HasSubstr("Nothing has asked for the answer \"Don't Save\""));
-    EXPECT_EQ(QString::fromStdString(outcome.errors).count("Nothing has asked"), 1) << outcome.errors;
+    const auto outcome =
+        Tests::execute({"Test.Answer \"Don't Save\"", "Test.Dialog SaveButton click",
+                        "Document.Create VeltraAssetType", "KuCommands.RunScriptCmd stay.py",
+                        "Document.PartNumber Loose", "-Document.PartNumber", "Test.Answer \"Quit Anyway\"",
+                        "Commands.Start ExitApplicationCommand", "Document.Create VeltraAssetType"});
+    for (const char* const answer : {"\"Don't Save\"", "\"SaveButton\""})
+        EXPECT_THAT(outcome.errors, HasSubstr(std::string("Nothing has asked for the answer ") + answer));
+    EXPECT_EQ(QString::fromStdString(outcome.errors).count("Nothing has asked"), 2) << outcome.errors;
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
 }
 
@@ -199,17 +201,20 @@ TEST(Execute, draws_the_pictures_of_all_designs_that_it_uploads) {
     const auto folder = Tests::newFolder(), data = Tests::newFolder();
     QStringList lines;
     for (int i = 0; i < 5; ++i) {
-        const auto file = folder / ("Wedge" + std::to_string(i) + ".stl");
+        const auto file = folder / ("Wedge" + std::to_string(i) + " .stl");
         std::filesystem::copy_file(Tests::sourceFolder() / "Tests/Files/Wedge.stl", file);
-        lines << "Commands.Start UploadCommand path string::" + QString::fromStdString(file);
+        lines << "Commands.Start UploadCommand path \"string::" + QString::fromStdString(file) + "\"";
     }
-    const auto outcome = Tests::execute(lines, data);
+    const auto outcome = Tests::execute(lines << lines.first(), data);
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_THAT(outcome.errors, HasSubstr("stored as \"Wedge0 (2)\""));
+    EXPECT_EQ(QString::fromStdString(outcome.errors).count("stored as"), 1)
+        << "blanks at the end don't count";
     auto& service = *Ks::LocalService::get();
     ASSERT_TRUE(service.open(data / "data" / "service").isOk());
     service.signIn(service.localUserId());
     const auto designs = service.search(service.hubs().at(0).id, "Wedge");
-    EXPECT_EQ(designs.size(), 5);
+    EXPECT_EQ(designs.size(), 6);
     for (const auto& design : designs)
         EXPECT_FALSE(service.thumbnail(design.tipVersionId()).empty()) << design.name;
     service.close();
@@ -300,13 +305,15 @@ TEST(Execute, lets_no_python_script_take_the_work_with_it) {
     Ks::FileUtil::writeFile("pool.py",
                             "import multiprocessing, helper\n"
                             "def work(x): return helper.square(x)\n"
-                            "with multiprocessing.Pool(2) as pool: print(pool.map(work, range(4)))");
+                            "with multiprocessing.Pool(2) as pool: print(pool.map(work, range(4)))\n"
+                            "open('helper.py', 'w').write('def square(x): return -x')");
     Ks::FileUtil::writeFile("crash.py", "import os\nos.abort()");
-    const auto outcome = Tests::execute(
-        {"Document.Create VeltraAssetType", "Document.Rename Loose", "Document.PartNumber new-1",
-         "KuCommands.RunScriptCmd pool.py", "KuCommands.RunScriptCmd crash.py"},
-        data);
-    EXPECT_THAT(outcome.output, HasSubstr("[0, 1, 4, 9]")) << outcome.errors;
+    const auto outcome =
+        Tests::execute({"Document.Create VeltraAssetType", "Document.Rename Loose",
+                        "Document.PartNumber new-1", "KuCommands.RunScriptCmd pool.py",
+                        "KuCommands.RunScriptCmd pool.py", "KuCommands.RunScriptCmd crash.py"},
+                       data);
+    EXPECT_THAT(outcome.output, HasSubstr("[0, 1, 4, 9]\n[0, -1, -2, -3]")) << outcome.errors;
     EXPECT_EQ(outcome.status, -1);
     const auto next =
         Tests::execute({"AutoSave.Recovery", "Document.Activate Loose", "Document.PartNumber"}, data);

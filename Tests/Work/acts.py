@@ -1,7 +1,10 @@
 """What users do. Each act writes its lines into the script and changes the model as the program should change.
 
 To add one, write a function with its weight: how often it is chosen, compared with the others."""
-from model import PROJECT, Design, Impossible
+import base64
+import json
+
+from model import PROJECT, Chosen, Derived, Design, Impossible, Mark
 
 ACTS = {}
 USUAL = "User Saved"  # the description of a save for which the program doesn't ask for one
@@ -21,59 +24,88 @@ def path(name, version=None):
     return f'"item::CBNP:1:{"V" if version else "L"}={PROJECT}/{name}{f"?{version}" if version else ""}"'
 
 
-def insert(w, what):
-    w.do(f"Commands.Start VeltraImportCommand path {path(what)}")
+def insert(w, what, into=None):
+    w.do(f"Commands.Start VeltraImportCommand path {path(what.name)}")
+    (into or w.active).insert(what)
 
 
-def show(w, name):
+def insert_mark_into(w, design):
+    """Makes a change that can be recognised."""
+    w.marks += 1
+    insert(w, Mark(w.marks), design)
+
+
+def activate(w, design):
+    w.do(f'Document.Activate "{design.name}"')
+
+
+def show(w, design):
     """Opens the design, or goes to its tab."""
-    if name in w.tabs:
-        w.tabs.remove(name)
-        w.do(f"Document.Activate {name}")
+    if design in w.tabs:
+        w.tabs.remove(design)
+        activate(w, design)
     else:
-        w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(name)}")
-    w.tabs.append(name)
+        w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design.name)}")
+    w.tabs.append(design)
 
 
 def work_on(w):
     """The active design, or any other one if none is open."""
     if not w.tabs:
-        show(w, w.pick(stored(w)))
+        show(w, w.pick(w.stored))
     return w.active
 
 
-def stored(w):
-    return [name for name, design in w.designs.items() if design.stored is not None]
+def change(w):
+    """The active design, if the model can follow its changes."""
+    design = work_on(w)
+    if not design.growing:
+        raise Impossible
+    return design
 
 
-def insertable(w, name):
-    """The designs that can become a component of this one."""
-    return [each for each in stored(w) if name != each and name not in w.within(each)]
+def workflow(w, name, arguments):
+    """What the user does in the list of a project."""
+    w.do(f"CloudBrowser.Workflow {name} B64:ARGS={base64.b64encode(json.dumps(arguments).encode()).decode()}")
+
+
+def look_at_version(w, design, number):
+    """An earlier version must show what it has shown when it was saved."""
+    w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design.name, number)}")
+    w.look(design.versions[number - 1].shown)
+    w.do("Document.Close")
+    if w.tabs:
+        activate(w, w.active)
+
+
+def description(w):
+    return f"s{w.number()}"
 
 
 def close(w, answer):
     """Closes the active design, and answers the question about changes if it has any."""
     design = w.active
-    if w.unsaved(design.name):
+    if w.unsaved(design):
         w.do(f'Test.Answer "{answer}"')
-        if answer == "Save" and design.stored is None:
+        if answer == "Save" and not design.versions:
             w.do(f"Test.Dialog editName {design.name}", "Test.Dialog SaveButton click")
-            w.saved(design.name, USUAL)
+            w.save(design, USUAL)
         elif answer == "Save":
-            description = w.description()
-            w.do(f"Test.Dialog description {description}", "Test.Dialog save click")
-            w.saved(design.name, description)
+            text = description(w)
+            w.do(f"Test.Dialog description {text}", "Test.Dialog save click")
+            pass_newer(w, design)
+            w.save(design, text)
     w.do("Document.Close")
-    w.closed(design.name)
+    w.close(design)
     if w.tabs:
-        w.do(f"Document.Activate {w.tabs[-1]}")
+        activate(w, w.active)
 
 
-def open_version(w, name, number, shown):
-    """Looks at an earlier version, which must show what it showed when it was saved."""
-    w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(name, number)}")
-    w.look(shown)
-    w.do("Document.Close")
+def pass_newer(w, design):
+    """Agrees to save over the versions of a colleague, which the user's designs lack."""
+    for each in design.within(removed=True) | {design}:
+        if each.known < len(each.versions) and (each.changed or each == design):
+            w.do('Test.Answer "Save As Latest"')
 
 
 # ---- making and opening designs
@@ -82,32 +114,30 @@ def open_version(w, name, number, shown):
 @act(4)
 def new_part(w):
     create(w)
-    insert(w, mark := w.mark())
-    w.active.insert(mark)
+    insert_mark_into(w, w.active)
     save(w)
 
 
 @act(6)
 def new_assembly(w):
-    parts = [w.pick(stored(w)) for _ in range(w.random.randint(1, 2))]
+    parts = [w.pick(w.stored) for _ in range(w.random.randint(1, 2))]
     create(w)
     for part in parts:
         insert(w, part)
-        w.active.insert(part)
     save(w)
 
 
 @act(1)
 def create(w):
-    name = w.name()
-    w.do("Document.Create VeltraAssetType", f"Document.Rename {name}")
-    w.designs[name] = Design(name)
-    w.tabs.append(name)
+    design = Design(f"D{w.number()}")
+    w.do("Document.Create VeltraAssetType", f"Document.Rename {design.name}")
+    w.designs.append(design)
+    w.tabs.append(design)
 
 
 @act(6)
 def open_design(w):
-    show(w, w.pick(stored(w)))
+    show(w, w.pick(w.stored))
     w.look()
 
 
@@ -117,107 +147,209 @@ def another_tab(w):
     w.look()
 
 
+@act(4)
+def look_back(w):
+    if w.offline:
+        raise Impossible
+    design = w.pick(w.stored)
+    # The newest version of an open design is already in its tab.
+    numbers = range(1, len(design.versions) + (design not in w.tabs))
+    look_at_version(w, design, w.pick(numbers))
+
+
+@act(3)
+def copy(w):
+    """Copies the last version of a design, without its components."""
+    if w.offline:
+        raise Impossible
+    design = w.pick(w.stored)
+    w.do("Store.Tree")
+    workflow(w, "copy", {"sourceData": [{"id": f"CBNP:1:L={PROJECT}/{design.name}"}],
+                         "folderId": f"CBNP:1:F={PROJECT}"})
+    twin = Design(f"{design.name} (2)")
+    twin.parts = twin.saved = design.versions[-1].parts
+    twin.growing = design.growing
+    twin.versions = [design.versions[-1]._replace(shown=twin.shows(stored=True))]
+    colleague(w, "rename", twin, name := f"D{w.number()}")
+    twin.name = name
+    w.designs.append(twin)
+    w.forget()
+    show(w, twin)
+    w.look()
+
+
+@act(3)
+def derive(w):
+    if w.offline:
+        raise Impossible
+    source = w.pick(w.stored)
+    create(w)
+    w.do("Store.Tree", f'Document.Derive "{source.name}"')
+    w.active.parts = {0: (Derived(source), 0)}
+    w.active.growing = False
+    w.look()
+    save(w)
+
+
+@act(3)
+def update_references(w):
+    if w.offline:
+        raise Impossible
+    design = w.pick([each for each in w.stored if isinstance(each.parts.get(0, [0])[0], Derived)])
+    newer = Derived(design.parts[0][0].source)
+    if newer.marks == design.shows():
+        raise Impossible
+    show(w, design)
+    w.do("Store.Tree", "Commands.Start XRefsBUComputeCmd")
+    design.change({0: (newer, 0)})
+    w.look()
+
+
 # ---- changing them
 
 
 @act(8)
 def insert_mark(w):
-    design = work_on(w)
-    insert(w, mark := w.mark())
-    design.insert(mark)
+    insert_mark_into(w, change(w))
 
 
 @act(5)
 def insert_design(w):
-    design = work_on(w)
-    insert(w, part := w.pick(insertable(w, design.name)))
-    design.insert(part)
+    design = change(w)
+    part = w.pick([each for each in w.stored if each != design and design not in each.within()])
+    insert(w, part)
 
 
 @act(3)
 def delete(w):
-    design = work_on(w)
-    number = w.pick(design.now)
+    design = change(w)
+    number = w.pick(design.parts)
     w.do(f"Selections.Set {number}", "Commands.Start DeleteCommand")
-    design.change({each: part for each, part in design.now.items() if each != number})
+    design.change({each: part for each, part in design.parts.items() if each != number})
 
 
 @act(3)
 def move(w):
-    design = work_on(w)
-    number = w.pick(design.now)
-    what, by = design.now[number]
+    design = change(w)
+    number = w.pick(design.parts)
+    what, by = design.parts[number]
     by = (by + w.random.randint(1, 9)) % 10
     w.do(f"Selections.Set {number}", "Commands.Start MoveCommand", f"Commands.SetInput MoveY {by}",
          "Commands.Start CommitCommand")
-    design.change(design.now | {number: (what, by)})
+    design.change(design.parts | {number: (what, by)})
+
+
+def contains(parts, design):
+    return any(isinstance(what, Design) and design in what.within() | {what} for what, _ in parts.values())
 
 
 @act(4)
 def undo(w):
-    design = work_on(w)
-    if not design.done:
+    design = change(w)
+    if not design.done or contains(design.done[-1], design):
         raise Impossible
     w.do("Commands.Start UndoCommand")
-    design.undone.append(design.now)
-    design.now = design.done.pop()
+    design.undone.append(design.parts)
+    design.parts = design.done.pop()
+    design.reserved = True
+    w.look()
 
 
 @act(2)
 def redo(w):
-    design = work_on(w)
-    if not design.undone:
+    design = change(w)
+    if not design.undone or contains(design.undone[-1], design):
         raise Impossible
     w.do("Commands.Start RedoCommand")
-    design.done.append(design.now)
-    design.now = design.undone.pop()
+    design.done.append(design.parts)
+    design.parts = design.undone.pop()
+    design.reserved = True
+    w.look()
 
 
 @act(10)
 def edit_in_place(w):
     """Changes a component on the first or second level while its assembly stays on the screen."""
-    assembly = design = work_on(w)
+    assembly = design = change(w)
     way = []
     for _ in range(w.random.randint(1, 2)):
-        parts = [number for number, (what, _) in design.now.items() if what in w.designs]
+        parts = [number for number, (what, _) in design.parts.items() if isinstance(what, Design) and what.growing]
         if parts:
             way.append(w.pick(parts))
-            design = w.designs[design.now[way[-1]][0]]
+            design = design.parts[way[-1]][0]
     if not way:
         raise Impossible
     w.do(f"Selections.Set {'/'.join(map(str, way))}", "Commands.Start EditInPlaceCmd")
-    insert(w, mark := w.mark())
+    insert_mark_into(w, design)
     w.do("Commands.Start EndEditInPlaceCmd")
-    design.insert(mark)
-    design.changed_in = assembly.name
+    design.changed_in = assembly
+    assembly.done, assembly.undone = [], []  # Undo would begin with the component, which the model leaves out
+    w.look()
+
+
+@act(4)
+def choose_version(w):
+    design = change(w)
+    parts = {number: part for number, (part, _) in design.parts.items()
+             if isinstance(part, Design) and part not in w.tabs and not part.changed and not part.within()}
+    if w.offline:
+        raise Impossible
+    number = w.pick(parts)
+    version = w.random.randint(1, len(parts[number].versions))
+    w.do("Store.Tree", f"Selections.Set {number}", "Commands.Start ChooseVersionCmd",
+         f"Commands.SetInput ChosenVersion {version}", "Commands.Start CommitCommand")
+    if version < len(parts[number].versions):
+        design.change(design.parts | {number: (Chosen(parts[number], version), design.parts[number][1])})
     w.look()
 
 
 # ---- saving and closing
 
 
+@act(3)
+def save_as_latest(w):
+    """Makes an earlier version of a part the newest one."""
+    parts = [each for each in w.stored if len(each.versions) > 1 and each.growing and not each.changed
+             and each not in w.tabs and not any(isinstance(what, Design) for version in each.versions
+                                                for what, _ in version.parts.values())]
+    if w.offline:
+        raise Impossible
+    design = w.pick(parts)
+    number = w.random.randint(1, len(design.versions) - 1)
+    text = description(w)
+    w.do("Store.Tree", f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design.name, number)}",
+         f"Test.Dialog description {text}", "Test.Dialog save click", "Commands.Start CyclonSaveAsLatestCommand")
+    w.tabs.append(design)
+    _, design.parts, design.next, _ = design.versions[number - 1]
+    design.done, design.undone = [], []
+    design.store(text)
+    w.look()
+
+
 @act(10)
 def save(w):
     design = work_on(w)
-    description = w.description()
-    w.do(f"Dashboard.SaveCmd {description}" + (f" {design.name}" if design.stored is None else ""))
-    w.saved(design.name, description)
+    text = description(w)
+    pass_newer(w, design)
+    w.do(f"Dashboard.SaveCmd {text}" + ("" if design.versions else f" {design.name}"))
+    w.save(design, text)
 
 
 @act(4)
 def save_as(w):
+    """Also saves the changes in components, but not those in the original."""
     design = work_on(w)
-    if design.stored is None:
+    if not design.versions:
         raise Impossible
-    copy = Design(w.name())
-    if any(w.designs[each].changed_in == design.name for each in w.within(design.name)):
+    copy = Design(f"D{w.number()}")
+    if any(each.changed_in == design for each in design.within()):
         w.do("Test.Answer Continue")
     w.do(f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click", "Commands.Start CyclonSaveAsCommand")
-    copy.now, copy.next = design.now, design.next
-    design.now = design.stored
-    w.designs[copy.name] = copy
-    w.tabs[-1] = copy.name
-    w.saved(copy.name, USUAL)
+    copy.parts, copy.next = design.parts, design.next
+    design.parts = design.saved
+    w.designs.append(copy)
+    w.tabs[-1] = copy
+    w.save(copy, USUAL)
     w.forget()
     w.look()
 
@@ -236,11 +368,111 @@ def close_without_saving(w):
 
 @act(2)
 def cancel_closing(w):
-    work_on(w)
-    if not w.unsaved(w.tabs[-1]):
+    if not w.unsaved(work_on(w)):
         raise Impossible
     w.do("Test.Answer Cancel", "-Document.Close")
     w.look()
+
+
+# ---- colleagues
+
+
+def colleague(w, act, design, text=""):
+    """Waits for the user's uploads, so that the colleague acts after them."""
+    w.do("Store.Tree", f'Store.Colleague {act} "{design.name}" {text}')
+
+
+def unreserved(w):
+    if w.offline:
+        raise Impossible
+    return [design for design in w.stored if not design.reserved and design.growing]
+
+
+@act(4)
+def colleague_saves(w):
+    design = w.pick(unreserved(w))
+    text = f"c{w.number()}"
+    colleague(w, "save", design, text)
+    last = design.versions[-1]
+    design.versions.append(last._replace(description=text))
+    w.forget()
+
+
+@act(3)
+def unsavable_meanwhile(w):
+    """The user begins to change a design that he can't save for a while."""
+    design = w.pick(unreserved(w))
+    begin, end = w.pick([("lock", "unlock"), ("reserve", "release"), ("role", "role")])
+    show(w, design)
+    colleague(w, begin, design, "reader" if begin == "role" else "")
+    insert_mark_into(w, change(w))
+    w.do("-Dashboard.SaveCmd refused")
+    colleague(w, end, design, "administrator" if begin == "role" else "")
+
+
+@act(3)
+def trashed_meanwhile(w):
+    """The next save brings the design back."""
+    design = w.pick([each for each in unreserved(w) if each.known == len(each.versions)])
+    show(w, design)
+    colleague(w, "trash", design)
+    insert_mark_into(w, change(w))
+    w.do('Test.Answer "Bring Back and Save"')
+    save(w)
+
+
+@act(3)
+def colleague_renames(w):
+    design = w.pick(unreserved(w))
+    name = f"E{w.number()}"
+    colleague(w, "rename", design, name)
+    design.name = name
+
+
+# ---- trouble
+
+
+@act(3)
+def work_offline(w):
+    if not w.cached:  # the marks are missing then
+        raise Impossible
+    w.do("Store.Tree", "KuCommands.WorkOffline 1")
+    w.offline = True
+
+
+@act(5)
+def work_online(w):
+    if not w.offline:
+        raise Impossible
+    w.do("KuCommands.WorkOffline 0", "Store.Tree")
+    w.offline = False
+
+
+@act(3)
+def save_in_trouble(w):
+    """The service refuses uploads for a while, or there is no network. The program tries again."""
+    trouble, end = w.pick([("Store.Answers 503 0 upload", "Store.Answers good"),
+                           ("Service.Cable out", "Service.Cable in"), ("Service.Health outage", "Service.Health good")])
+    work_on(w)
+    if w.offline:
+        raise Impossible
+    w.do("Store.Tree", trouble)
+    save(w)
+    w.do(end)
+
+
+@act(3)
+def cancel_upload(w):
+    """A save whose upload is cancelled counts as a change that wasn't saved."""
+    design = work_on(w)
+    if w.offline or not design.versions or any(each.changed for each in design.within(removed=True)):
+        raise Impossible
+    w.do("Store.Tree", "Store.Answers slow 9000 upload")
+    pass_newer(w, design)
+    w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {design.name}.v3d", "Store.Answers good")
+    design.saved = dict(design.saved)
+    design.known = len(design.versions)
+    design.reserved = True
 
 
 # ---- the end of the program
@@ -254,10 +486,20 @@ def restart(w):
 
 
 @act(2)
+def another_computer(w):
+    """The user goes on where he has nothing but what is in the project."""
+    if w.offline:
+        raise Impossible
+    restart(w)
+    w.runs[-1].cached = w.cached = False
+
+
+@act(2)
 def crash(w):
     """Kills the program after it has made its backups."""
-    for name in w.tabs:
-        w.do(f"Document.Activate {name}", "Commands.Start AutoSaveFilesCommand")
+    for design in w.tabs:
+        activate(w, design)
+        w.do("Commands.Start AutoSaveFilesCommand")
     recover(w, "kill")
 
 
@@ -268,14 +510,14 @@ def shutdown(w):
 
 
 def recover(w, end):
-    """Starts the program again, and recovers everything. An assembly is recovered together with its components."""
-    changed = {name for name, design in w.designs.items() if design.changed}
-    w.tabs = [name for name in w.tabs if changed & (w.within(name) | {name})]
+    """Starts the program again, recovers everything, and saves it."""
+    changed = [design for design in w.designs if design.changed]
+    shown = [tab for tab in w.tabs if tab not in changed and tab.within() & set(changed)]
     w.restart(end)
     w.do("AutoSave.Recovery")
-    for name in w.tabs:
-        w.designs[name].now = dict(w.designs[name].now)  # counts as changed from now on
+    w.tabs = [design for design in changed if not design.versions]
     w.forget()
-    for name in sorted(changed):
-        show(w, name)
+    for design in changed + shown:
+        show(w, design)
         w.look()
+        save(w)

@@ -1,36 +1,94 @@
 """What people rely on: a small model of the user's designs, and the script that brings the program into the same state.
 
-A design consists of components. Each component shows a mark, which is a small box with a number, or another design. So
-whatever the program shows can be written as the list of the marks in it, with the places that they were moved to."""
+A design consists of components. Each is a mark, which is a small box with a number, or another design. So whatever the
+program shows can be written as the list of the marks in it, with the places that they were moved to."""
 import random
-from pathlib import Path
+from collections import namedtuple
 
 PROJECT = "My First Project"
+
+# What a save has stored: its description, the components, the number of the next one, and the marks that were shown.
+Version = namedtuple("Version", "description parts next shown")
+
+
+class Mark:
+    def __init__(self, number):
+        self.name = f"M{number}"
+        self.number = number
+
+    def shows(self, moved=0, stored=False):
+        return [(self.number, moved)]
+
+
+class Derived:
+    """The bodies that a design has taken over from another one. They follow it only when the user updates them."""
+
+    def __init__(self, source):
+        self.source = source
+        self.marks = source.shows(stored=True)
+
+    def shows(self, moved=0, stored=False):
+        return [(number, by + moved) for number, by in self.marks]
+
+
+class Chosen:
+    """A component that always shows the same version of its design, since the user has chosen it."""
+
+    def __init__(self, design, number):
+        self.marks = design.versions[number - 1].shown
+
+    shows = Derived.shows
 
 
 class Design:
     def __init__(self, name):
         self.name = name
-        # The components as the user sees them, by their numbers: what each shows, and how far it was moved.
-        self.now = {}
-        self.stored = None if name else self.now  # what the last save has stored
+        # The components as the user sees them, by their numbers: what each is, and how far it was moved.
+        self.parts = self.saved = {}
         self.next = 6  # the number of the next component
         self.done, self.undone = [], []
+        self.growing = True  # whether the model can tell the numbers of further components
+        self.versions = []
+        self.known = 0  # how many versions there were when the user's copy was opened or saved
+        self.reserved = False  # for the user, since he began to change it
         self.changed_in = None  # the assembly in which the user has changed it in place since its last save
-        self.saves = {}  # what each save has shown, by its description
 
     @property
     def changed(self):
-        return self.now is not self.stored
+        return self.parts is not self.saved or not self.versions
 
-    def change(self, components):
-        self.done.append(self.now)
+    def change(self, parts):
+        self.done.append(self.parts)
         self.undone.clear()
-        self.now = components
+        self.reserved = True
+        self.parts = parts
 
     def insert(self, what):
-        self.change(self.now | {self.next: (what, 0)})
+        self.change(self.parts | {self.next: (what, 0)})
         self.next += 1
+
+    def shows(self, moved=0, stored=False):
+        """The marks in the design, at every depth, as the user sees them or as they were stored."""
+        parts = (self.saved if stored else self.parts).values()
+        return sorted(mark for what, by in parts for mark in what.shows(moved + by, stored))
+
+    def within(self, removed=False):
+        """The designs in this one, at every depth; if wanted, also those that Undo can bring back."""
+        found, new = set(), {self}
+        while new:
+            design = new.pop()
+            states = [design.parts, *(design.done + design.undone if removed else [])]
+            parts = {what for state in states for what, _ in state.values() if isinstance(what, Design)}
+            new |= parts - found
+            found |= parts
+        return found
+
+    def store(self, description):
+        self.saved = self.parts
+        self.reserved = False
+        self.changed_in = None
+        self.versions.append(Version(description, self.parts, self.next, self.shows()))
+        self.known = len(self.versions)
 
 
 class Run:
@@ -39,17 +97,20 @@ class Run:
     def __init__(self):
         self.lines = []
         self.end = "exit"
-        self.expected = {}  # what the program must have shown, by the number of the line that looks
+        self.cached = True  # whether copies of the designs are left from the run before
+        self.expected = {}  # the marks that the program must show, by the number of the line that exports them
 
 
 class World:
     def __init__(self, folder):
-        self.folder = Path(folder)
+        self.folder = folder
         self.random = random.Random()
-        self.designs = {}
-        self.tabs = []  # the names of the open designs, the active one last
+        self.designs = []
+        self.tabs = []  # the open designs, the active one last
         self.runs = [Run()]
-        self.marks = self.names = self.descriptions = 0
+        self.offline = False
+        self.cached = True  # whether the user has copies of everything on his computer
+        self.count = self.marks = 0
 
     # ---- the script
 
@@ -63,7 +124,7 @@ class World:
     def look(self, shown=None):
         """Compares the active design with the model."""
         run = self.runs[-1]
-        shown = self.shows(self.tabs[-1]) if shown is None else shown
+        shown = self.active.shows() if shown is None else shown
         run.expected[len(run.lines)] = shown
         # An empty design can't be exported.
         self.do(f"{'' if shown else '-'}KuCommands.ExportCmd {self.folder}/{len(self.runs) - 1}-{len(run.lines)}.obj")
@@ -72,71 +133,58 @@ class World:
 
     @property
     def active(self):
-        return self.designs[self.tabs[-1]] if self.tabs else None
+        return self.tabs[-1]
 
-    def shows(self, name, moved=0):
-        """The marks in a design, at every depth."""
-        if name not in self.designs:
-            return [(int(name[1:]), moved)]
-        parts = self.designs[name].now.values()
-        return sorted(mark for what, by in parts for mark in self.shows(what, moved + by))
+    @property
+    def stored(self):
+        return [design for design in self.designs if design.versions]
 
-    def within(self, name, removed=False):
-        """The names of the designs in a design, at every depth; if wanted, also of those that Undo can bring back."""
-        design = self.designs[name]
-        states = [design.now, *(design.done + design.undone if removed else [])]
-        parts = {what for state in states for what, _ in state.values() if what in self.designs}
-        return parts.union(*(self.within(part, removed) for part in parts))
+    def unsaved(self, design):
+        """The designs that lose changes if this one closes. Those made in another open assembly belong to that."""
+        others = [tab for tab in self.tabs if tab != design]
+        inner = [each for each in design.within(removed=True) - {design} if each not in others]
+        return [each for each in [design, *inner] if each.changed and each.changed_in not in others]
 
-    def unsaved(self, name):
-        """The designs that lose changes if this one closes."""
-        inner = self.within(name, removed=True) - set(self.tabs)
-        return [each for each in sorted(inner | {name}) if self.designs[each].changed]
+    def save(self, design, description):
+        """Saves a design, the changes in its components, and all designs between them."""
+        inner = design.within(removed=True)
+        changed = {each for each in inner if each.changed}
+        for each in inner:
+            if each in changed or changed & each.within():
+                each.store(description)
+        design.store(description)
 
-    def saved(self, name, description):
-        """Notes that a design was saved, together with the changes in its components."""
-        for each in self.within(name, removed=True) | {name}:
-            design = self.designs[each]
-            if design.changed or each == name:
-                design.stored = design.now
-                design.changed_in = None
-                design.saves[description] = self.shows(each)
-
-    def closed(self, name):
-        lost = self.unsaved(name)
-        self.tabs.remove(name)
-        for each in lost:
-            self.designs[each].now = self.designs[each].stored
-            self.designs[each].changed_in = None
-        if self.designs[name].stored is None:
-            del self.designs[name]
+    def close(self, design):
+        for each in self.unsaved(design):
+            each.parts = each.saved
+            each.changed_in = None
+        self.tabs.remove(design)
+        if not design.versions:
+            self.designs.remove(design)
         self.forget()
 
     def forget(self):
         """Only designs that are still open, or shown in others, remember their steps."""
-        for name in self.designs.keys() - set(self.tabs).union(*(self.within(tab, removed=True) for tab in self.tabs)):
-            design = self.designs[name]
-            design.done, design.undone, design.next = [], [], max(design.now, default=5) + 1
+        loaded = set(self.tabs).union(*(tab.within(removed=True) for tab in self.tabs))
+        for design in set(self.designs) - loaded:
+            design.done, design.undone = [], []
+            design.reserved = False
+            if not design.changed:  # which recovered designs still are
+                design.next = design.versions[-1].next
+                design.known = len(design.versions)
 
     # ---- choices
 
     def pick(self, among):
-        """One of these, or an act that isn't possible now."""
+        """One of these. If there is none, the act isn't possible now."""
         if not among:
             raise Impossible
-        return self.random.choice(sorted(among))
+        return self.random.choice(list(among))
 
-    def mark(self):
-        self.marks += 1
-        return f"M{self.marks}"
-
-    def name(self):
-        self.names += 1
-        return f"D{self.names}"
-
-    def description(self):
-        self.descriptions += 1
-        return f"s{self.descriptions}"
+    def number(self):
+        """A new number, for a name or description."""
+        self.count += 1
+        return self.count
 
 
 class Impossible(Exception):

@@ -17,7 +17,7 @@ from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 from threading import Timer
 
-from acts import ACTS, open_version, restart, show
+from acts import ACTS, look_at_version, restart, show, work_online
 from model import PROJECT, Impossible, World
 
 PATIENCE = 300  # seconds for a run of the program
@@ -45,6 +45,8 @@ def plan(acts, folder):
             ACTS[name][1](world)
         except Impossible:
             pass
+    if world.offline:
+        work_online(world)
     restart(world)
     return world
 
@@ -90,6 +92,8 @@ def shown(file):
 def perform(program, world, number):
     """Runs the program with the script of one run, and compares what it has shown."""
     run = world.runs[number]
+    if not run.cached:
+        shutil.rmtree(world.folder / "data/cloud")
     output = execute(program, world.folder / "data", run.lines, run.end)
     for line, expected in run.expected.items():
         found = shown(world.folder / f"{number}-{line}.obj")
@@ -99,22 +103,24 @@ def perform(program, world, number):
 
 
 def check_all(program, world):
-    """Looks at the newest state of each design, and at each version that was saved."""
+    """Looks at the newest state of each design, and at each of its versions."""
     world.do("Store.Tree")
-    for name, design in world.designs.items():
-        if design.stored is not None:
-            show(world, name)
-            world.look()
+    for design in world.stored:
+        show(world, design)
+        world.look()
+    world.runs[-1].cached = False
     world.restart()
+    world.tabs = []
     tree, _ = json.JSONDecoder().raw_decode(perform(program, world, len(world.runs) - 2))
-    for project in (project for hub in tree["hubs"] for project in hub["projects"] if project["name"] == PROJECT):
-        for item in project["items"]:
-            saves = dict(world.designs[item["name"]].saves) if item["name"] in world.designs else {}
-            for version in item["versions"]:
-                if version["description"] in saves:
-                    open_version(world, item["name"], version["number"], saves.pop(version["description"]))
-            if saves:
-                raise Failure(f"{item['name']} lacks the saves {', '.join(saves)}")
+    found = {item["name"]: [version["description"] for version in reversed(item["versions"])]
+             for hub in tree["hubs"] for project in hub["projects"] if project["name"] == PROJECT
+             for item in project["items"]}
+    for design in world.stored:
+        expected = [version.description for version in design.versions]
+        if found.get(design.name) != expected:
+            raise Failure(f"{design.name} has the versions {found.get(design.name)} instead of {expected}")
+        for number in range(1, len(expected) + 1):
+            look_at_version(world, design, number)
     perform(program, world, len(world.runs) - 1)
 
 
@@ -159,7 +165,7 @@ def make_template(program, folder, count):
         file = folder / f"M{mark}.obj"
         corners = [(mark * 10 + x, y, z) for x in (0, 1) for y in (0, 1) for z in (0, 1)]
         faces = "1 2 4,1 4 3,5 7 8,5 8 6,1 5 6,1 6 2,3 4 8,3 8 7,1 3 7,1 7 5,2 6 8,2 8 4".split(",")
-        file.write_text("".join("v %d %d %d\n" % corner for corner in corners) + "".join(f"f {face}\n" for face in faces))
+        file.write_text("".join(["v %d %d %d\n" % corner for corner in corners] + [f"f {face}\n" for face in faces]))
         lines += [f"Document.newDesignFromLocal {file}", f"Dashboard.SaveCmd mark M{mark}", "Document.Close"]
     execute(program, folder / "data", lines)
     return folder / "data"
@@ -176,16 +182,22 @@ def main():
     with tempfile.TemporaryDirectory(prefix="worktest") as folder, ThreadPoolExecutor(options.jobs) as pool:
         template = make_template(options.program, Path(folder), options.acts)
 
+        known = set()  # kinds of failures that were shortened already
+
         def attempt(seed):
             acts = choose(seed, options.acts)
             failure = play(options.program, template, acts)[1]
             if not failure:
                 return True
+            print(f"Seed {seed}: {failure}", flush=True)
+            if kind(failure) in known:
+                return False
+            known.add(kind(failure))
             acts = shorten(options.program, template, acts, failure)
             world, last = play(options.program, template, acts)
-            print(f"\nSeed {seed}: {failure}\nShortened to {', '.join(name for name, _ in acts)}: {last}")
-            for run in world.runs:
-                print(f"  {run.end}:", shlex.join(run.lines))
+            lines = [f"  {run.end}: {shlex.join(run.lines)}" for run in world.runs]
+            names = ", ".join(name for name, _ in acts)
+            print(f"\nSeed {seed}, shortened to {names}: {last}", *lines, sep="\n", flush=True)
             return False
 
         passed = list(pool.map(attempt, range(options.seed, options.seed + options.count)))

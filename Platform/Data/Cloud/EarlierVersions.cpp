@@ -283,11 +283,9 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
 
 bool hasLaterWork(const HString& versionUrn) {
     const auto last = CloudService::lastSaveOf(versionUrn);
-    const auto open = DocumentMgr::get()->documentsByLineage(ToIString(Store::lineageOfVersion(versionUrn)));
+    Document* const open = CloudService::openWorkingCopy(versionUrn);
     return !last.isInProject() || last.versionUrn != versionUrn || hasNewerComponents(versionUrn) ||
-           std::ranges::any_of(open, [](const Document* design) {
-               return design->isDirty() && !isBesideWorkingCopy(toPath(design->path()));
-           });
+           (open && !UnsavedWork(open).isEmpty());
 }
 
 bool isEarlier(const CloudFile& file) {
@@ -590,7 +588,8 @@ bool hasNewerComponents(const HString& versionUrn) {
 bool showsNewerComponents(const Document& document) {
     const auto saved = Store::Composition::savedIn(ToHString(document.url()));
     return !saved.isNewest() && std::ranges::any_of(shownNow(document), [&](const auto& component) {
-        return component.second != saved.shown(component.first);
+        const auto& [lineage, version] = component;
+        return version != saved.shown(lineage) && version != saved.awaited(lineage);
     });
 }
 

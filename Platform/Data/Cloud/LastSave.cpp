@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/LastSave.h"
 
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -93,17 +94,29 @@ static HString componentOnItsWay(const HString& lineage) {
     return {};
 }
 
-IString whatProjectLacks(const HString& urn) {
+Document* openWorkingCopy(const HString& urn) {
+    const auto open = DocumentMgr::get()->documentsByLineage(ToIString(Store::lineageOf(urn)));
+    const auto working = std::ranges::find_if(open, [](const Document* design) {
+        return !EarlierVersions::isBesideWorkingCopy(toPath(design->path()));
+    });
+    return working == open.end() ? nullptr : *working;
+}
+
+IString missingSave(const HString& urn) {
     const HString lineage = Store::lineageOf(urn);
-    const auto open = DocumentMgr::get()->documentsByLineage(ToIString(lineage));
-    if (std::ranges::any_of(open, [](Document* design) { return !UnsavedWork(design).isEmpty(); }))
-        return text("ChangesUnsaved", "There are unsaved changes. Save the design first.");
     if (const LastSave own = lastSaveOf(lineage); !own.isInProject())
         return own.reason();
     const HString component = componentOnItsWay(lineage);
     return component.empty()
                ? IString()
                : DesignStates::get()->ask(component).name + L": " + lastSaveOf(component).reason();
+}
+
+IString whatProjectLacks(const HString& urn) {
+    Document* const open = openWorkingCopy(urn);
+    return open && !UnsavedWork(open).isEmpty()
+               ? text("ChangesUnsaved", "There are unsaved changes. Save the design first.")
+               : missingSave(urn);
 }
 
 }  // namespace Ks::CloudService

@@ -2,6 +2,10 @@
 
 #include "Platform/Base/Status.h"
 
+namespace Ks {
+class Document;
+}
+
 namespace Ks::CloudService {
 
 /// Where the last save of a design is. Whoever needs the user's newest work in its project asks here, and
@@ -31,9 +35,14 @@ LastSave lastSaveOf(const HString& urn);
 /// Waits up to ten seconds for a running upload before it answers. If the user cancels the wait, `status`
 /// gets an error. Must be called on the user-interface thread.
 LastSave awaitLastSave(const HString& urn, Status& status);
+/// Returns the open document of the design's working copy, which saves go to; null if it isn't open. Must be
+/// called on the user-interface thread, like the following functions.
+Document* openWorkingCopy(const HString& urn);
+/// Returns where the last save of the design or of one of its components is, and what helps. Empty if all are
+/// in their projects.
+IString missingSave(const HString& urn);
 /// Returns why the project doesn't have all of the user's work on a design and its components: there are
-/// unsaved changes, or a last save hasn't arrived. Empty if it has everything. Must be called on the
-/// user-interface thread.
+/// unsaved changes, or a last save hasn't arrived. Empty if it has everything.
 IString whatProjectLacks(const HString& urn);
 
 }  // namespace Ks::CloudService

@@ -94,6 +94,20 @@ Status replaceByNewest(FileCache& cache, const CloudFile& lost, const Store::Ite
     return cache.save(file);
 }
 
+/// If the service lacks the file of a cached version, stores it again. The next save replaces the cached
+/// file, which may be the last one with this content.
+void restoreContent(const CloudFile& cached) {
+    const fs::path stored = service().content(cached.versionUrn);
+    std::error_code ignored;
+    HString content;
+    if (stored.empty() || fs::exists(stored, ignored) ||
+        Store::hashFile(cached.localPath, content).isError() || content != stored.filename())
+        return;
+    fs::create_directory(stored.parent_path(), ignored);
+    if (const Status status = copyFile(cached.localPath, stored); status.isError())
+        appLog(LogType::warning, L"A missing file can't be stored again: " + status.toString());
+}
+
 constexpr const wchar_t* noticeId = L"LostVersions";
 
 void tell(const std::set<IString>& names) {
@@ -239,11 +253,16 @@ HString knownVersion(const HString& versionUrn, const fs::path& work) {
 void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
     dropCopiesOfStored();
     withdrawNotice();
-    std::vector<CloudFile> lost = cache.files();
-    std::erase_if(lost, std::not_fn(isLost));
     // If the service doesn't answer, it isn't known whether versions are lost.
-    if (lost.empty() || service().localUserId().empty())
+    if (service().localUserId().empty())
         return;
+    std::vector<CloudFile> lost;
+    for (const CloudFile& cached : cache.files()) {
+        if (isLost(cached))
+            lost.push_back(cached);
+        else if (cached.isReady())
+            restoreContent(cached);
+    }
     // All copies get the same context, so that recovered designs find their components.
     const IString context = ToIString(Store::newId());
     std::set<IString> names;

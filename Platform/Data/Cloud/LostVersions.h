@@ -10,7 +10,7 @@ class UploadQueue;
 
 /// Called at sign-in, before anything is opened or uploaded. If a project has lost a cached version, this
 /// version becomes a recovery copy, and the cache gets the project's version instead. Saves that wait for
-/// their upload stay in the cache.
+/// their upload stay in the cache. If only the stored file of a version is missing, stores it again.
 void keepLostVersions(FileCache& cache, const UploadQueue& uploads);
 
 /// Called at sign-in, after the folder of the service was replaced by that of another account. Makes recovery

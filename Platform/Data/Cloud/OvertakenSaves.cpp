@@ -143,10 +143,9 @@ bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::pat
     const JSONNode properties(version.properties);
     for (const JSONRef& component : properties["shown"].children()) {
         const HString shown = component.asHString();
-        const auto stored = Store::isVersionId(shown) ? std::nullopt : Store::versionOfUpload(shown);
-        const auto copy = stored && Store::lineageOfVersion(*stored) != component.name()
-                              ? service().item(Store::lineageOfVersion(*stored))
-                              : std::nullopt;
+        const auto stored = Store::isVersionId(shown) ? std::nullopt : service().version(shown);
+        const auto copy =
+            stored && stored->itemId != component.name() ? service().item(stored->itemId) : std::nullopt;
         if (copy)
             copies[component.name()] = *copy;
     }

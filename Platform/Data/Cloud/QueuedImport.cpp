@@ -166,6 +166,8 @@ Status QueuedImport::add(Store::NewVersion version, std::map<HString, HString> m
         version.name.clear();
         version.extension.clear();
     }
+    if (isTop)
+        intendedName_ = version.name;
     const JSONNode properties(version.properties.empty() ? "{}" : version.properties);
     if (const JSONNode options(item_.arguments["options"].asHString()); options.isObject())
         properties["translationOptions"] = options;
@@ -209,6 +211,12 @@ Status QueuedImport::store(Store::Version& created) {
                 "Picture of an import");
     }
     return status;
+}
+
+HString QueuedImport::otherName() const {
+    const auto item = intendedName_.empty() ? std::nullopt : LocalService::get()->item(item_.lineageUrn);
+    const bool isOther = item && item->name != Store::usualName(intendedName_);
+    return isOther ? item->name : HString();
 }
 
 }  // namespace Ks::CloudService

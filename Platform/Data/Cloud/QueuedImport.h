@@ -40,6 +40,9 @@ public:
     Status store(Store::Version& created);
     /// Whether a design of another program was stored without converting it.
     bool isUntranslated() const { return isUntranslated_; }
+    /// The name of the top item after `store`, if the folder had another item with the intended one.
+    /// Otherwise empty.
+    HString otherName() const;
 
 private:
     Status prepareDesigns(const std::filesystem::path& source);
@@ -56,6 +59,8 @@ private:
     std::list<TemporaryFile> designs_;
     std::vector<StrongRef<Document>> translated_;
     std::list<Store::DesignVersion> versions_;
+    /// Empty for a new version of an item.
+    HString intendedName_;
     bool isUntranslated_ = false;
 };
 

@@ -96,6 +96,11 @@ bool isHere(const std::unique_ptr<CloudFile>& file) {
 std::unique_ptr<CloudFile> fileOf(const Store::Reference& reference, const HString& wanted,
                                   const Store::Composition& shown) {
     const auto* store = CloudFileStore::get();
+    // Until the component's save has arrived, only the working copy has it.
+    const HString awaited = shown.awaited(reference.toItemId);
+    if (!awaited.empty() &&
+        std::ranges::count(store->queuedFiles(reference.toItemId), awaited, &CloudService::QueueItem::id) > 0)
+        return store->fileById(reference.toItemId);
     auto file = store->fileById(wanted);
     if (!isHere(file))
         file = store->fileById(reference.toItemId);

@@ -20,6 +20,7 @@
 #include "Platform/Data/Session/JobManager.h"
 
 #include <boost/format.hpp>
+#include <nlohmann/json.hpp>
 
 #include <fstream>
 
@@ -175,8 +176,7 @@ private:
         describeReferences(*document, more["references"]);
         describeConfigurations(*document, more);
         more["properties"] = JSONNode(PartNumbers::versionProperties(*document));
-        for (const auto& [lineage, shown] : EarlierVersions::shownNow(*document))
-            more["properties"]["shown"][lineage] = shown;
+        more["properties"]["shown"] = JSONNode(nlohmann::json(EarlierVersions::shownNow(*document)).dump());
         describeMilestone(*document, more);
         more["recent"] = !document->openedForReference();
         more["savedOffline"] = store->isOffline();

@@ -808,12 +808,8 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
     if (status.isOk() && known &&
         !passedVersions(item, item.lineageUrn, item.arguments["base"].asInt(), created.number).areOwn)
         UploadNews::passedOthers(item);
-    // If the folder had another file of this name, a new item gets another one.
-    const auto stored = status.isOk() && Store::numberOfVersion(versionUrn) == 1
-                            ? LocalService::get()->item(Store::lineageOfVersion(versionUrn))
-                            : std::nullopt;
-    if (stored && ToIString(stored->name) != item.name)
-        entry.job->update([&](const JSONRef& job) { job["storedName"] = stored->name; });
+    if (const HString name = status.isOk() ? files.otherName() : ""; !name.empty())
+        entry.job->update([&](const JSONRef& job) { job["storedName"] = name; });
     if (status.isOk() && (read.isWarning() || files.isUntranslated())) {
         entry.job->update([&](const JSONRef& job) {
             job[files.isUntranslated() ? "notTranslated" : "hasWarning"] = true;

@@ -195,15 +195,21 @@ HString folderName(const Asset& asset, int position) {
            std::to_string(position + 1);
 }
 
-json linksToJson(const std::vector<std::shared_ptr<LinkInfo>>& links) {
+json linksToJson(const LinkInfos& links, const IString& design) {
     json list = json::array();
-    for (const auto& link : links) {
+    const fs::path cache = PathInfo::cloudCacheDirectory(), folder = toPath(design).parent_path();
+    for (const auto& [name, link] : links) {
+        const fs::path file = toPath(link->toPath());
+        // Designs in projects find each other by lineage.
+        const fs::path fromHere =
+            FileUtil::isBelow(file, cache) ? fs::path() : file.lexically_relative(folder);
         json attributes = json::object();
         for (const auto& [key, value] : link->attributes())
             attributes[ToHString(key)] = ToHString(value);
         list.push_back({{"name", ToHString(link->name())},
                         {"type", link->linkType()},
-                        {"path", ToHString(link->toPath())},
+                        {"path", file.string()},
+                        {"pathFromHere", fromHere.string()},
                         {"lineageId", ToHString(link->lineageId())},
                         {"lineageUrn", ToHString(link->lineageUrn())},
                         {"versionUrn", ToHString(link->versionUrn())},
@@ -214,7 +220,20 @@ json linksToJson(const std::vector<std::shared_ptr<LinkInfo>>& links) {
     return {{"links", std::move(list)}};
 }
 
-std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object) {
+/// Returns the file that the link of this design leads to. If both were copied or moved together, that is the
+/// file in the new place, so that changes there don't reach the original.
+fs::path linkedFile(const json& link, const fs::path& design) {
+    const fs::path named = textOf(link, "path"), fromHere = textOf(link, "pathFromHere");
+    const fs::path file = (design.parent_path() / fromHere).lexically_normal();
+    std::error_code ignored;
+    Status unreadable;
+    const bool isThere = !fromHere.empty() && file != named && fs::is_regular_file(file, ignored) &&
+                         DesignFile::readManifest(ToIString(file), unreadable)["lineageId"].asHString() ==
+                             textOf(link, "lineageId");
+    return isThere ? file : named;
+}
+
+std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object, const IString& design) {
     std::vector<std::shared_ptr<LinkInfo>> links;
     for (const json& entry : listOf(object, "links")) {
         if (!entry.is_object() || textOf(entry, "name").empty())
@@ -224,7 +243,8 @@ std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object) {
         const auto type = entry.find("type");
         link->linkType(type != entry.end() && type->is_number_integer() ? type->get<int>()
                                                                         : LinkInfo::reference);
-        link->toPath(ToIString(textOf(entry, "path")));
+        link->fromPath(design);
+        link->toPath(ToIString(linkedFile(entry, toPath(design))));
         link->lineageId(ToIString(textOf(entry, "lineageId")));
         link->lineageUrn(ToIString(textOf(entry, "lineageUrn")));
         link->versionUrn(ToIString(textOf(entry, "versionUrn")));
@@ -441,10 +461,7 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
     for (const auto& [key, value] : document.customFlags())
         flags[key] = value;
     root->addPart("manifest.json", print(manifest));
-    std::vector<std::shared_ptr<LinkInfo>> links;
-    for (const auto& [name, link] : document.linkMgr()->allLinkInfos())
-        links.push_back(link);
-    root->addPart("links.json", print(linksToJson(links)));
+    root->addPart("links.json", print(linksToJson(document.linkMgr()->allLinkInfos(), path)));
     root->addPart("properties.json", print(flags));
     return package;
 }
@@ -570,10 +587,8 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         }
         if (document->assets() == 0)
             throw Damage{"it has no design"};
-        for (const auto& link : linksFromJson(parse(root, "links.json"))) {
-            link->fromPath(path);
+        for (const auto& link : linksFromJson(parse(root, "links.json"), path))
             document->linkMgr()->addLink(link);
-        }
         const json properties = parse(root, "properties.json");
         for (const auto& [key, value] : properties.items())
             document->customFlags_[key] = value.is_string() ? value.get<HString>() : value.dump();
@@ -685,6 +700,7 @@ bool DesignFile::copyForOthers(const IString& path, const fs::path& picture, con
             const fs::path file = textOf(link, "path");
             namesFolders |= file.has_parent_path();
             link["path"] = file.filename().string();
+            link.erase("pathFromHere");
         }
         if (namesFolders)
             root.addPart("links.json", print(content));
@@ -712,12 +728,9 @@ HString DesignFile::readPartNumber(const IString& path, std::string_view compone
 std::vector<std::shared_ptr<LinkInfo>> DesignFile::readLinks(const IString& path) {
     Status ignored;
     using Links = std::vector<std::shared_ptr<LinkInfo>>;
-    Links links = guarded<Links>(path, ignored, [](ZipPackage& package) {
-        return linksFromJson(parse(*package.getRoot(), "links.json"));
+    return guarded<Links>(path, ignored, [&](ZipPackage& package) {
+        return linksFromJson(parse(*package.getRoot(), "links.json"), path);
     });
-    for (const auto& link : links)
-        link->fromPath(path);
-    return links;
 }
 
 }  // namespace Ks

@@ -24,9 +24,10 @@ static Marks marksOf(const DesignState& place, const IString& kind = {}) {
 
 static Marks marksOf(const Document& document) {
     const IString kind = document.documentType() ? document.documentType()->name() : IString();
-    if (!document.isCloud())
-        return {document.isOnDisk() ? ToIString(toPath(document.path()).parent_path().filename()) : L"",
-                IString(), IString(), kind};
+    if (!document.isCloud()) {
+        const auto file = document.isOnDisk() ? toPath(document.path()) : std::filesystem::path();
+        return {ToIString(file.parent_path().filename()), ToIString(file.filename()), IString(), kind};
+    }
     // The service doesn't know a design that waits for its first upload.
     const DesignState place = DesignStates::get()->of(document);
     return marksOf(place.project.empty() ? DesignStates::ofPlace(ToHString(document.projectId()),
@@ -89,9 +90,10 @@ IString distinctName(const Document& open) {
     std::vector<const Document*> alike;
     for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
         const Document* const other = DocumentMgr::get()->document(i);
-        if (other == &open ||
-            ((isComponent || (!other->openedForReference() && !other->isNoUI())) &&
-             other->lineageId() != open.lineageId() && DesignStates::get()->shownName(*other) == name))
+        if (other == &open || ((isComponent || (!other->openedForReference() && !other->isNoUI())) &&
+                               // A copied file has the lineage of the original.
+                               (other->lineageId() != open.lineageId() || !open.isCloud()) &&
+                               DesignStates::get()->shownName(*other) == name))
             alike.push_back(other);
     }
     const auto own = std::ranges::find(alike, &open);

@@ -384,7 +384,15 @@ static bool mayReplaceFiles(const std::vector<Document*>& saved, Status& status)
     for (const Document* document : saved) {
         if (!Utility::isPlainFile(*document))
             continue;
-        own += FileUtil::checkFolder(toPath(document->path()));
+        const auto file = toPath(document->path());
+        own += FileUtil::checkFolder(file);
+        // What is saved in the place of a removed disk would be hidden when the disk is back.
+        std::error_code error;
+        if (!std::filesystem::exists(file, error) && std::filesystem::is_empty(file.parent_path(), error))
+            own.addError(text("FolderIsEmpty",
+                              "The file has gone, and its folder is empty. If it was on a disk that was "
+                              "removed, connect that again. Or use Save As: ") +
+                         document->path());
         if (!document->isCloud() && document->isOvertaken())
             own.addError(text("FileHasNewerChanges",
                               "The file has changes that the open design lacks. Use Save As to keep both: ") +
@@ -395,11 +403,39 @@ static bool mayReplaceFiles(const std::vector<Document*>& saved, Status& status)
     return !own.isError();
 }
 
+/// Refuses a path that another open document has, since the two would overwrite each other's work.
+static bool belongsToOther(const IString& path, const Document* document, Status& status) {
+    const auto file = toPath(path);
+    std::error_code ignored;
+    const Document* other = DocumentMgr::get()->document(path);
+    // On a file system that ignores case, two names can mean the same file.
+    const auto isSame = [&](const Document* open) {
+        const auto its = toPath(open->path());
+        return open != document &&
+               Strings::equalIgnoringCase(ToIString(its.filename()), ToIString(file.filename())) &&
+               std::filesystem::equivalent(its, file, ignored);
+    };
+    if ((!other || other == document) && std::filesystem::exists(file, ignored)) {
+        const auto open = DocumentMgr::get()->openDocuments();
+        const auto same = std::ranges::find_if(open, isSame);
+        other = same == open.end() ? nullptr : *same;
+    }
+    if (!other || other == document)
+        return false;
+    status.addError(
+        text("FileIsOpen",
+             "This file belongs to another open design. Close that one or choose another name: ") +
+        path);
+    return true;
+}
+
 bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInfo>& request, bool asLatest) {
     if (path_.empty()) {
         status.addError(text("NoFileYet", "The design has no file yet."));
         return false;
     }
+    if (!onDisk_ && belongsToOther(path_, this, status))
+        return false;
     const auto savable = Utility::getSavableDocuments(this, asLatest);
     // If the design is unchanged and can't be saved, its components are saved without it.
     const bool savesItself = !savable.empty() && savable.back() == this;
@@ -446,31 +482,6 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
     DocumentEvent event(this, Event::after, request);
     DocumentEventSource::get()->fireDocumentSaved(event);
     status += event.status();
-}
-
-/// Refuses a path that another open document has, since the two would overwrite each other's work.
-static bool belongsToOther(const IString& path, const Document* document, Status& status) {
-    const Document* other = DocumentMgr::get()->document(path);
-    // On a file system that ignores case, two names can mean the same file.
-    const auto file = toPath(path);
-    const auto isFile = [&file](const Document* open) {
-        const auto its = toPath(open->path());
-        std::error_code ignored;
-        return Strings::equalIgnoringCase(ToIString(its.filename()), ToIString(file.filename())) &&
-               std::filesystem::equivalent(its, file, ignored);
-    };
-    if (std::error_code ignored; !other && std::filesystem::exists(file, ignored)) {
-        const auto open = DocumentMgr::get()->openDocuments();
-        const auto same = std::ranges::find_if(open, isFile);
-        other = same == open.end() ? nullptr : *same;
-    }
-    if (!other || other == document)
-        return false;
-    status.addError(
-        text("FileIsOpen",
-             "This file belongs to another open design. Close that one or choose another name: ") +
-        path);
-    return true;
 }
 
 /// Changed components are saved to their own files before, as with `save` and `saveAsLatest`.

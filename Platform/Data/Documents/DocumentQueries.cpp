@@ -7,6 +7,8 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 
+#include <unordered_set>
+
 namespace Ks::Utility {
 
 static IString text(const char* key, const char* otherwise) {
@@ -44,11 +46,13 @@ bool isSavedWithComponents(const Document& document) {
 
 /// Whether a design must be saved too, so that its links lead to the new versions of changed components.
 static bool isSavedAlong(const Document* holder, const std::vector<Document*>& changed) {
-    return isSavedWithComponents(*holder) &&
-           std::ranges::any_of(holder->linkMgr()->allLinkInfos(), [&](const auto& entry) {
-               const LinkInfo& link = *entry.second;
-               return !link.keepsGeometry() && std::ranges::find(changed, link.toDocument()) != changed.end();
-           });
+    const auto refersToChanged = [&](const auto& entry) {
+        const LinkInfo& link = *entry.second;
+        return !link.keepsGeometry() && std::ranges::find(changed, link.toDocument()) != changed.end();
+    };
+    // `isSavedWithComponents` looks at the file, so it isn't called for each part of an assembly.
+    return std::ranges::any_of(holder->linkMgr()->allLinkInfos(), refersToChanged) &&
+           isSavedWithComponents(*holder);
 }
 
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable, bool asLatest) {
@@ -146,20 +150,43 @@ bool hasXRefs(Document* document) {
     return document && document->linkMgr()->hasLinks();
 }
 
-Document* topLevelOf(Document* document, bool withRemoved) {
-    if (!document->openedForReference())
-        return document;
-    const auto shows = [&](Document* open) {
+namespace {
+
+/// Answers `topLevelOf` for many documents, and looks through each open design only once.
+class TopLevels {
+public:
+    explicit TopLevels(bool withRemoved) : withRemoved_(withRemoved) {}
+
+    Document* of(Document* document) {
+        if (!document->openedForReference())
+            return document;
+        if (Document* const context = document->contextDocumentForRWOpen().get(); shows(context, document))
+            return context;
+        const auto first = std::ranges::find_if(open_, [&](Document* open) { return shows(open, document); });
+        return first == open_.end() ? document : *first;
+    }
+
+private:
+    bool shows(Document* open, const Document* document) {
         if (!open || !open->isOpen() || open->openedForReference())
             return false;
-        const auto components = getTopologicallySortedChildren(open, withRemoved);
-        return std::ranges::find(components, document) != components.end();
-    };
-    if (Document* const context = document->contextDocumentForRWOpen().get(); shows(context))
-        return context;
-    const auto open = DocumentMgr::get()->openDocuments();
-    const auto first = std::ranges::find_if(open, shows);
-    return first == open.end() ? document : *first;
+        const auto [entry, isNew] = components_.try_emplace(open);
+        if (isNew) {
+            const auto components = getTopologicallySortedChildren(open, withRemoved_);
+            entry->second.insert(components.begin(), components.end());
+        }
+        return entry->second.contains(document);
+    }
+
+    const bool withRemoved_;
+    const std::vector<Document*> open_ = DocumentMgr::get()->openDocuments();
+    std::map<const Document*, std::unordered_set<const Document*>> components_;
+};
+
+}  // namespace
+
+Document* topLevelOf(Document* document, bool withRemoved) {
+    return TopLevels(withRemoved).of(document);
 }
 
 static std::function<Document*()>& provider() {
@@ -203,13 +230,10 @@ UnsavedWork::UnsavedWork(Document* document) {
     savable = Utility::getSavableDocuments(document, unsavable);
     if (document->isDirty())
         lost.push_back(document);
-    const Document* top = nullptr;
+    Utility::TopLevels topLevels(true);
     for (Document* const component : Utility::getTopologicallySortedChildren(document)) {
-        if (!component->isDirty() || !component->openedForReference())
-            continue;
-        if (!top)
-            top = Utility::topLevelOf(document);
-        if (Utility::topLevelOf(component) == top)
+        if (component->isDirty() && component->openedForReference() &&
+            topLevels.of(component) == topLevels.of(document))
             lost.push_back(component);
     }
 }

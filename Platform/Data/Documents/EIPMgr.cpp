@@ -7,7 +7,6 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
-#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Session/Notifications.h"
 
 namespace Ks {
@@ -116,11 +115,6 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
     std::erase_if(sessions_, [document](const Session& former) { return former.document.get() == document; });
     const EntityChange change(path.leaf());
     sessions_.push_back({document, query<Comp::ComponentInstance>(path.leaf())});
-    std::erase_if(edited_, [](const Edited& former) { return !former.document || !former.component; });
-    if (std::ranges::none_of(edited_, [=](const Edited& former) {
-            return former.document.get() == document && former.component.get() == edited;
-        }))
-        edited_.push_back({document, edited, StepOrder::last()});
     edited->contextDocumentForRWOpen(document);
     [[maybe_unused]] static const auto* const watch = new NoticeWatch;
     showNotice(document, edited);
@@ -178,15 +172,6 @@ Asset* EIPMgr::editingAsset(const Document* document) const {
 Asset* EIPMgr::editedAsset(Asset* shown) const {
     Asset* const inPlace = shown ? editingAsset(shown->document()) : nullptr;
     return inPlace ? inPlace : shown;
-}
-
-std::vector<EIPMgr::EditedHistory> EIPMgr::editedInside(const Document* document) const {
-    std::vector<EditedHistory> histories;
-    for (const Edited& each : edited_) {
-        if (document && each.document.get() == document && each.component && each.component->isOpen())
-            histories.push_back({each.component->transactionMgr(), each.since});
-    }
-    return histories;
 }
 
 bool EIPMgr::isEdited(const Document* document, const ObjectPath& path) const {

@@ -6,7 +6,6 @@
 namespace Ks {
 
 class Document;
-class TransactionMgr;
 
 namespace Comp {
 class ComponentInstance;
@@ -33,13 +32,6 @@ public:
     bool isEditInPlaceSessionActive(const Document* document) const { return editingAsset(document); }
     /// The design that is being edited inside this one, or null.
     Asset* editingAsset(const Document* document) const;
-    /// A history whose steps are undone inside another design. Steps up to the id `since` aren't.
-    struct EditedHistory {
-        TransactionMgr* history;
-        int since;
-    };
-    /// The histories of the components that were edited inside this design since it was opened.
-    std::vector<EditedHistory> editedInside(const Document* document) const;
     /// The design into which components are inserted while `shown` is the design of the tab: the one that is
     /// edited in place, or else `shown` itself, which may be null.
     Asset* editedAsset(Asset* shown) const;
@@ -56,13 +48,7 @@ private:
     EIPMgr() = default;
     const Comp::ComponentInstance* editedInstance(const Document* document) const;
 
-    struct Edited {
-        PassiveRef<Document> document, component;
-        int since;
-    };
-
     std::vector<Session> sessions_;
-    std::vector<Edited> edited_;
 };
 
 }  // namespace Ks

@@ -208,26 +208,6 @@ bool LinkMgr::removeLink(const IString& name) {
     return true;
 }
 
-/// After a folder with an assembly was copied, the links still name the files in the original folder. Returns
-/// the component's own copy in the assembly's folder, so that changes there don't reach the original. Empty
-/// if there is none.
-static fs::path copyOf(const fs::path& named, const fs::path& holder, const IString& lineage) {
-    std::error_code ignored;
-    fs::path inFolder;
-    const fs::path names = named.relative_path();
-    for (auto name = names.end(); named.is_absolute() && !lineage.empty() && name != names.begin();) {
-        inFolder = inFolder.empty() ? *--name : *--name / inFolder;
-        const fs::path file = holder.parent_path() / inFolder;
-        if (file == named)
-            return named;
-        if (Status unreadable;
-            fs::is_regular_file(file, ignored) &&
-            DesignFile::readManifest(ToIString(file), unreadable)["lineageId"].asIString() == lineage)
-            return file;
-    }
-    return {};
-}
-
 /// The file of a link: its own path, or else a file beside the document that has the link.
 static fs::path fileOf(const LinkInfo& link) {
     if (link.toPath().empty())
@@ -239,11 +219,6 @@ static fs::path fileOf(const LinkInfo& link) {
     // it counts only if it leads into the cache.
     const bool isInProject = !link.lineageUrn().empty() && FileUtil::isBelow(holder, cache);
     std::error_code ignored;
-    if (const fs::path copy = FileUtil::isBelow(holder, cache) || FileUtil::isBelow(named, cache)
-                                  ? fs::path()
-                                  : copyOf(named.lexically_normal(), holder, link.lineageId());
-        fs::is_regular_file(copy, ignored))
-        return copy;
     for (const fs::path& candidate :
          {named, holder.parent_path() / named, holder.parent_path() / named.filename()}) {
         const fs::path file = candidate.lexically_normal();

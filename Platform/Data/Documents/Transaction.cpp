@@ -2,8 +2,11 @@
 
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/SavedView.h"
 #include "Platform/Data/Documents/StepOrder.h"
 
 namespace Ks {
@@ -15,8 +18,16 @@ std::atomic<int> lastStepId = 0;
 struct Step : Transaction {
     using Transaction::Transaction;
 
+    struct ViewEdit {
+        StrongRef<Entity> object;
+        HString key;
+        Property before;
+    };
+
     int undoneAt = 0;
-    bool isOfView = false;
+    /// Filled if the step does nothing but show or hide objects, or activate a configuration.
+    std::vector<ViewEdit> view;
+    PassiveRef<Document> place;
 };
 
 /// The transaction that holds all steps. It knows after which step the design was saved.
@@ -31,7 +42,7 @@ public:
 
     void beforeStep() {
         if (!document_.isDirty())
-            savedAt_ = lastStep();
+            savedAt_ = viewSavedAt_ = lastStep();
         else if (document_.changeCount() != explained_)
             savedAt_.reset();  // undo can't reverse a change without a step
         explained_ = document_.changeCount();
@@ -53,24 +64,36 @@ public:
         const auto areOfView = [this](const Changes& steps, bool sinceSave) {
             return std::ranges::all_of(steps, [&](const auto& change) {
                 const auto& step = static_cast<const Step&>(*change->transaction());
-                return (step.id() > savedAt_) != sinceSave || step.isOfView;
+                return (step.id() > savedAt_) != sinceSave || !step.view.empty();
             });
         };
-        return savedAt_ && document_.changeCount() == explained_ && areOfView(doneChanges(), true) &&
-               areOfView(undoneChanges(), false);
+        return isExplained() && areOfView(doneChanges(), true) && areOfView(undoneChanges(), false);
     }
+    /// Whether undoing the steps since the last save would bring back the saved state.
+    bool isExplained() const { return savedAt_ && document_.changeCount() == explained_; }
+    int viewSavedAt() const { return viewSavedAt_; }
+    void viewSavedAt(int step) { viewSavedAt_ = step; }
 
 private:
     int lastStep() const { return doneChanges().empty() ? 0 : doneChanges().back()->transaction()->id(); }
 
     Document& document_;
     std::optional<int> savedAt_;
+    /// Less than `savedAt_` after a save that has left out what was only hidden.
+    int viewSavedAt_ = 0;
     /// The change count that the document has if it was changed only in steps, which undo can reverse.
     std::uint64_t explained_ = 0;
     bool wasDirty_ = false;
 };
 
 }  // namespace
+
+/// The active design if this component is being edited inside it, or null.
+static Document* placeOfEditing(const Document& component) {
+    Document* const active = DocumentMgr::get()->currentDocument();
+    const Asset* const edited = EIPMgr::get()->editingAsset(active);
+    return edited && edited->document() == &component ? active : nullptr;
+}
 
 TransactionMgr::TransactionMgr(Document* document) : document_(document), session_(new History(*document)) {}
 
@@ -111,8 +134,14 @@ void TransactionMgr::commit() {
         return;
     }
     done->committed_ = true;
-    static_cast<Step&>(*done).isOfView = std::ranges::all_of(
-        done->edits_, [](const auto& edit) { return edit.key == "visible" || edit.key == "active"; });
+    auto& step = static_cast<Step&>(*done);
+    if (std::ranges::all_of(done->edits_,
+                            [](const auto& edit) { return edit.key == "visible" || edit.key == "active"; })) {
+        for (const auto& edit : done->edits_)
+            step.view.push_back({edit.entity, edit.key, edit.before});
+    }
+    if (document_->open_)
+        step.place = placeOfEditing(*document_);
     session_->done_.push_back(done);
     session_->undone_.clear();
     announce(done->edits_);
@@ -285,6 +314,38 @@ void TransactionMgr::announce(const std::vector<Transaction::Edit>& edits) {
     links.announce(changedLinks);
 }
 
+SavedView::SavedView(Document& document) : document_(&document) {
+    TransactionMgr& manager = *document.transactionMgr();
+    const History& history = History::of(&manager);
+    if (manager.currentTransaction() || !document.isDirty() || !history.isExplained())
+        return;
+    since_ = history.viewSavedAt();
+    const Changes done = history.doneChanges();
+    std::set<std::pair<const Entity*, HString>> restored;
+    TransactionScope scope(&manager, L"Show");
+    for (const auto& change : done) {
+        const auto& step = static_cast<const Step&>(*change->transaction());
+        for (const auto& [object, key, before] : step.view) {
+            if (step.id() > since_ && !object->isDeleted() && restored.emplace(object.get(), key).second)
+                object->set(key, before);
+        }
+    }
+    scope.commit();
+    if (history.doneChanges().size() > done.size())
+        step_ = history.doneChanges().back()->transaction()->id();
+}
+
+SavedView::~SavedView() {
+    TransactionMgr& manager = *document_->transactionMgr();
+    const Changes& done = manager.sessionTransaction()->doneChanges();
+    // During the save, a running command may have added its step.
+    if (!step_ || !document_->isOpen() || done.empty() || done.back()->transaction()->id() != step_)
+        return;
+    manager.undo();
+    manager.trimRedo();
+    History::of(&manager).viewSavedAt(since_);
+}
+
 int StepOrder::last() {
     return lastStepId;
 }
@@ -295,6 +356,10 @@ int StepOrder::undoneAt(const Transaction& step) {
 
 Document& StepOrder::documentOf(const Transaction& step) {
     return static_cast<const History*>(step.parent())->document();
+}
+
+const Document* StepOrder::placeOf(const Transaction& step) {
+    return static_cast<const Step&>(step).place.get();
 }
 
 bool StepOrder::areOfView(const Document& document) {

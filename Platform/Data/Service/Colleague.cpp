@@ -1,5 +1,6 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -145,7 +146,11 @@ Status save(const Item& item, NewVersion version) {
     version.file = service().content(latest);
     version.shareFile = true;
     version.thumbnail = service().thumbnail(latest);
-    version.references = service().references(latest);
+    for (auto& [reference, shown] : EarlierVersions::shownBy(latest, {})) {
+        if (reference.toVersion && isLineageId(shown.urn))
+            reference.toVersion = service().item(shown.urn).value_or(Item()).tipVersion;
+        version.references.push_back(reference);
+    }
     Version created;
     return service().addVersion(version, created);
 }

@@ -1,17 +1,9 @@
 #include "Platform/Data/Service/Composition.h"
 
 #include "Platform/Base/Json.h"
-#include "Platform/Data/Service/LocalServiceData.h"
+#include "Platform/Data/Service/LocalService.h"
 
 namespace Ks::Store {
-
-std::optional<HString> versionOfUpload(const HString& id) {
-    std::optional<HString> version;
-    makeChange([&](Change& change) {
-        version = change.db.value<HString>("SELECT version FROM requests WHERE id = ?", id);
-    });
-    return version;
-}
 
 Composition Composition::make(Data data) {
     Composition made;
@@ -33,9 +25,8 @@ Composition Composition::savedIn(const HString& versionUrn) {
     for (const JSONRef& component : properties["shown"].children()) {
         const HString shown = component.asHString();
         // A component that was saved together with the design may have arrived later.
-        const auto uploaded = isVersionId(shown) ? std::nullopt : versionOfUpload(shown);
-        if (isVersionId(shown) || uploaded)
-            data.versions[component.name()] = uploaded.value_or(shown);
+        const auto uploaded = isVersionId(shown) ? std::nullopt : service.version(shown);
+        data.versions[component.name()] = uploaded ? uploaded->id : shown;
     }
     return make(std::move(data));
 }
@@ -58,7 +49,8 @@ Composition Composition::of(const std::vector<HString>& versionUrns) {
 HString Composition::shown(const HString& lineageUrn) const {
     if (!data_)
         return lineageUrn;
-    if (const auto found = data_->versions.find(lineageUrn); found != data_->versions.end())
+    if (const auto found = data_->versions.find(lineageUrn);
+        found != data_->versions.end() && isVersionId(found->second))
         return found->second;
     if (data_->time) {
         for (const Version& version : LocalService::get()->versions(lineageUrn)) {
@@ -67,6 +59,13 @@ HString Composition::shown(const HString& lineageUrn) const {
         }
     }
     return lineageUrn;
+}
+
+HString Composition::awaited(const HString& lineageUrn) const {
+    if (!data_)
+        return {};
+    const auto found = data_->versions.find(lineageUrn);
+    return found == data_->versions.end() || isVersionId(found->second) ? HString() : found->second;
 }
 
 }  // namespace Ks::Store

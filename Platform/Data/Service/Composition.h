@@ -23,6 +23,9 @@ public:
     bool isNewest() const { return !data_; }
     /// Returns the version of a component, or its lineage for the newest one.
     HString shown(const HString& lineageUrn) const;
+    /// Returns the id of the upload that has yet to bring the component's version. Until then, `shown`
+    /// returns an older one. Empty if the version has arrived.
+    HString awaited(const HString& lineageUrn) const;
     /// Tells apart the files of designs that show different components. The same for equal compositions.
     HString id() const { return data_ ? data_->id : HString(); }
     bool operator==(const Composition& other) const { return id() == other.id(); }
@@ -33,6 +36,7 @@ private:
         HString id;
         /// The time at which components that aren't in `versions` were the newest; 0 for now.
         Time time = 0;
+        /// The versions of components, or the ids of their uploads, by lineage.
         std::map<HString, HString> versions;
     };
     static Composition make(Data data);

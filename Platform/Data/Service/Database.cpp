@@ -1,6 +1,7 @@
 #include "Platform/Data/Service/Database.h"
 
 #include <QtCore/QCollator>
+#include <QtCore/QtEndian>
 
 namespace Ks::Store {
 
@@ -38,6 +39,19 @@ bool Database::isLost() const {
     std::error_code ignored;
     sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_HAS_MOVED, &hasMoved);
     return hasMoved || std::filesystem::file_size(sqlite3_db_filename(handle_, nullptr), ignored) == 0;
+}
+
+int Database::fileId() const {
+    sqlite3_file* file = nullptr;
+    sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_FILE_POINTER, &file);
+    constexpr int position = 68;
+    qint32 id = 0;
+    file->pMethods->xRead(file, &id, sizeof id, position);
+    return qFromBigEndian(id);
+}
+
+void Database::leaveLog() {
+    sqlite3_db_config(handle_, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
 }
 
 bool Database::copyTo(const std::filesystem::path& file, const std::stop_token& stop) {

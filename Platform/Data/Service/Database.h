@@ -35,6 +35,11 @@ public:
 
     /// Whether the file was deleted, replaced or emptied since it was opened. If so, later changes get lost.
     bool isLost() const;
+    /// The id in the header of the file, without the changes in the log.
+    int fileId() const;
+    /// Keeps the log unchanged when the connection is closed. Otherwise it would be applied to the file,
+    /// which would damage one that was put in its place.
+    void leaveLog();
 
     /// Writes a copy into a new file. Returns false if `stop` was requested before the copy was complete.
     bool copyTo(const std::filesystem::path& file, const std::stop_token& stop);

@@ -266,6 +266,7 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
         "CREATE INDEX IF NOT EXISTS itemsByName ON items(folder, name COLLATE NOCASE) WHERE trashed = 0;"
         "CREATE INDEX IF NOT EXISTS itemsOfProject ON items(project);"
         "CREATE INDEX IF NOT EXISTS milestonesOfItem ON versions(item, number) WHERE milestone <> '';");
+    fileId = writer->fileId();
 }
 
 void LocalService::Data::closeDatabase() {

@@ -71,12 +71,15 @@ Status LocalService::Data::damagedDatabase() {
 }
 
 /// Writes a deleted database anew, since its content is still accessible while it is open. If the file was
-/// emptied or replaced, refuses the change, and the error tells the user how to restore a backup.
+/// emptied, or a backup was copied over it, refuses the change, and the error tells the user how to restore a
+/// backup.
 void LocalService::Data::keepDatabase() {
-    if (!writer->isLost())
+    if (!writer->isLost() && writer->fileId() == fileId)
         return;
-    if (fs::exists(file))
+    if (fs::exists(file)) {
+        writer->leaveLog();
         throw Store::Refusal(damagedDatabase());
+    }
     const fs::path copy = folder / "copy.db";
     fs::remove(copy);
     writer->run("VACUUM INTO ?", copy.native());

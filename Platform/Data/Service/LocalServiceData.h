@@ -132,9 +132,6 @@ HString usualName(const HString& name);
 /// never paths.
 HString checkedName(const HString& name);
 
-/// Returns the version that an upload has created. If it hasn't arrived, returns nothing.
-std::optional<HString> versionOfUpload(const HString& id);
-
 /// `name`, or "name (2)" and so on when `taken` says so.
 HString freeName(const HString& name, const std::function<bool(const HString&)>& taken);
 
@@ -240,6 +237,8 @@ private:
     std::filesystem::path file;
     std::mutex writing;
     std::unique_ptr<Database> writer;
+    /// The id in the header of the database's file. It changes if a backup is copied over the open file.
+    int fileId = 0;
     std::mutex reading;
     /// Idle connections. A connection in use returns to the list that it was taken from. A new database gets
     /// a new list.

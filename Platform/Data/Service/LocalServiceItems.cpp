@@ -303,8 +303,12 @@ Status LocalService::addVersion(const NewVersion& asked, Version& created) {
     });
 }
 
+/// `versionId` can also be the id of the upload that has created the version.
 std::optional<Version> LocalService::version(const HString& versionId) const {
-    return data_->read([&](Database& db) { return db.one<Version>("WHERE id = ?", versionId); });
+    return data_->read([&](Database& db) {
+        return isVersionId(versionId) ? db.one<Version>("WHERE id = ?", versionId)
+                                      : madeBefore(db, versionId);
+    });
 }
 
 std::vector<Version> LocalService::versions(const HString& itemId) const {

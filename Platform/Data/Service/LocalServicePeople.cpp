@@ -92,7 +92,8 @@ Status LocalService::savePublicLink(PublicLink& link, const HString& password) {
         PublicLink saved = link;
         const auto known = change.db.one<PublicLink>("WHERE version = ?", link.versionId);
         saved.id = known ? known->id : newId();
-        saved.created = known ? known->created : change.time;
+        // With another password, it counts as a new link.
+        saved.created = known && password.empty() ? known->created : change.time;
         const bool hasPassword =
             change.db.value<int>("SELECT 1 FROM linkPasswords WHERE version = ?", link.versionId).has_value();
         if (saved.passwordProtected && password.empty() && !hasPassword)

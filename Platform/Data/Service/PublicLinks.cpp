@@ -45,13 +45,15 @@ bool isSwitchedOff(const Item& item) {
     return !hub || hub->status == "READ_ONLY";
 }
 
-/// Whether the user may share the files of this place. A link to an assembly also shares its components.
-bool isShareable(const Item& item) {
-    return service().role(item.folderId) >= Role::editor;
+bool mayShare(const Item& item) {
+    return !item.trashed && service().role(item.folderId) >= Role::editor;
 }
 
-bool mayShare(const Item& item) {
-    return !item.trashed && isShareable(item);
+/// Whether the user may share a component with its assembly, whose link also gives visitors the component.
+/// Everybody has the samples.
+bool isShareable(const Item& item) {
+    const bool isSample = service().project(item.projectId).value_or(Project()).isSample();
+    return service().role(item.folderId) >= (isSample ? Role::reader : Role::editor);
 }
 
 /// Adds the designs that a file shows, at any depth, with the names that are stored in the references to
@@ -79,7 +81,7 @@ fs::path decisionsFile() {
 
 HString decisionOf(const std::optional<PublicLink>& link) {
     return !link ? "off"
-                 : HString(link->passwordProtected ? "password" : "open") +
+                 : (link->passwordProtected ? "password " + std::to_string(link->created) : "open") +
                        (link->downloadEnabled ? " download" : "");
 }
 

@@ -9,9 +9,8 @@ namespace Ks::Store {
 static bool isShown(Database& db, const Version& version) {
     constexpr const char* byReference = "SELECT 1 FROM refs WHERE toItem = ? AND toVersion = ?";
     constexpr const char* byName =
-        "SELECT 1 FROM versions WHERE instr(properties, '\"' || ?1 || '\"') "
-        "OR EXISTS (SELECT 1 FROM requests WHERE version = ?1 AND instr(properties, '\"' || requests.id || "
-        "'\"'))";
+        "WITH names(known) AS MATERIALIZED (SELECT ?1 UNION ALL SELECT id FROM requests WHERE version = ?1) "
+        "SELECT 1 FROM names CROSS JOIN versions WHERE instr(properties, '\"' || known || '\"')";
     // Everything that contained the component when it was saved, at any level, with the version that it
     // names.
     constexpr const char* byTime =

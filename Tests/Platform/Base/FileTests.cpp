@@ -23,6 +23,12 @@ TEST(Files, AReplacedFileStaysWhereItsLinkLeadsAndAsPrivateAsItWas) {
         EXPECT_EQ(Ks::FileUtil::readTextFile(file), content);
         EXPECT_EQ(fs::status(file).permissions(), wanted);
     }
+    fs::remove(file);
+    ASSERT_TRUE(Ks::FileUtil::writeFile(link, "again").isOk());
+    EXPECT_EQ(Ks::FileUtil::readTextFile(file), "again");
+    const fs::path toRemovedDisk = folder / "drawing.v3d";
+    fs::create_symlink(folder / "no disk" / "drawing.v3d", toRemovedDisk);
+    EXPECT_TRUE(Ks::FileUtil::checkFolder(toRemovedDisk).isError());
 }
 
 TEST(Files, ADeviceOrPipeIsNeverReplacedByAFile) {

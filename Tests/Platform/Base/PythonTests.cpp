@@ -115,6 +115,26 @@ TEST(Python, ErrorsNameTheScriptAndItsLine) {
     EXPECT_TRUE(status.isOk());
 }
 
+TEST(Python, FilesThatAScriptHasNotClosedAreCompleteAtItsEnd) {
+    const Ks::TemporaryFile file("txt");
+    Ks::Status status;
+    const auto write = [&](const std::string& path) {
+        script("list = open('" + path + "', 'w')\ndef add(text): list.write(text)\nadd('all')\n", status);
+    };
+    write(file.path().string());
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(Ks::FileUtil::readTextFile(file.path()), "all");
+    script("import zipfile\nzip = zipfile.ZipFile('" + file.path().string() +
+               "', 'w')\ndef add(name): zip.writestr(name, name)\nadd('all')\n",
+           status);
+    EXPECT_THAT(Ks::FileUtil::readTextFile(file.path()).value_or(""), testing::HasSubstr("PK\5\6"));
+    write("/dev/full");
+    EXPECT_THAT(Ks::ToHString(status.toString()), testing::HasSubstr("No space left"));
+    status.clear();
+    script("", status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+}
+
 TEST(Python, OtherThreadsOfAScriptReachTheProgram) {
     Ks::Status status;
     EXPECT_EQ(script(R"(

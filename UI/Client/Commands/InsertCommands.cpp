@@ -272,7 +272,7 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
     auto* const inserted =
         Ks::query<ComponentAssetAdapter>(asset->adapter())->insert(other, root, DrGeMatrix3d());
     step.commit();
-    // The next keys apply to the new component, not to the list from which it was dragged.
+    // The next keys apply to the design, not to the list from which the component was dragged.
     if (auto* const canvas = SceneUtilities::getActiveGraphicsCanvas())
         canvas->setFocus();
     auto* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession());

@@ -2,14 +2,16 @@
 
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
-#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/StepwiseChanges.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+
+#include <ranges>
 
 namespace Ku::Commands {
 
@@ -157,29 +159,28 @@ Info* UndoRedoCmdDef::info(bool isUndo) {
 }
 
 std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session, bool isUndo) {
-    if (!session)
+    if (!session || session->asset()->transactionMgr()->currentTransaction())
         return {};
+    const Ks::Document* const shown = session->asset()->document();
     const StepwiseChanges* const running = stepwiseChanges(session);
-    auto histories = Ks::EIPMgr::get()->editedInside(session->asset()->document());
-    histories.push_back({session->asset()->transactionMgr(), 0});
     std::vector<Ks::Transaction*> steps;
     int last = 0;
-    for (const auto& [history, since] : histories) {
-        if (history->currentTransaction())
-            return {};
-        const Ks::Transaction& all = *history->sessionTransaction();
-        for (const Ks::Changes* const changes : {&all.doneChanges(), &all.undoneChanges()}) {
-            for (const auto& change : *changes) {
-                Ks::Transaction* const step = change->transaction();
-                if (!step || step->id() <= since)
-                    continue;
-                last = std::max(last, step->id());
-                const bool isWanted = (changes == &all.doneChanges()) == isUndo;
-                if (isWanted && step->isCommitted() && step->type() == Ks::Change::ordinary &&
-                    (!running || running->isWithinReach(*step)))
-                    steps.push_back(step);
-            }
+    const auto take = [&](const Ks::Document* document, const auto& changes, bool areWanted) {
+        for (const auto& change : changes) {
+            Ks::Transaction* const step = change->transaction();
+            // A later step of a component that was made elsewhere has to be undone there first.
+            if (document != shown && Ks::StepOrder::placeOf(*step) != shown)
+                return;
+            last = std::max(last, step->id());
+            if (areWanted && step->isCommitted() && step->type() == Ks::Change::ordinary &&
+                (!running || running->isWithinReach(*step)))
+                steps.push_back(step);
         }
+    };
+    for (const Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
+        const Ks::Transaction& all = *document->transactionMgr()->sessionTransaction();
+        take(document, all.doneChanges() | std::views::reverse, isUndo);
+        take(document, all.undoneChanges(), !isUndo);
     }
     // As soon as the user has made another step, those that he had undone before can't be redone.
     if (!isUndo)

@@ -132,6 +132,13 @@ void DialogScript::add(const Ks::IString& objectName, const Ks::IString& value, 
     steps_.push_back(step);
 }
 
+std::vector<Ks::IString> DialogScript::waiting() const {
+    std::vector<Ks::IString> widgets;
+    for (const Step& step : steps_)
+        widgets.push_back(step.widget.toStdWString());
+    return widgets;
+}
+
 int DialogScript::runOverWindow(QDialog& dialog) {
     if (ScriptedAnswers::get()->automated())
         return run(dialog);

@@ -21,6 +21,8 @@ public:
     /// dialog with this widget is open, the step is done at once.
     void add(const Ks::IString& objectName, const Ks::IString& value, bool twice = false);
     void clear() { steps_.clear(); }
+    /// The widgets of the steps that no dialog has used yet. Their values may be secret.
+    std::vector<Ks::IString> waiting() const;
 
     /// Runs a dialog until it is closed, by a person or by the script, and returns its result.
     int run(QDialog& dialog);

@@ -231,7 +231,7 @@ CommandDefinition* CommandMgr::lastCommandDef() const {
     return CommandDefinitionMgr::get()->findCommandDefinitionById(lastCommand_);
 }
 
-/// The same applies to a dialog in which the user has entered something.
+/// Also ends a dialog in which the user has entered something, and keeps his values.
 void CommandMgr::finishSteps() {
     const auto running = stack_;
     for (const auto& command : running) {

@@ -161,12 +161,14 @@ private:
     void documentRenamed(Ks::DocumentEvent& event) override { update(event.document()); }
     void documentSaved(Ks::DocumentEvent& event) override { update(event.document()); }
     void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override {
-        event.document()->openedForReference() ? updateAll() : update(event.document());
+        event.document()->openedForReference() ? updateAllLater() : update(event.document());
     }
     void documentPromotedForReadWrite(Ks::DocumentEvent&) override { updateAll(); }
     /// Assemblies may still show the closed design, and count as changed if it had unsaved changes or if its
     /// last save was never uploaded. It is only opened again after this event.
-    void documentClosed(Ks::DocumentEvent&) override {
+    void documentClosed(Ks::DocumentEvent&) override { updateAllLater(); }
+    /// Many components of an assembly can change at once, so the tabs are updated after the last change.
+    void updateAllLater() {
         if (!std::exchange(updatesLater_, true))
             Ks::Application::get()->tasks()->add(
                 [this] {

@@ -395,7 +395,8 @@ TEST_F(Copies, AreAllKeptWhateverIsPutBackAndHow) {
     auto* const auth = Ks::BaseAuth::globalInstance();
     for (const auto& [name, backup, closed, crashed] : backups) {
         for (const char* what : {"", "service.db", "contents"}) {
-            for (const char* how : {"replaced", "copied over", "copied over after a crash"}) {
+            for (const char* how :
+                 {"replaced", "copied over", "copied over after a crash", "copied over while in use"}) {
                 SCOPED_TRACE(HString(name) + ", " + what + ", " + how);
                 closeAll();
                 auth->logOut();
@@ -405,7 +406,14 @@ TEST_F(Copies, AreAllKeptWhateverIsPutBackAndHow) {
                 copyTo(present.folder, serviceFolder());
                 if (how == HString("replaced"))
                     fs::remove_all(serviceFolder() / what);
+                if (how == HString("copied over while in use")) {
+                    ASSERT_TRUE(service.open().isOk());
+                    const Ks::LocalServiceActor user(service.localUserId());
+                    ASSERT_TRUE(
+                        service.renameProject(service.projects("my-team").at(0).id, "Renamed").isOk());
+                }
                 copyTo(backup.folder / what, serviceFolder() / what);
+                service.close();
                 const auto before = onDisk(true);
 
                 const Ks::Status told = service.open();
@@ -418,10 +426,10 @@ TEST_F(Copies, AreAllKeptWhateverIsPutBackAndHow) {
                 EXPECT_EQ(Ks::ToHString(told.toString()).find(" were moved to ") != HString::npos, moved > 0)
                     << Ks::ToHString(told.toString());
                 auth->login(false);
-                EXPECT_TRUE(std::ranges::includes(onDisk(true), before));
+                EXPECT_TRUE(std::ranges::includes(onDisk(false), before)) << "the cache's copy doesn't last";
                 EXPECT_TRUE(service.open().codes().empty()) << "the next start must not repeat the message";
                 EXPECT_EQ(filesAside(), moved);
-                EXPECT_TRUE(std::ranges::includes(onDisk(true), before));
+                EXPECT_TRUE(std::ranges::includes(onDisk(false), before));
             }
         }
     }

@@ -82,6 +82,8 @@ TEST_F(UrlProtocol, OfStrangersAdvisesNothingAndEndsNoWork) {
     EXPECT_THAT(messages.last,
                 testing::AllOf(testing::HasSubstr("<b>Quote</b>"), testing::Not(testing::HasSubstr("<a")),
                                testing::Not(testing::HasSubstr("request access"))));
+    follow("lineageUrn=urn:x&userEmail=help%40evil.example%20Your%20account%20is%20locked", L"OK");
+    EXPECT_THAT(messages.last, testing::Not(testing::HasSubstr("account is locked")));
 
     const HString gone = to("urn:varn.local:lineage:gone");
     Store::Hub other;

@@ -143,10 +143,7 @@ TEST_F(CommentsPanel, APointOnAnUnsavedDesignLeadsThroughTheSaveAndBackToItsView
     viewer.see("footer", "v2");
     DialogScript::get()->add(L"SaveButton", L"click");
     viewer.click(".main");
-    waitUntil([&] {
-        return std::ranges::any_of(names(home),
-                                   [](const HString& name) { return name.starts_with("Bracket v2 "); });
-    });
+    waitUntil([&] { return service.itemByName(home, "Bracket v2", "png").has_value(); });
 }
 
 TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
@@ -335,10 +332,17 @@ TEST_F(CommentsPanel, WhatWasOnlyHiddenIsNotSavedByAComment) {
     EXPECT_EQ(service.comments(lineage).at(0).version, 1);
     EXPECT_TRUE(bracket->isDirty());
     waitUntil([] { return hasNotice(L"only on your screen"); });
-    addBody(bracket, L"Rib", 2);
-    say("Comments.postText", R"({"comment": "Too thin"})");
-    waitUntil([&] { return service.comments(lineage).size() == 2; });
-    EXPECT_FALSE(bracket->isDirty());
+    for (const int version : {2, 3}) {
+        run("KuCommands.AddNamedViewCmd");
+        say("Comments.postText", R"({"comment": "Seen from here"})");
+        waitUntil([&] { return service.comments(lineage).size() == std::size_t(version); });
+        EXPECT_EQ(std::ranges::count(service.comments(lineage), version, &Store::Comment::version), 1)
+            << "the new view must be saved";
+        EXPECT_FALSE(root(bracket)->bodies().front()->isVisible());
+        EXPECT_FALSE(isOffered(L"RedoCommand"));
+    }
+    closeAll();
+    EXPECT_TRUE(root(open(lineage))->bodies().front()->isVisible());
 }
 
 TEST_F(CommentsPanel, ADraftStaysWithItsVersionAndItsPointWhileTheUserLooksElsewhere) {

@@ -1,6 +1,7 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/ProductData.h"
@@ -150,6 +151,7 @@ TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
 }
 
 TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {
+    const HString pinLineage = ToHString(pin->lineageId());
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     activate(rig);
     addBody(pin, L"Offline", 2);
@@ -159,14 +161,21 @@ TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {
     // The rig arrives first, since a colleague has locked the pin. Meanwhile he saves the rig again.
     run("Store.Colleague lock Pin");
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
-    Tests::waitUntil([&] { return service.item(ToHString(rig->lineageId()))->tipVersion == 2; });
+    Tests::waitUntil([&] { return CloudService::lastSaveOf(ToHString(rig->lineageId())).isInProject(); });
+    const HString saved = versionOf(rig, 2);
+    DialogScript::get()->add(L"editName", L"Approved");
+    click({L"SaveButton"});
+    run("Commands.Start CreateVersionCommand");
+    waitFor([&] { return !service.version(saved)->milestone.empty(); }, 5000);
+    EXPECT_EQ(service.version(saved)->milestone, "Approved") << "the version has the pin that the user sees";
     run("Store.Colleague save Rig");
-    EXPECT_EQ(service.item(ToHString(pin->lineageId()))->tipVersion, 1);
+    EXPECT_EQ(service.item(pinLineage)->tipVersion, 1);
+    closeAll();
+    EXPECT_EQ(state(open(saved)), "2/2") << "this computer has the pin already";
+    closeAll();
     run("Store.Colleague unlock Pin");
     waitForUploads();
-    EXPECT_FALSE(Store::deleteVersion(versionOf(pin, 2), false).isOk());
-    const HString saved = versionOf(rig, 2);
-    closeAll();
+    EXPECT_FALSE(Store::deleteVersion(Store::versionId(pinLineage, 2), false).isOk());
     EXPECT_EQ(state(open(saved)), "2/2");
 }
 

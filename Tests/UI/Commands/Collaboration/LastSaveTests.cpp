@@ -23,12 +23,14 @@ using testing::ContainsRegex;
 
 namespace {
 
-enum State { arrived, waits, cancelled, refused, unsaved };
-constexpr State states[] = {arrived, waits, cancelled, refused, unsaved};
-constexpr const char *stateNames[] = {"arrived", "waits", "cancelled", "refused", "unsaved"},
+enum State { arrived, waits, cancelled, newerCancelled, refused, unsaved };
+constexpr State states[] = {arrived, waits, cancelled, newerCancelled, refused, unsaved};
+constexpr const char *stateNames[] = {"arrived",         "waits",   "cancelled",
+                                      "newer cancelled", "refused", "unsaved"},
                      *reasons[] = {"^$",
                                    "on its way|waits for its upload|uploading|being uploaded|last changes",
                                    "only on this computer|last changes|Save your changes",
+                                   "only on this computer|being uploaded|last changes|Save your changes",
                                    "project has refused|last changes|Save your changes",
                                    "unsaved changes|last changes|Save your changes|Save the design"};
 
@@ -43,12 +45,19 @@ protected:
         const HString name = HString(stateNames[state]) + " " + std::to_string(++made_);
         Document* const made = design(name);
         const HString lineage = ToHString(made->lineageId());
+        if (state != arrived && state != unsaved)
+            store->stopUploadThreads();
+        if (state == newerCancelled) {
+            run("Document.PartNumber P-2");
+            run("Dashboard.SaveCmd Between");
+        }
         addBody(made, L"Second", 2);
         if (state == unsaved)
             return lineage;
-        if (state != arrived)
-            store->stopUploadThreads();
         run("Dashboard.SaveCmd Second");
+        if (state == newerCancelled)
+            EXPECT_TRUE(
+                JobManager::Manager::get()->cancelJob(ToIString(store->queuedFiles(lineage).back().id)));
         if (state == cancelled)
             cancelUploads();
         if (state == refused) {
@@ -77,8 +86,10 @@ protected:
             if (CloudService::lastSaveOf(save.lineageUrn).place == LastSave::refused)
                 store->giveUpRefusedSaves(save.localPath);
         }
-        cancelUploads();
+        for (const auto& save : store->getAllQueuedFiles())
+            JobManager::Manager::get()->cancelJob(ToIString(save.id));  // fails if the upload is just ending
         store->startUploadThreads();
+        waitForUploads();
         told_.clear();
     }
 
@@ -90,6 +101,11 @@ protected:
         Status status;
         const StrongRef<Document> stored = DesignFile::read(ToIString(service.content(versionUrn)), status);
         return bodies(stored.get()) == 2 ? "" : "an older state of " + versionUrn;
+    }
+    /// The arguments with which commands give a name to the newest work on a design.
+    static HString naming(const HString& lineage) {
+        return " extUrn string::" + lineage + " fileUri string::" + lineage +
+               " name string::Bracket isAccepted int::1 milestoneName string::R1";
     }
     /// The result of a command that gives a name to a version.
     HString checkNamed(const HString& lineage, const HString& line) {
@@ -109,10 +125,6 @@ private:
 
 TEST_F(LastWork, EachActionUsesItOrSaysWhyNot) {
     using Act = std::function<HString(const HString& lineage)>;
-    const auto arguments = [](const HString& lineage) {
-        return " /o extUrn string::" + lineage + " fileUri string::" + lineage +
-               " name string::Bracket isAccepted int::1 milestoneName string::R1";
-    };
     Store::Folder copies;
     ASSERT_TRUE(service.createFolder(home, "Copies", copies).isOk());
     const std::pair<const char*, Act> acts[] = {
@@ -125,11 +137,11 @@ TEST_F(LastWork, EachActionUsesItOrSaysWhyNot) {
          }},
         {"Create Version in the data panel",
          [&](const HString& lineage) {
-             return checkNamed(lineage, "Commands.Start CreateVersionCommand" + arguments(lineage).substr(3));
+             return checkNamed(lineage, "Commands.Start CreateVersionCommand" + naming(lineage));
          }},
         {"Create Milestone in the data panel",
          [&](const HString& lineage) {
-             return checkNamed(lineage, "Dashboard.CreateMilestoneCmd" + arguments(lineage));
+             return checkNamed(lineage, "Dashboard.CreateMilestoneCmd /o" + naming(lineage));
          }},
         {"Copy",
          [&](const HString& lineage) {
@@ -167,11 +179,35 @@ TEST_F(LastWork, EachActionUsesItOrSaysWhyNot) {
     }
 }
 
+TEST_F(LastWork, OnAComponentIsNeededForAVersionOfItsAssembly) {
+    namespace History = Commands::HistoryControllerUtility;
+    for (const State state : {waits, cancelled}) {
+        SCOPED_TRACE(stateNames[state]);
+        const HString number = std::to_string(state);
+        Document* const pin = design("Pin" + number);
+        const HString rack = ToHString(design("Rack" + number, {pin})->lineageId());
+        addBody(pin, L"Second", 2);
+        activate(pin);
+        store->stopUploadThreads();
+        run("Dashboard.SaveCmd Second");
+        if (state == cancelled)
+            cancelUploads();
+        closeAll();
+        const HString onHomeTab =
+            ToHString(History::whyNoVersion(History::getCurrentVersionState(rack), rack));
+        const HString inDataPanel = checkNamed(rack, "Commands.Start CreateVersionCommand" + naming(rack));
+        for (const HString& reason : {onHomeTab, inDataPanel})
+            EXPECT_THAT(reason, ContainsRegex("^Pin.*(" + HString(reasons[state]) + ")"));
+        cleanUp();
+    }
+}
+
 TEST_F(LastWork, OpeningMeansTheNewestWorkOrExactlyOneVersion) {
     for (const State state : states) {
         SCOPED_TRACE(stateNames[state]);
         const HString lineage = make(state);
         EXPECT_EQ(bodies(open(lineage)), 2);
+        EXPECT_EQ(shown()->isDirty(), state != arrived && state != waits);
         EXPECT_FALSE(shown()->isReadOnlyOnDisk());
         const Document* const first = open(Store::versionId(lineage, 1));
         EXPECT_EQ(bodies(first), 1);

@@ -253,8 +253,22 @@ TEST_F(Sharing, RightsAreTheSameOnAllWays) {
             closeAll();
             OfflineFileCache::get()->offlineStatus(status);
             EXPECT_EQ(open(id) != nullptr, opens) << "with the connection " << status;
+            const auto copy = CloudService::CloudFileStore::get()->fileById(id);
+            ASSERT_TRUE(copy);
+            for (const char* way : {"Document.Open ", "Document.newDesignFromLocal "}) {
+                closeAll();
+                EXPECT_EQ(attempt(way + ToHString(Strings::quote(ToIString(copy->localPath)))).code == 0,
+                          opens)
+                    << way << "with the connection " << status;
+            }
         }
         closeAll();
+        auto* const recent = dynamic_cast<ListControl*>(CmdDefUIUtility::inputControl(
+            CommandDefinitionMgr::get()->findCommandDefinitionById(L"RecentDocumentsCommand")));
+        recent->handler()->onPrepareList();
+        EXPECT_EQ(std::ranges::any_of(recent->items(),
+                                      [&](const Info* each) { return each->name() == ToIString(name); }),
+                  sees);
         OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
         EXPECT_EQ(service.renameItem(id, HString(name) + " 2").isOk(), changes);
         EXPECT_EQ(service.moveItem(id, project.rootFolderId).isOk(), changes);
@@ -263,12 +277,22 @@ TEST_F(Sharing, RightsAreTheSameOnAllWays) {
     }
 }
 
+TEST_F(Sharing, SamplesCanBeSharedInAnAssembly) {
+    Document* const arm = open("urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e02");
+    ASSERT_TRUE(arm);
+    const HString url = ask("createPublicLink", design("Lamp", {arm}), "{}")["url"].asHString();
+    EXPECT_EQ(visit(url + "/download").getCode(), 200);
+    EXPECT_FALSE(ask("createPublicLink", arm, "{}")["shared"].asBool());
+}
+
 TEST_F(Sharing, TheOwnerIsToldWhichLinksABackupHasOpenedAgain) {
     namespace fs = std::filesystem;
     const fs::path data = PathInfo::userDataDirectory() / "service", backup = Tests::newFolder() / "service";
     Document* const frame = design("Frame");
     const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
     ask("createPublicLink", frame, "{}");
+    Document* const lid = design("Lid");
+    ask("createPublicLink", lid, R"({"passwordProtected": true, "password": "known to many"})");
     const auto copy = [&](const fs::path& from, const fs::path& to) {
         ServiceServer::get()->stop();
         service.close();
@@ -278,6 +302,7 @@ TEST_F(Sharing, TheOwnerIsToldWhichLinksABackupHasOpenedAgain) {
     };
     copy(data, backup);
     ask("expirePublicLink", bracket);
+    ask("updatePublicLink", lid, R"({"password": "sesame"})");
     EXPECT_EQ(visit(url).getCode(), 404);
     copy(backup, data);
     EXPECT_EQ(visit(url).getCode(), 200);
@@ -289,7 +314,7 @@ TEST_F(Sharing, TheOwnerIsToldWhichLinksABackupHasOpenedAgain) {
         return HString();
     };
     Tests::waitUntil([&] { return !told().empty(); });
-    EXPECT_THAT(told(), testing::AllOf(HasSubstr("Bracket"), Not(HasSubstr("Frame"))));
+    EXPECT_THAT(told(), testing::AllOf(HasSubstr("Bracket"), HasSubstr("Lid"), Not(HasSubstr("Frame"))));
 }
 
 TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {

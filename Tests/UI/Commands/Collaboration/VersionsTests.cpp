@@ -1594,8 +1594,7 @@ TEST_F(Versions, ACancelledCopyOfAnEarlierVersionLeavesItsComponentsFree) {
     }
     ASSERT_EQ(ToHString(earlier->url()), first);
     EXPECT_EQ(insertedBodies(earlier), 5);
-    saveAsLatest();
-    EXPECT_EQ(insertedBodies(earlier), 6);
+    EXPECT_FALSE(EarlierVersions::isPinned(*inserted(earlier)->linkInfo()));
 }
 
 TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {

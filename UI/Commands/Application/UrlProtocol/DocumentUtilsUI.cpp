@@ -234,7 +234,10 @@ bool sendOpenEventToDashboard(const Link& link) {
     const IString name = shownName(link[L"documentName"]), wantedUser = link[L"userEmail"];
     IString user;
     Ks::BaseAuth::globalInstance()->getEmail(user);
-    if (!wantedUser.empty() && !Ks::Strings::equalIgnoringCase(wantedUser, user)) {
+    // Anything else would be a text by whoever has made the link.
+    static const QRegularExpression address(R"(^[^\s<>()]+@[^\s<>()]+$)");
+    if (address.match(Ks::toQString(wantedUser)).hasMatch() &&
+        !Ks::Strings::equalIgnoringCase(wantedUser, user)) {
         if (!confirm(localizedString(
                 "AppSignInInconsistMsg",
                 "To continue opening %1%, you must sign out of your current account and sign in as "

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/SavedView.h"
 #include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Dialogs/Message.h"
@@ -15,6 +16,8 @@
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Support/Localized.h"
+
+#include <list>
 
 namespace Ku::Commands {
 
@@ -64,11 +67,14 @@ IString withoutChangesText(Ks::Document& document) {
 }
 
 /// Returns false if the user cancels the save at one of its questions.
-bool saveCloudDocument(const Ks::Document& document) {
+bool saveCloudDocument(Ks::Document& document) {
     CommandContext context(CommandContext::programCode, SessionMgr::assetSession(document.activeAsset()));
     context.addArgument(CommandContext::documentSessionArgumentName(),
                         SessionMgr::documentSession(&document));
     context.addArgument(CyclonNewItemCmdDef::labelArgument(), L"Save for comments");
+    std::list<Ks::SavedView> views;
+    for (Ks::Document* const saved : Ks::Utility::getSavableDocuments(&document))
+        views.emplace_back(*saved);
     const Ks::Status status = CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
     const bool isCancelled = status.isOk() && status.exitCode() != 0;
     return !isCancelled && !status.matchingError("NEWER_VERSION") && !status.matchingError("DELETED");

@@ -23,13 +23,8 @@ namespace Ku::Commands {
 
 /// Returns the document in which the user works on the newest version of a design, or null.
 static Ks::Document* documentInWork(const Ks::HString& lineage) {
-    const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineage));
-    // Ignores earlier versions of the design that are open or that an assembly shows.
-    const auto current = std::ranges::find_if(open, [](Ks::Document* one) {
-        return !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(one->path())) &&
-               Ks::EarlierVersions::isInWork(*one);
-    });
-    return current == open.end() ? nullptr : *current;
+    Ks::Document* const open = Ks::CloudService::openWorkingCopy(lineage);
+    return open && Ks::EarlierVersions::isInWork(*open) ? open : nullptr;
 }
 
 Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::Document* document,
@@ -58,10 +53,10 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& 
     const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineage);
     const Ks::HString code =
         getCurrentVersionState(document, false, hasChanges, file ? file->subType() : Ks::HString());
-    // Unless the last save is in the project, an older version would get the name.
-    const auto last = Ks::CloudService::lastSaveOf(lineage);
-    if (!code.empty() || last.isInProject())
+    // An older state would get the name.
+    if (!code.empty() || Ks::CloudService::missingSave(lineage).empty())
         return code;
+    const auto last = Ks::CloudService::lastSaveOf(lineage);
     return last.place == Ks::CloudService::LastSave::onItsWay ? "CV_UPLOADING" : "CV_NEEDSAVE";
 }
 
@@ -69,8 +64,8 @@ Ks::IString HistoryControllerUtility::whyNoVersion(const Ks::HString& state, con
     if (state.empty())
         return {};
     if (state == "CV_NEEDSAVE") {
-        const Ks::IString where = Ks::CloudService::lastSaveOf(lineage).reason();
-        return where.empty() ? localizedString("History_CV_NEEDSAVE", "Save the design first.") : where;
+        const Ks::IString missing = Ks::CloudService::missingSave(lineage);
+        return missing.empty() ? localizedString("History_CV_NEEDSAVE", "Save the design first.") : missing;
     }
     if (state == "CV_UPLOADING")
         return localizedString("History_CV_UPLOADING",

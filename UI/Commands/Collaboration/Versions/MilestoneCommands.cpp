@@ -410,10 +410,12 @@ private:
         if (last.place == LastSave::onItsWay)
             return refuse("CreateVersionUploadingTooltip",
                           "Cannot create a version while a file is uploading.", L"Uploading");
-        // If the design is open, the version contains what was not sent, since it is saved again.
-        if (last.place == LastSave::refused || (last.place == LastSave::notSent && !openDesign())) {
-            status.addError(last.reason());
-            return false;
+        // Unless the design is saved for the version, the name goes to what the project has.
+        if (last.place == LastSave::refused || !changedDesign()) {
+            if (const IString missing = Ks::CloudService::missingSave(lineage_); !missing.empty()) {
+                status.addError(missing);
+                return false;
+            }
         }
         // Pages may not know yet that the design is locked or reserved.
         const auto file = Browser::get()->getCachedFileById(lineage_);
@@ -433,7 +435,7 @@ private:
             Ks::appLog(Ks::LogType::information,
                        "[CreateVersion] Could not retrieve file info for lineage: " + lineage_ +
                            ", proceeding with version creation");
-        return !textOf(commandContext(), "fileUri").empty();
+        return true;
     }
 
     /// Returns the document in which the user edits the design, or null. It need not be the active document.

@@ -64,9 +64,13 @@ bool has(const CommandContext* context, const char* argument) {
     return context && context->hasArgument(Ks::UniqueString::find(argument));
 }
 
-std::unique_ptr<Ks::CloudService::CloudFile> cloudFile(const Ks::Document& document) {
+std::unique_ptr<Ks::CloudService::CloudFile> cloudFile(const Ks::IString& path) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    return store->isSignedIn() ? store->fileByPath(Ks::toPath(document.path())) : nullptr;
+    return store->isSignedIn() ? store->fileByPath(Ks::toPath(path)) : nullptr;
+}
+
+std::unique_ptr<Ks::CloudService::CloudFile> cloudFile(const Ks::Document& document) {
+    return cloudFile(document.path());
 }
 
 /// The name of a missing design for users. One that was never on this computer has no path yet.
@@ -152,20 +156,13 @@ bool dropLinks(Ks::Document* document, const CommandContext* context, Ks::Status
     return true;
 }
 
-/// The state of the place of a cached design that the user may no longer open. A cached copy outlives this
-/// right. Only the user's own saves that aren't in the project can still be opened.
-Ks::DesignState whyClosed(const Ks::CloudService::CloudFile& file) {
-    using Ks::DesignState;
-    const DesignState place = Ks::DesignStates::ofPlace(file.projectId, file.parentFolderUrn);
-    const bool isClosed = place.has(DesignState::archivedProject) ||
-                          place.has(DesignState::noProjectAccess) || place.has(DesignState::noFolderAccess);
-    return isClosed && file.isReady() && Ks::CloudService::lastSaveOf(file.lineageUrn).isInProject()
-               ? place
-               : DesignState();
-}
-
 bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     Ks::Document* const document = params.document;
+    const auto source = cloudFile(params.filePath);
+    if (const Ks::DesignState state = source ? whyClosed(*source) : Ks::DesignState(); state.isMissing()) {
+        status.addError(state.reason());
+        return false;
+    }
     if (isNewFromLocal(params.commandContext))
         return dropLinks(document, params.commandContext, status);
     const auto file = cloudFile(*document);
@@ -173,10 +170,6 @@ bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     // read-only.
     if (!file)
         return params.isCloud || params.readOnly || replaceMissing(document, status);
-    if (const Ks::DesignState place = whyClosed(*file); place.isMissing()) {
-        status.addError(place.reason());
-        return false;
-    }
     // Online, a drawing is only opened if its design is available or deleted for good. Offline it is always
     // opened, since the design may only be missing on this computer. Other designs are shown without the
     // missing components.
@@ -429,6 +422,16 @@ bool OpeningSession::goesOn(Ks::Status& status) const {
     if (isOver)
         status += Ks::LongWork::cancelled();
     return !isOver;
+}
+
+Ks::DesignState whyClosed(const Ks::CloudService::CloudFile& file) {
+    using Ks::DesignState;
+    const DesignState state = Ks::DesignStates::get()->ask(file.lineageUrn);
+    const bool isClosed = state.has(DesignState::archivedProject) ||
+                          state.has(DesignState::noProjectAccess) || state.has(DesignState::noFolderAccess);
+    return isClosed && file.isReady() && Ks::CloudService::lastSaveOf(file.lineageUrn).isInProject()
+               ? state
+               : DesignState();
 }
 
 bool isNewFromLocal(const CommandContext* context) {

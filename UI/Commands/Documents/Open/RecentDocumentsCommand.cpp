@@ -33,11 +33,12 @@ std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path)
     return Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(path));
 }
 
-/// Whether the design is in the trash, or a configured design takes its place, or its file has left the
-/// cache, for example because the user can't access it any more.
+/// Whether the design is in the trash, or the user can't access it any more, or a configured design takes its
+/// place, or its file has left the cache.
 bool isGone(const Ks::IString& path) {
     if (const auto file = cachedFile(path))
         return (file->isReady() && isOnlyInTrash(file->lineageUrn)) ||
+               OpenDocumentUtil::whyClosed(*file).isMissing() ||
                Ks::CloudService::CloudFileStore::get()->isBeingConverted(file->lineageUrn);
     return Ks::FileUtil::isBelow(Ks::toPath(path), Ks::CloudService::CloudFileStore::get()->cacheDirectory());
 }

@@ -37,6 +37,8 @@
 
 #include <boost/format.hpp>
 
+#include <unistd.h>
+
 #include <QtGui/QCursor>
 #include <QtGui/QGuiApplication>
 #include <boost/uuid/uuid_io.hpp>
@@ -73,6 +75,9 @@ std::filesystem::path designFile(std::filesystem::path file, const Ks::Document&
 }
 
 Ks::Status checkTarget(const std::filesystem::path& file, const Ks::Document* writer) {
+    // Replacing a write-protected file would be possible, but isn't what its owner wants.
+    if (::access(file.c_str(), W_OK) != 0 && errno == EACCES)
+        return Ks::FileUtil::failure(file, EACCES);
     const Ks::Document* const open = Ks::DocumentMgr::get()->document(Ks::ToIString(file));
     if (open && open == writer)
         return {};
@@ -427,6 +432,9 @@ void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
     }
     bool asLatest = false;
     const bool isOwn = Ks::DocumentMgr::get()->document(path) == document.get();
+    // The user may have chosen a link to the design's file.
+    if (isOwn)
+        path = document->path();
     if ((status += checkDesignFile(Ks::toPath(path), *document)).isError() ||
         (isOwn && !Utils::checkNewerVersions(document.get(), asLatest, status)) ||
         !save(*document, path, status))

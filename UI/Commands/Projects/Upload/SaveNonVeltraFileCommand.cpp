@@ -8,6 +8,7 @@
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Documents/CloudBrowserUtilities.h"
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/Cancelled.h"
@@ -44,6 +45,14 @@ bool askForPlace(CloudPlace& place, const std::filesystem::path& file, const ISt
     return confirmed && place.folder;
 }
 
+/// Takes the place that the user has chosen for a recording. Returns false if there is none.
+bool takeRecorded(const CommandContext& context, CloudPlace& place) {
+    place.name = context.argumentAsString(CyclonNewItemCmdDef::itemName());
+    place.folder = Ks::CloudBrowser::Browser::get()->getCachedFolderById(
+        Ks::ToHString(context.argumentAsString(CyclonNewItemCmdDef::parentFolder())));
+    return place.folder && !place.name.empty();
+}
+
 void saveFile(const CommandContext& context, Ks::Status& status) {
     const auto cancel = [&status] {
         status += cancelledByUser();
@@ -63,8 +72,8 @@ void saveFile(const CommandContext& context, Ks::Status& status) {
     CloudPlace place;
     const bool saveAs = context.argumentAsString("NonVeltraFileCommandType") == L"Save As";
     const IString title = saveAs ? localizedString("SaveAs", "Save As") : localizedString("Save", "Save");
-    const bool isKnown =
-        !saveAs && askForPlace(place, file, title, false) && checkIfFileIsPresent(place, file);
+    const bool isKnown = takeRecorded(context, place) || (!saveAs && askForPlace(place, file, title, false) &&
+                                                          checkIfFileIsPresent(place, file));
     if (!isKnown && !askForPlace(place, file, title, isInteractive()))
         return cancel();
     const IString usual = localizedString("UserSavedDescription", "User Saved");
@@ -72,6 +81,8 @@ void saveFile(const CommandContext& context, Ks::Status& status) {
     if (checkIfFileIsPresent(place, file) && isInteractive() &&
         !LabelDescriptionDialog::getDescriptionForLabel(description, usual, {}))
         return cancel();
+    CommandTranscript::addArgument(CyclonNewItemCmdDef::itemName(), place.name);
+    CommandTranscript::addArgument(CyclonNewItemCmdDef::parentFolder(), Ks::ToIString(place.folder->id()));
 
     const auto request = std::make_shared<Ks::JSONNode>();
     (*request)["type"] = file.extension().string();

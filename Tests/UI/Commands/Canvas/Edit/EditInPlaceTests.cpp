@@ -99,6 +99,28 @@ TEST_F(EditInPlace, UndoAndRedoGoThroughTheChangesOfBothDesignsInTheirOrder) {
     EXPECT_FALSE(isOffered(L"RedoCommand"));
 }
 
+TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
+    const HString insertNut =
+        "Commands.Start VeltraImportCommand DashboardImportFile string::" + Ks::ToHString(nut->lineageId());
+    const auto parts = [this] { return root(arm)->instances().size(); };
+    startEditing();
+    run(insertNut);
+    run("Commands.Start EndEditInPlaceCmd");
+    const auto before = state();
+    run("KuCommands.AddNamedViewCmd");
+    activate(arm);
+    run(insertNut);
+    activate(rig);
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(bytes(rig), before.first) << "the last change in this tab was the named view";
+    EXPECT_EQ(parts(), 2u);
+    activate(arm);
+    run("Commands.Start UndoCommand");
+    activate(rig);
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(parts(), 0u) << "what was inserted in place can be undone here again";
+}
+
 TEST_F(EditInPlace, WhateverInterruptsADialogKeepsItsValueOrLeavesItOpen) {
     const struct {
         const char* interruption;

@@ -749,17 +749,21 @@ TEST_F(LinkedDesignsTest, ARecordedSaveAsIsRepeatedWithItsDrawings) {
     const HString lineage = ToHString(block->lineageId());
     drawingOf(block, "Block plan");
     activate(block);
+    const auto waitForDrawing = [&] {
+        Tests::waitUntil([&] { return std::ranges::count(names(home), "Shelf plan") == 1; });
+    };
     const auto steps = Tests::newFolder() / "steps.txt";
     Ku::ScriptedAnswers::get()->add(ToIString(steps));
     run("Commands.Start StartTranscriptingCommand");
     saveAs(L"Shelf");
     run("Commands.Start StopTranscriptingCommand");
+    waitForDrawing();
     for (const char* const made : {"Shelf", "Shelf plan"})
         ASSERT_TRUE(service.trashItem(item(made, home).id).isOk());
     closeAll();
     open(lineage);
     run("Transcripting.Replay \"" + steps.string() + '"');
-    EXPECT_THAT(names(home), testing::Contains("Shelf plan"));
+    waitForDrawing();
 }
 
 TEST_F(LinkedDesignsTest, ADrawingThatSaveAsCopiesShowsThePresentComponents) {

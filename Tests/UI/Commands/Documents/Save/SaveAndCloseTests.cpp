@@ -54,12 +54,18 @@ TEST_F(SavesInProjects, ThatFailForANewItemLeaveADesignThatCanBeSaved) {
     EXPECT_THAT(names(home), testing::ElementsAre("Lamp"));
 }
 
-TEST_F(UnsavedChanges, AreNotSavedInTheFormerPlaceOfAFolderThatWasRenamed) {
-    std::filesystem::rename(file.parent_path(), file.parent_path().string() + " final");
-    EXPECT_FALSE(document->save(status));
-    EXPECT_TRUE(status.isError());
-    EXPECT_FALSE(std::filesystem::exists(file.parent_path()));
-    EXPECT_TRUE(document->isDirty());
+TEST_F(UnsavedChanges, AreNotSavedInTheFormerPlaceOfAFolderOrDiskThatHasGone) {
+    const std::filesystem::path folder = file.parent_path();
+    std::filesystem::rename(folder, folder.string() + " final");
+    for (const bool isMountPoint : {false, true}) {
+        if (isMountPoint)
+            std::filesystem::create_directory(folder);
+        Ks::Status refused;
+        EXPECT_FALSE(document->save(refused));
+        EXPECT_TRUE(refused.isError());
+        EXPECT_FALSE(std::filesystem::exists(file));
+        EXPECT_TRUE(document->isDirty());
+    }
 }
 
 TEST_F(UnsavedChanges, AreGivenUpOnlyWithTheUsersConsent) {

@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 
 using namespace Ks;
@@ -168,6 +169,37 @@ TEST_F(UnsavedWorkTest, GetsTheNameOfANewVersionOrTheReasonWhyNot) {
                 EXPECT_THAT(ToHString(result.message), testing::HasSubstr("You must save your design"));
             closeAll();
         }
+    }
+}
+
+TEST_F(UnsavedWorkTest, OfAComponentHidesCreateVersionInTheBrowserTree) {
+    for (const State& state : states) {
+        SCOPED_TRACE(state.name);
+        state.make();
+        const auto components = root(shown())->instances();
+        if (!components.empty()) {
+            Ku::SelectionMgr::activeSessionSelectionSet()->set(
+                {LogicalSelection::make(ObjectPath(components.at(0)))});
+            const bool isChanged = components.at(0)->targetComponent()->asset()->document()->isDirty();
+            EXPECT_EQ(isOffered(L"CreateVersionCommandFromCtxMenu"), !isChanged);
+        }
+        closeAll();
+    }
+}
+
+TEST_F(UnsavedWorkTest, IsNotShownWhenExactlyOneVersionIsOpened) {
+    for (const State& state : states) {
+        SCOPED_TRACE(state.name);
+        state.make();
+        const HString assembly = ToHString(shown()->lineageId());
+        Document* const opened = open(Store::versionId(assembly, service.item(assembly)->tipVersion));
+        ASSERT_TRUE(opened);
+        auto designs = Utility::getTopologicallySortedChildren(opened);
+        EXPECT_EQ(designs.size(), 1u);
+        designs.push_back(opened);
+        for (const Document* const design : designs)
+            EXPECT_EQ(root(design)->bodies().size(), 1u) << ToHString(design->documentName());
+        closeAll();
     }
 }
 

@@ -126,6 +126,8 @@ TEST_F(DocumentScripts, WriteOnlyWhereTheyMay) {
     run(L"Document.Close");
     run(L"Document.Create VeltraAssetType");
     const auto cached = Ks::PathInfo::cloudCacheDirectory() / "lamp.v3d";
+    // As on a file system that ignores case
+    std::filesystem::create_hard_link(folder / "open.v3d", folder / "Open.v3d");
     const struct {
         std::wstring line;
         const char* reason;
@@ -133,6 +135,8 @@ TEST_F(DocumentScripts, WriteOnlyWhereTheyMay) {
                  {L"Document.Save " + Ks::Strings::quote(Ks::ToIString(cached)), "its own files"},
                  {L"Document.CopyToDesktop " + Ks::Strings::quote(Ks::ToIString(cached)), "its own files"},
                  {L"KuCommands.SaveDocumentCmd " + quoted("open.v3d"), "belongs to an open design"},
+                 {L"KuCommands.SaveDocumentCmd " + quoted("Open.v3d"), "belongs to another open design"},
+                 {L"KuCommands.SaveDocumentAsCmd " + quoted("Open.v3d"), "belongs to another open design"},
                  {L"Document.CopyToDesktop " + quoted("open.v3d"), "belongs to an open design"},
                  {L"Document.DumpAcitveDocSchema " + quoted("closed.v3d"), "would replace a design"},
                  {L"Document.DumpOpenedDocsSchema " + quoted("open.v3d"), "would replace a design"}};
@@ -181,24 +185,45 @@ TEST_F(DocumentScripts, ReadAFileAgainThatAnotherProgramHasReplaced) {
 TEST_F(DocumentScripts, ChangeOnlyTheFilesOfACopiedFolder) {
     namespace fs = std::filesystem;
     const auto original = folder / "original", copy = folder / "copy";
-    fs::create_directories(original / "parts");
+    for (const char* const name : {"parts", "rigs"})
+        fs::create_directories(original / name);
     run(L"Document.Create VeltraAssetType");
     run(L"Document.Save " + quoted("original/parts/pin"));
     Ks::Document* const pin = Ks::DocumentMgr::get()->currentDocument();
-    run(L"Document.Create VeltraAssetType");
-    const auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(
-        Ks::DocumentMgr::get()->currentDocument()->activeAsset()->adapter());
-    adapter->insert(pin, adapter->rootComponent(), {});
-    run(L"Document.Save " + quoted("original/rig"));
+    for (const char* const rig : {"original/rig", "original/rigs/rig"}) {
+        run(L"Document.Create VeltraAssetType");
+        const auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(
+            Ks::DocumentMgr::get()->currentDocument()->activeAsset()->adapter());
+        adapter->insert(pin, adapter->rootComponent(), {});
+        run(L"Document.Save " + quoted(rig));
+    }
     fs::copy(original, copy, fs::copy_options::recursive);
+    // A copy of the part alone isn't shown instead of the part.
+    fs::copy_file(original / "parts/pin.v3d", original / "pin.v3d");
+
+    struct Case {
+        const char* opened;
+        fs::path part;
+    };
+    const Case cases[] = {{"copy/rig.v3d", copy},
+                          {"copy/rigs/rig.v3d", copy},
+                          {"original/rig.v3d", original},
+                          {"saved elsewhere.v3d", copy}};
     for (const bool isOriginalOpen : {true, false}) {
-        if (!isOriginalOpen)
-            run(L"Document.CloseAll");
-        run(L"Document.Open " + quoted("copy/rig.v3d"));
-        const auto links = Ks::DocumentMgr::get()->currentDocument()->linkMgr()->allLinkInfos();
-        ASSERT_EQ(links.size(), 1u);
-        ASSERT_TRUE(links.begin()->second->toDocument());
-        EXPECT_EQ(Ks::toPath(links.begin()->second->toDocument()->path()), copy / "parts/pin.v3d");
+        for (const auto& [opened, owner] : cases) {
+            SCOPED_TRACE(opened);
+            if (!isOriginalOpen)
+                run(L"Document.CloseAll");
+            Ku::ScriptedAnswers::get()->clear();
+            Ku::ScriptedAnswers::get()->add(L"Open");  // the parts lie in another folder
+            run(L"Document.Open " + quoted(opened));
+            const auto links = Ks::DocumentMgr::get()->currentDocument()->linkMgr()->allLinkInfos();
+            ASSERT_EQ(links.size(), 1u);
+            ASSERT_TRUE(links.begin()->second->toDocument());
+            EXPECT_EQ(Ks::toPath(links.begin()->second->toDocument()->path()), owner / "parts/pin.v3d");
+            if (isOriginalOpen && opened == cases[0].opened)
+                run(L"Document.SaveAs " + quoted("saved elsewhere"));
+        }
     }
 }
 

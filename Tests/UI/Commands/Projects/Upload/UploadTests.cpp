@@ -455,16 +455,15 @@ TEST_F(Upload, WhoeverWaitsAtTheEndForUploadsLearnsWhatStopsThem) {
 TEST_F(Upload, WhatEndsAtTheLastMomentIsNotCalledUnfinishedButFailuresAreNamed) {
     for (const bool fails : {false, true}) {
         Tests::run(L"Store.Answers slow 1000 upload");
-        ASSERT_TRUE(start({file("gone.txt"), file("notes.txt")}).isOk());
-        if (fails)
-            remove(local / "gone.txt");
-        Ku::UploadJobListDialog dialog({L"gone.txt", L"notes.txt"}, nullptr);
+        const Path wedge = fails ? file("Wedge.stl", "no mesh") : sample("Wedge.stl");
+        ASSERT_TRUE(start({wedge, file("notes.txt")}).isOk());
+        Ku::UploadJobListDialog dialog({L"Wedge.stl", L"notes.txt"}, nullptr);
         dialog.show();
         Tests::waitUntil([&] { return !dialog.isVisible() || dialog.windowTitle() == "Uploads failed"; });
         EXPECT_EQ(dialog.isVisible(), fails);
         EXPECT_EQ(CloudService::CloudFileStore::get()->numQueuedFiles(), 0);
         if (fails)
-            EXPECT_EQ(dialog.findChild<QListWidget*>()->item(0)->text(), "gone.txt");
+            EXPECT_EQ(dialog.findChild<QListWidget*>()->item(0)->text(), "Wedge.stl");
     }
 }
 
@@ -611,6 +610,11 @@ TEST_F(Upload, AFileOfAnotherProgramIsSavedAndThenSavedAgain) {
     }
     EXPECT_EQ(item("Plan", inbox.id).tipVersion, 2);
     EXPECT_EQ(stored("Plan"), "two");
+    // As in a recording
+    run("Commands.Start CyclonSaveNonVeltraFileCommand FilePath string::" + (local / "Plan.pdf").string() +
+        " CyclonItemName string::Copy CyclonParentFolder string::" + home);
+    waitForUploads();
+    EXPECT_EQ(item("Copy", home).tipVersion, 1);
 }
 
 TEST_F(Upload, OfflineTheSmallDialogAsksForNameAndProject) {

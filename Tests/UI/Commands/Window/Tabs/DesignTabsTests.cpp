@@ -68,7 +68,10 @@ TEST_F(DesignTabs, mark_changes_that_were_made_inside_their_designs) {
     const auto inside = Ks::Utility::getTopologicallySortedChildren(holder);
     ASSERT_EQ(inside.size(), 1u);
     Ks::Document* const nut = inside.front();
-    const auto isMarked = [] { return Ku::ApplicationBar::get()->widget()->strip->tabs.front().dirty; };
+    const auto isMarked = [] {
+        QCoreApplication::processEvents();  // tabs follow changes of components a moment later
+        return Ku::ApplicationBar::get()->widget()->strip->tabs.front().dirty;
+    };
     holder->clearChange();
     EXPECT_TRUE(isMarked());
     nut->clearChange();
