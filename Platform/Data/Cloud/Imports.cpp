@@ -51,6 +51,9 @@ QueueItem queueItemOf(const fs::path& source, const JSONNode& request, const Sto
         arguments["sources"].push_back(fs::absolute(each.toStdString()).string());
     arguments["description"] = request["versionNotes"].asHString();
     arguments["options"] = request["moreOptions"].asHString();
+    arguments["subfolders"] = request["subfolders"].asHString();
+    if (existing)
+        arguments["base"] = existing->tipVersion;
     arguments["isArchive"] = type == ImportType::archive;
     arguments["isNewDesign"] = request.exists("NewDesignFromLocalWithCloud");
     // A new version has to have the same kind as the existing item.
@@ -173,6 +176,19 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     if (temporaryFile)
         fs::remove(source, error);
     return answer(file.lineageUrn, file.name, file.localPath);
+}
+
+ImportsTogether::~ImportsTogether() {
+    current_ = former_;
+    for (const auto& finish : prepared_)
+        finish(false);
+}
+
+Status ImportsTogether::queue() {
+    Status status;
+    for (const auto& finish : std::exchange(prepared_, {}))
+        status += finish(true);
+    return status;
 }
 
 Status waitForImport(const HString& lineageUrn, int seconds) {

@@ -10,7 +10,7 @@
 /// For all types that are not listed here, a copy of the file is queued without changes.
 namespace Ks::CloudService::ImportType {
 
-// For these three types, the user's files are read when their upload starts. The program never changes them.
+// For these three types, the queue keeps a copy of the user's files, and reads it when the upload starts.
 // Each import has a job.
 /// One file. A new item becomes a design if there is a translator for the format. Otherwise, or if the
 /// request's asset type is `nonCADAssetTypeIdentifier`, the file is stored unchanged. A new version becomes
@@ -31,6 +31,28 @@ namespace Ks {
 
 namespace CloudService {
 
+/// While this object exists, imports are only prepared. `queue` then adds them to the upload queue all at
+/// once. Without it, none of them is imported. Must be used on the user-interface thread.
+class ImportsTogether {
+public:
+    ImportsTogether() : former_(std::exchange(current_, this)) {}
+    ~ImportsTogether();
+    ImportsTogether(const ImportsTogether&) = delete;
+    ImportsTogether& operator=(const ImportsTogether&) = delete;
+
+    Status queue();
+
+    /// The object that collects the imports now; null if there is none.
+    static ImportsTogether* current() { return current_; }
+    /// `finish` adds the import to the queue or, with false, removes what was prepared.
+    void add(std::function<Status(bool)> finish) { prepared_.push_back(std::move(finish)); }
+
+private:
+    static inline ImportsTogether* current_ = nullptr;
+    ImportsTogether* const former_;
+    std::vector<std::function<Status(bool)>> prepared_;
+};
+
 /// Waits up to `seconds` for the upload of an item. Returns an error if it has failed or hasn't ended yet.
 Status waitForImport(const HString& lineageUrn, int seconds);
 /// Moves the item to the trash if it only served to convert a file that is opened as a new design.
@@ -50,7 +72,7 @@ namespace LoquoUtilities {
 bool maxUploadFileNameLengthEncoded(const IString& name);
 }  // namespace LoquoUtilities
 
-/// An assembly of another program isn't imported, since one of its files can't be read.
+/// An assembly of another program is imported without one of its files, which can't be read.
 class FileImportZipWrapperFailedEvent : public Event {
 public:
     FileImportZipWrapperFailedEvent(IString file, IString reason)

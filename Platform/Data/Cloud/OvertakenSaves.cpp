@@ -1,12 +1,15 @@
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Archives/FileOnDiskBatchUpdater.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
-#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/LocalServiceData.h"
 
 #include <QtCore/QUuid>
 
@@ -44,6 +47,12 @@ PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, 
         passed.areOwn &= isOwn;
     }
     return passed;
+}
+
+bool isNeedless(const QueueItem& save, int base) {
+    const auto item = isSavedAlong(save) ? service().item(save.lineageUrn) : std::nullopt;
+    return item && (item->trashed || !converterOf(save).empty() ||
+                    passedVersions(save, save.lineageUrn, base).newest > 0);
 }
 
 Status convertToConfiguredDesign(const Store::Item& item) {
@@ -93,6 +102,7 @@ QueueItem asSeparateCopy(QueueItem save) {
     // The save creates a new item, so it needs no other identity.
     if (!service().item(save.lineageUrn))
         return save;
+    const HString original = save.lineageUrn;
     const QUuid id = QUuid::createUuidV5(QUuid(), toQString(save.lineageUrn + service().currentUserId()));
     save.lineageUrn.replace(save.lineageUrn.rfind(':') + 1, HString::npos,
                             id.toString(QUuid::WithoutBraces).toStdString());
@@ -101,23 +111,61 @@ QueueItem asSeparateCopy(QueueItem save) {
     // the copy must not use them.
     save.localPath = save.uploadPath;
     save.arguments = save.arguments.duplicate();
-    save.arguments["isSeparateCopy"] = true;
+    save.arguments["copyOf"] = original;
     return save;
 }
 
-void makeOwnDesign(Store::NewVersion& version, const std::filesystem::path& file) {
+void makeOwnDesign(Store::NewVersion& version, const HString& original, const std::filesystem::path& file) {
     Status status;
     const StrongRef<Document> design = DesignFile::read(ToIString(version.file), status);
     if (!design)
         return;
     renew(*design, version.itemId);
-    const auto first = service().version(Store::versionId(version.itemId, 1));
-    PartNumbers::set(*design,
-                     first ? JSONNode(first->properties)["partNumber"].asIString() : PartNumbers::next());
+    const auto numberOf = [](const Store::Version& stored) {
+        return JSONNode(stored.properties)["partNumber"].asIString();
+    };
+    // A part number that the user has entered stays.
+    if (std::ranges::count(service().versions(original), PartNumbers::of(*design), numberOf) > 0) {
+        const auto first = service().version(Store::versionId(version.itemId, 1));
+        PartNumbers::set(*design, first ? numberOf(*first) : PartNumbers::next());
+    }
     if (!DesignFile::write(*design, ToIString(file), status))
         return;
     version.file = file;
-    version.properties = PartNumbers::versionProperties(*design);
+    const JSONNode properties(version.properties), own(PartNumbers::versionProperties(*design));
+    for (const JSONRef& each : own.children())
+        properties[each.name()] = each;
+    version.properties = properties.stringify();
+}
+
+bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file) {
+    std::map<HString, Store::Item> copies;
+    const JSONNode properties(version.properties);
+    for (const JSONRef& component : properties["shown"].children()) {
+        const HString shown = component.asHString();
+        const auto stored = Store::isVersionId(shown) ? std::nullopt : service().version(shown);
+        const auto copy =
+            stored && stored->itemId != component.name() ? service().item(stored->itemId) : std::nullopt;
+        if (copy)
+            copies[component.name()] = *copy;
+    }
+    if (copies.empty() || FileUtil::copy(version.file, file).isError())
+        return false;
+    FileOnDiskBatchUpdater updater;
+    for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(version.file))) {
+        if (const auto copy = copies.find(ToHString(link->lineageId())); copy != copies.end())
+            updater.updateLinkInfoOnDisk(file, {.name = link->name(),
+                                                .lineageUrn = ToIString(copy->second.id),
+                                                .displayName = ToIString(copy->second.name)});
+    }
+    if (updater.files.empty() || !updater.saveAllToDisk())
+        return false;
+    for (Store::Reference& reference : version.references) {
+        if (const auto copy = copies.find(reference.toItemId); copy != copies.end())
+            reference = {.toItemId = copy->second.id, .kind = reference.kind, .name = copy->second.name};
+    }
+    version.file = file;
+    return true;
 }
 
 }  // namespace Ks::CloudService

@@ -19,6 +19,16 @@ struct PassedVersions {
 PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, int base,
                               int end = std::numeric_limits<int>::max());
 
+/// Whether the user has changed only components of this design. It was saved too, so that its links lead to
+/// their new versions.
+inline bool isSavedAlong(const QueueItem& save) {
+    return save.arguments["isSavedAlong"].asBool();
+}
+/// Whether a design that was only saved along has been changed, converted or deleted elsewhere meanwhile.
+/// Then its save is dropped, since it has nothing that the project lacks. `base` is the version that it is
+/// based on.
+bool isNeedless(const QueueItem& save, int base);
+
 /// For `Store.Colleague convert`: converts a stored standard design to a configured design. The standard
 /// design becomes its first configuration.
 Status convertToConfiguredDesign(const Store::Item& item);
@@ -28,9 +38,12 @@ IString converterOf(const QueueItem& save);
 /// Changes a save so that it creates a new design in the folder where the old one was, since a configuration
 /// can't be saved. All saves of the same design and user get the same new design, even after a restart.
 QueueItem asSeparateCopy(QueueItem save);
-/// Called for the upload of such a separate copy. Gives the design an identity and a part number of its own,
-/// and writes it to `file`. If that fails, the version keeps its content unchanged, so that the user's
-/// changes are not lost.
-void makeOwnDesign(Store::NewVersion& version, const std::filesystem::path& file);
+/// Called for the upload of such a separate copy. Gives the design an identity of its own, and a part number
+/// if it still has one of the original. Writes it to `file`. If that fails, the version keeps its content
+/// unchanged, so that the user's changes are not lost.
+void makeOwnDesign(Store::NewVersion& version, const HString& original, const std::filesystem::path& file);
+/// Makes an assembly refer to the separate copies that its components have become after they were saved
+/// together with it. Writes it to `file`. Returns false if nothing has changed.
+bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file);
 
 }  // namespace Ks::CloudService

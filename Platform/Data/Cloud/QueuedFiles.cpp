@@ -23,6 +23,8 @@ namespace Ks::CloudService {
 namespace {
 
 constexpr const char* recordName = "entry.json";
+/// The extension of a folder that is being deleted.
+constexpr const char* removed = ".removed";
 
 JSONNode toJSON(const QueueItem& item) {
     JSONNode json;
@@ -100,6 +102,15 @@ void tellOfDamagedRecord(const fs::path& kept) {
                                      "Rescued upload");
 }
 
+void tellOfInterruptedUpload() {
+    const IString message =
+        text("UploadInterrupted",
+             "The program ended while you were uploading files, before it had read all of "
+             "them. None of them was uploaded. Upload them again.");
+    Application::get()->tasks()->add([message] { CloudFileStore::fireErrorMessage(message); },
+                                     "Interrupted upload");
+}
+
 /// Returns an id that begins with the time, so that the ids are sorted by the time of queueing.
 HString newId(std::int64_t time) {
     static std::atomic<unsigned> counter{0};
@@ -128,17 +139,36 @@ Status keepImport(const QueueItem& item) {
     std::error_code error;
     fs::create_directory(folder, error);
     std::ofstream record(folder / recordName);
-    return record << toJSON(item).stringify(true) << std::flush ? Status() : FileUtil::failure(folder, errno);
+    if (!(record << toJSON(item).stringify(true) << std::flush))
+        return FileUtil::failure(folder, errno);
+    for (std::size_t i = 0; i < item.arguments["sources"].size(); ++i) {
+        const fs::path content = contentOf(item, i);
+        fs::create_directory(content.parent_path(), error);
+        const Status status = FileUtil::copy(sourceOf(item, i), content);
+        // If a part of an assembly can't be read, the import names it and stores the others.
+        if (status.isError() && (i == 0 || status.matchingError("DISK_FULL")))
+            return status;
+    }
+    return {};
 }
 
 }  // namespace
 
+static fs::path incomplete(fs::path folder) {
+    return folder += ".new";
+}
+
 Status QueuedFiles::keep(QueueItem& item, const fs::path& queue) {
+    const Status status = prepare(item, queue);
+    return status.isOk() ? complete(item) : status;
+}
+
+Status QueuedFiles::prepare(QueueItem& item, const fs::path& queue) {
     // `item.queuedTime` is still the time of the last entry. The new entry gets a later one, even if the
     // clock was set back. Otherwise the older save would be uploaded last.
     item.queuedTime = std::max(Store::now(), item.queuedTime + 1);
     item.id = newId(item.queuedTime);
-    const fs::path fresh = queue / (item.id + ".new"), folder = queue / item.id;
+    const fs::path folder = queue / item.id, fresh = incomplete(folder);
     const HString extension = item.extension.empty() ? "" : "." + item.extension;
     item.uploadPath = fresh / ("content" + extension);
     const bool imports = isImport(item);
@@ -146,37 +176,50 @@ Status QueuedFiles::keep(QueueItem& item, const fs::path& queue) {
     // mistaken for a save of that cached design.
     if (imports)
         item.localPath = folder / item.uploadPath.filename();
-    Status status = imports ? keepImport(item) : keepSaved(item);
-    std::error_code error;
-    if (status.isOk()) {
-        fs::rename(fresh, folder, error);
-        if (error)
-            status = FileUtil::failure(queue, error.value());
-    }
-    if (status.isOk() && !imports)
-        status = FileUtil::flush(queue);
-    // Removes the incomplete entry. Otherwise it would be uploaded after the next sign-in and replace newer
-    // saves.
-    if (status.isError()) {
-        fs::remove_all(fresh, error);
-        fs::remove_all(folder, error);
-    }
+    const Status status = imports ? keepImport(item) : keepSaved(item);
     item.uploadPath = folder / item.uploadPath.filename();
+    if (status.isError())
+        discard(item);
+    return status;
+}
+
+Status QueuedFiles::complete(const QueueItem& item) {
+    const fs::path folder = item.uploadPath.parent_path();
+    std::error_code error;
+    fs::rename(incomplete(folder), folder, error);
+    Status status = error ? FileUtil::failure(folder.parent_path(), error.value()) : Status();
+    if (status.isOk() && !isImport(item))
+        status = FileUtil::flush(folder.parent_path());
+    if (status.isError())
+        discard(item);
     SharedFiles::get()->separate(item.uploadPath);
     return status;
+}
+
+void QueuedFiles::discard(const QueueItem& item) {
+    const fs::path folder = item.uploadPath.parent_path();
+    std::error_code ignored;
+    fs::remove_all(incomplete(folder), ignored);
+    fs::remove_all(folder, ignored);
 }
 
 std::vector<QueueItem> QueuedFiles::find(const fs::path& queue) {
     std::vector<QueueItem> found;
     std::error_code error;
+    int interrupted = 0;
     for (const fs::path& each : folderEntries(queue)) {
-        if (each.extension() == ".new")
+        if (each.extension() == ".new" || each.extension() == removed) {
+            const bool isNew = each.extension() == ".new";
+            interrupted += isNew && isImport(fromJSON(readJSONFile(each / recordName), each));
             fs::remove_all(each, error);
-        else if (QueueItem item = fromJSON(readJSONFile(each / recordName), each); hasRecord(item))
+        } else if (QueueItem item = fromJSON(readJSONFile(each / recordName), each); hasRecord(item)) {
             found.push_back(std::move(item));
-        else if (const fs::path kept = rescue(each); !kept.empty())
+        } else if (const fs::path kept = rescue(each); !kept.empty()) {
             tellOfDamagedRecord(kept);
+        }
     }
+    if (interrupted > 0)
+        tellOfInterruptedUpload();
     std::ranges::sort(found, {}, &QueueItem::id);
     return found;
 }
@@ -211,7 +254,7 @@ Status QueuedFiles::mend(const QueueItem& item) {
 }
 
 void QueuedFiles::remove(const QueueItem& item) {
-    const fs::path folder = item.uploadPath.parent_path(), gone = fs::path(folder) += ".new";
+    const fs::path folder = item.uploadPath.parent_path(), gone = fs::path(folder) += removed;
     std::error_code error;
     // Renamed first, so that the entry disappears in one step. If the program were killed while deleting, the
     // rest would look like a save with a damaged record.

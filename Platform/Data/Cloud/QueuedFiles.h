@@ -3,13 +3,22 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Cloud/CloudFile.h"
 
-/// Stores the entries of the upload queue. Each entry has a folder with its record and, unless it is an
-/// import, with the saved content.
+/// Stores the entries of the upload queue. Each entry has a folder with its record and its content, so that
+/// the service gets what the user has saved or uploaded, even if that file is changed or removed before its
+/// turn.
 namespace Ks::CloudService::QueuedFiles {
 
 /// Sets the id of the item and creates its folder in `queue`. After success, a save survives a power failure.
 /// `item.queuedTime` must be the time of the last entry in the queue, so that the new entry gets a later one.
 Status keep(QueueItem& item, const std::filesystem::path& queue);
+
+/// The two halves of `keep`. An entry that was only prepared isn't in the queue yet, and is gone if the
+/// program ends before.
+Status prepare(QueueItem& item, const std::filesystem::path& queue);
+Status complete(const QueueItem& item);
+/// Removes an incomplete entry. Otherwise it would be uploaded after the next sign-in and replace newer
+/// saves.
+void discard(const QueueItem& item);
 
 /// Returns the entries of earlier sessions in the order of queueing. Files without a valid record are moved
 /// to a folder where the user can find them.

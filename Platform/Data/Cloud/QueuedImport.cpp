@@ -11,9 +11,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/Translator.h"
-#include "Platform/Data/Service/LocalService.h"
-
-#include <unistd.h>
+#include "Platform/Data/Service/LocalServiceData.h"
 
 namespace fs = std::filesystem;
 
@@ -25,18 +23,25 @@ Status refusal(const char* key, const char* english, const IString& detail = {})
     return StatusCode::makeError(StringTable::getLocalizedString("KsData", key, english) + detail);
 }
 
-Status checkSources(const JSONRef& sources) {
-    for (const JSONRef& each : sources.children()) {
-        const fs::path file = each.asHString();
-        std::error_code error;
-        if (fs::is_regular_file(file, error) && ::access(file.c_str(), R_OK) == 0)
+Status unreadable(const fs::path& file) {
+    return refusal("ImportFileMissing", "The file can't be read: ", ToIString(file));
+}
+
+/// Finds the folder below `parent` to which a path such as "Frame/Bolts" leads. Missing folders are created.
+Status findFolder(const QString& path, HString& parent) {
+    LocalService& service = *LocalService::get();
+    for (const QString& each : path.split('/', Qt::SkipEmptyParts)) {
+        const HString name = Store::usualName(each.toStdString());
+        const auto folders = service.folders(parent);
+        const auto known = std::ranges::find(folders, name, &Store::Folder::name);
+        if (known != folders.end()) {
+            parent = known->id;
             continue;
-        const Status status = refusal("ImportFileMissing", "The file can't be read: ", ToIString(file));
-        if (sources.size() > 1) {
-            FileImportZipWrapperFailedEvent event(sources[0].asIString(), status.toString());
-            FileImportEventSource::get()->fireZipWrapperFailed(event);
         }
-        return status;
+        Store::Folder created;
+        if (const Status status = service.createFolder(parent, name, created); status.isError())
+            return status;
+        parent = created.id;
     }
     return {};
 }
@@ -48,28 +53,40 @@ Status QueuedImport::prepare() {
     // An earlier session has stored the item, but ended before it removed the import from the queue.
     if (existing_ && item_.target == QueueItem::Target::newItem)
         return {};
-    const JSONRef sources = item_.arguments["sources"];
-    if (const Status status = checkSources(sources); status.isError())
-        return status;
+    const fs::path top = contentOf(item_);
+    if (std::error_code error; !fs::is_regular_file(top, error))
+        return unreadable(sourceOf(item_));
     const HString type = toQString(item_.extension).toLower().toStdString();
     if (item_.arguments["isArchive"].asBool() ||
         (item_.arguments["wantsDesign"].asBool() && !type.empty() && DocumentMgr::get()->documentType(type)))
-        return prepareDesigns(sourceOf(item_));
+        return prepareDesigns(top);
 
     // Files that an assembly needs are stored first, so that the assembly can refer to them.
     Status status;
     std::vector<Store::Reference> parts;
-    for (std::size_t i = 1; i < sources.size() && status.isOk(); ++i) {
-        const fs::path file = sources[i].asHString();
-        parts.push_back({.toItemId = Store::newLineageId(), .toVersion = 1, .name = file.stem().string()});
-        status += prepareFile({.itemId = parts.back().toItemId, .name = parts.back().name, .file = file});
+    for (std::size_t i = 1; i < item_.arguments["sources"].size(); ++i) {
+        const fs::path file = contentOf(item_, i);
+        const Store::Reference part{
+            .toItemId = Store::newLineageId(), .toVersion = 1, .name = file.stem().string()};
+        std::error_code error;
+        const Status own = fs::is_regular_file(file, error)
+                               ? prepareFile({.itemId = part.toItemId, .name = part.name, .file = file})
+                               : unreadable(sourceOf(item_, i));
+        if (Progress::current().isCancelled())
+            return LongWork::cancelled();
+        if (own.isOk()) {
+            parts.push_back(part);
+            status += own;
+            continue;
+        }
+        // The others arrive without it.
+        const IString reason = ToIString(file.filename()) + L": " + own.toString();
+        status.addWarning(reason);
+        FileImportZipWrapperFailedEvent event(ToIString(sourceOf(item_)), reason);
+        FileImportEventSource::get()->fireZipWrapperFailed(event);
     }
-    if (status.isError())
-        return status;
-    return status += prepareFile({.itemId = item_.lineageUrn,
-                                  .name = ToHString(item_.name),
-                                  .file = sourceOf(item_),
-                                  .references = parts});
+    return status += prepareFile(
+               {.itemId = item_.lineageUrn, .name = ToHString(item_.name), .file = top, .references = parts});
 }
 
 Status QueuedImport::prepareDesigns(const fs::path& source) {
@@ -78,12 +95,33 @@ Status QueuedImport::prepareDesigns(const fs::path& source) {
     if (status.isOk())
         status += archive_.prepareForProject(item_.lineageUrn);
     for (const V3zNode* design : archive_.designs()) {
-        if (status.isOk())
-            status += Progress::current().isCancelled()
-                          ? LongWork::cancelled()
-                          : add(archive_.versionOf(*design), archive_.membersOf(*design));
+        if (status.isError())
+            return status;
+        Store::NewVersion version = archive_.versionOf(*design);
+        if (version.itemId == item_.lineageUrn && existing_)
+            status += keepPartNumber(version);
+        status += Progress::current().isCancelled() ? LongWork::cancelled()
+                                                    : add(std::move(version), archive_.membersOf(*design));
     }
     return status;
+}
+
+IString QueuedImport::formerPartNumber() const {
+    const auto former = LocalService::get()->version(existing_->tipVersionId());
+    return JSONNode(former ? former->properties : "{}")["partNumber"].asIString();
+}
+
+Status QueuedImport::keepPartNumber(Store::NewVersion& version) const {
+    const IString number = formerPartNumber(), path = ToIString(version.file);
+    Status status;
+    const StrongRef<Document> design = number.empty() ? nullptr : DesignFile::read(path, status);
+    if (!design || PartNumbers::of(*design) == number)
+        return {};
+    PartNumbers::set(*design, number);
+    const JSONNode properties(version.properties);
+    properties["partNumber"] = number;
+    version.properties = properties.stringify();
+    return DesignFile::write(*design, path, status) ? Status() : status;
 }
 
 Status QueuedImport::prepareFile(Store::NewVersion version) {
@@ -93,6 +131,7 @@ Status QueuedImport::prepareFile(Store::NewVersion version) {
     const Translator* const translator = wantsDesign ? TranslatorFileRecognizer().translator(path) : nullptr;
     if (!translator) {
         version.extension = extensionOf(version.file);
+        version.shareFile = true;
         isUntranslated_ |=
             wantsDesign && !CloudFileUtility::isNativeFile(Store::mimeTypeOf(version.extension));
         return add(version);
@@ -103,11 +142,8 @@ Status QueuedImport::prepareFile(Store::NewVersion version) {
         return status;
     design->lineageId(ToIString(version.itemId));
     design->setDocumentNameSilently(ToIString(version.name));
-    // A new version keeps the part number of the item, since other systems may use it.
-    const auto former =
-        isTop && existing_ ? LocalService::get()->version(existing_->tipVersionId()) : std::nullopt;
-    PartNumbers::set(
-        *design, JSONNode(former ? former->properties : "{}")["partNumber"].asIString(PartNumbers::next()));
+    const IString former = isTop && existing_ ? formerPartNumber() : IString();
+    PartNumbers::set(*design, former.empty() ? PartNumbers::next() : former);
     version.extension = "v3d";
     version.properties = PartNumbers::versionProperties(*design);
     version.file = designs_.emplace_back(version.extension).path();
@@ -149,7 +185,10 @@ Status QueuedImport::store(Store::Version& created) {
         created.id = existing_->tipVersionId();
         return {};
     }
-    const HString& folder = item_.parentFolderUrn;
+    HString folder = item_.parentFolderUrn;
+    Status status = findFolder(toQString(item_.arguments["subfolders"].asHString()), folder);
+    if (status.isError())
+        return status;
     const auto forAll = [this](const auto& work) {
         Status status;
         for (Store::DesignVersion& version : versions_) {
@@ -158,7 +197,7 @@ Status QueuedImport::store(Store::Version& created) {
         }
         return status;
     };
-    Status status = Store::DesignVersion::takeFiles(versions_, folder);
+    status = Store::DesignVersion::takeFiles(versions_, folder);
     if (status.isOk())
         status = service.atomically(
             [&] { return forAll([&](auto& version) { return version.store(folder, created); }); });
@@ -176,7 +215,7 @@ Status QueuedImport::store(Store::Version& created) {
 
 HString QueuedImport::otherName() const {
     const auto item = intendedName_.empty() ? std::nullopt : LocalService::get()->item(item_.lineageUrn);
-    const bool isOther = item && ToIString(item->name) != Strings::trimmed(ToIString(intendedName_));
+    const bool isOther = item && item->name != Store::usualName(intendedName_);
     return isOther ? item->name : HString();
 }
 

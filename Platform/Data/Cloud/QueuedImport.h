@@ -7,13 +7,21 @@
 
 namespace Ks::CloudService {
 
-/// Whether the queue entry is an import. It contains only the paths of the user's files, not their content.
+/// Whether the queue entry is an import. Its "sources" are the paths of the user's files.
 inline bool isImport(const QueueItem& item) {
     return item.arguments.exists("sources");
 }
-/// Returns the file with the content to upload. For an import it is the first of the user's files.
-inline std::filesystem::path sourceOf(const QueueItem& item) {
-    return isImport(item) ? std::filesystem::path(item.arguments["sources"][0].asHString()) : item.uploadPath;
+/// Returns the user's file of an import, or the content of a save. The user may have changed or removed his
+/// file since he has uploaded it.
+inline std::filesystem::path sourceOf(const QueueItem& item, std::size_t number = 0) {
+    return isImport(item) ? std::filesystem::path(item.arguments["sources"][number].asHString())
+                          : item.uploadPath;
+}
+/// Returns the file with the content to upload.
+inline std::filesystem::path contentOf(const QueueItem& item, std::size_t number = 0) {
+    return isImport(item)
+               ? item.uploadPath.parent_path() / std::to_string(number) / sourceOf(item, number).filename()
+               : item.uploadPath;
 }
 /// Returns the extension without the dot.
 inline HString extensionOf(const std::filesystem::path& file) {
@@ -39,6 +47,10 @@ public:
 private:
     Status prepareDesigns(const std::filesystem::path& source);
     Status prepareFile(Store::NewVersion version);
+    /// The part number of the item that gets a new version. The new version keeps it, since other systems may
+    /// use it.
+    IString formerPartNumber() const;
+    Status keepPartNumber(Store::NewVersion& version) const;
     Status add(Store::NewVersion version, std::map<HString, HString> members = {});
 
     const QueueItem item_;

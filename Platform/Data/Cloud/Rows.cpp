@@ -212,7 +212,7 @@ std::vector<Store::Recent> arrivingItems(const std::vector<CloudService::QueueIt
             item.createdBy = service.currentUserId();
         }
         std::error_code error;
-        if (const auto size = std::filesystem::file_size(CloudService::sourceOf(upload), error); !error)
+        if (const auto size = std::filesystem::file_size(CloudService::contentOf(upload), error); !error)
             item.size = std::int64_t(size);
         if (const HString subType = upload.arguments["subType"].asHString(); !subType.empty())
             item.subType = subType;

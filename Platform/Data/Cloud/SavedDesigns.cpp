@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -75,6 +76,12 @@ void describeMilestone(const Document& document, const JSONRef& version) {
     version["createVersionAction"] = action;
     store->change(file->localPath,
                   [](CloudFile& record) { record.openArguments["createVersionAction"] = ""; });
+}
+
+/// Whether the cached file contains changes of the user that wait for their upload.
+bool containsWaitingChanges(const fs::path& file) {
+    const auto waiting = CloudFileStore::get()->queuedFiles(file);
+    return !waiting.empty() && !isSavedAlong(waiting.back());
 }
 
 /// Puts each saved design of a project into the upload queue. After the upload, sets the new version in the
@@ -153,6 +160,13 @@ private:
         std::ofstream(unsentMark(cached->localPath));
     }
 
+    /// A save first makes the design unchanged. If it was unchanged before, there is no such event, and it is
+    /// only saved along with a changed component.
+    void onDocumentChange(DocumentChangeEvent& event) override {
+        if (event.postDirtyFlagChanged() && !event.document()->isDirty())
+            changed_ = event.document();
+    }
+
     void documentSaved(DocumentEvent& event) override {
         Document* document = event.document();
         auto* store = CloudFileStore::get();
@@ -172,6 +186,9 @@ private:
             more["replacesOthers"] = document->replaceableVersion();
         }
         const fs::path file = toPath(document->path());
+        const bool hadChanges = !document->isOpen() || std::exchange(changed_, nullptr) == document;
+        more["isSavedAlong"] = !hadChanges && !more.exists("replaces") && document->milestone().empty() &&
+                               !containsWaitingChanges(file);
         const Status queued = store->queueUpload(file, document->description(), event.requestInfo, more);
         if (queued.isError()) {
             unsentSaves()[file] = Unsent::notQueued;
@@ -284,6 +301,9 @@ private:
                 (boost::wformat(lost) % Strings::sanitizeName(design->documentName())).str());
         }
     }
+
+    /// Only compared, since the design may be gone.
+    const Document* changed_ = nullptr;
 };
 
 [[maybe_unused]] const auto* const savedDesigns = new SavedDesigns;

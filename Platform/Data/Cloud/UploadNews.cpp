@@ -9,6 +9,8 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
 
+using namespace std::chrono_literals;
+
 namespace Ks::CloudService {
 
 namespace {
@@ -19,14 +21,28 @@ IString text(const char* key, const char* otherwise) {
     return StringTable::getLocalizedString("KsData", key, otherwise);
 }
 
-/// A notice replaces the earlier one of the same type.
+/// A notice replaces the earlier one of the same type. If several files fail one after the other, it names
+/// all of them, but not more than the user would read.
 void tellAboutImport(const QueueItem& item, int type, const IString& heading, const IString& text) {
+    constexpr std::size_t mostRead = 1000;
     const IString name = isImport(item) ? ToIString(sourceOf(item).filename()) : item.name;
+    const IString id = L"import" + std::to_wstring(type), more = L"<br>…";
+    IString message = Strings::sanitizeName(name + L": " + text);
+    for (const NotificationInfo& earlier : NotificationStore::get()->getNotifications()) {
+        if (type != NotificationInfo::error || earlier.id != id ||
+            std::chrono::system_clock::now() - earlier.time.value_or(NotificationInfo::Time()) > 60s)
+            continue;
+        if (earlier.message.ends_with(more))
+            message = earlier.message;
+        else
+            message = earlier.message + (earlier.message.size() > mostRead ? more : L"<br>" + message);
+        break;
+    }
     NotificationStore::get()->createNotification({.type = type,
                                                   .presentation = NotificationInfo::unstickyToast,
-                                                  .id = L"import" + std::to_wstring(type),
+                                                  .id = id,
                                                   .heading = heading,
-                                                  .message = Strings::sanitizeName(name + L": " + text)});
+                                                  .message = message});
 }
 
 void tellAboutOrder(const QueueItem& item, const wchar_t* kind, const IString& text) {

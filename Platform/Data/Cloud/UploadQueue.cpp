@@ -26,6 +26,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
+#include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 
@@ -55,6 +56,12 @@ bool isPassing(const Status& status) {
 /// Whether the design could still be uploaded to another project or folder.
 bool isRefusedByPlace(const Status& status) {
     return status.matchingError("NO_PERMISSION") || status.matchingError("NOT_FOUND");
+}
+
+/// Whether others have reserved or locked a stored design, or have taken the user's right to change it.
+bool isHeldByOthers(const QueueItem& save, const Status& status) {
+    return (status.matchingError("RESERVED") || status.matchingError("NO_PERMISSION")) &&
+           LocalService::get()->item(save.lineageUrn);
 }
 
 /// Whether the error ends the upload. An import ends with most errors, since the user still has the file. A
@@ -252,11 +259,30 @@ Status UploadQueue::add(QueueItem item) {
 
     if (const Status status = LocalService::get()->checkFolder(); status.isError())
         return status;
-    if (const Status status = QueuedFiles::keep(item, folder); status.isError())
+    if (auto* const together = isImport(item) ? ImportsTogether::current() : nullptr) {
+        const Status status = QueuedFiles::prepare(item, folder);
+        if (status.isOk())
+            together->add([this, item, folder](bool isWanted) {
+                if (isWanted) {
+                    const Status completed = QueuedFiles::complete(item);
+                    return completed.isOk() ? enter(item, folder) : completed;
+                }
+                QueuedFiles::discard(item);
+                CloudFileStoreEvent event = UploadNews::eventOf(item);
+                CloudFileStoreEventSource::get()->fireUploadCanceled(event);
+                return Status();
+            });
         return status;
+    }
+    const Status status = QueuedFiles::keep(item, folder);
+    return status.isOk() ? enter(std::move(item), folder) : status;
+}
+
+/// Adds an entry whose files are in the folder of the queue.
+Status UploadQueue::enter(QueueItem item, const Path& folder) {
     CloudFileStoreEvent event = UploadNews::eventOf(item);
     const auto entry = entryOf(std::move(item));
-    bool hasToWait = false, isStalled = false;
+    bool hasToWait = false, isStalled = false, asks = false;
     {
         std::lock_guard lock(mutex_);
         // The user has signed out meanwhile. The file is uploaded after he signs in again.
@@ -267,6 +293,7 @@ Status UploadQueue::add(QueueItem item) {
         for (const Found& earlier : all<ByLineage>(entry->item.lineageUrn)) {
             hasToWait |= earlier->state() == State::heldBack || earlier->item.attempts > 0;
             isStalled |= earlier->item.attempts >= attemptsUntilStuck;
+            asks |= isStalled && earlier->isStuckHere;
             if (earlier->state() == State::failed) {
                 enter(earlier, State::waiting);
                 earlier->due = {};
@@ -279,7 +306,7 @@ Status UploadQueue::add(QueueItem item) {
         entry->job->update([&](const JSONRef& job) {
             job["onlineSave"] = false;
             job["stuck"] = isStalled;
-            if (isStalled)
+            if (asks)
                 job["previousStalled"] = true;
         });
     }
@@ -470,22 +497,36 @@ Status UploadQueue::cancel(const HString& id) {
         QueuedFiles::remove(entry->item);
         entries_.erase(id);
     }
-    const QueueItem& item = entry->item;
-    const auto& job = entry->job;
+    left(*entry, !isKept);
+    return {};
+}
+
+void UploadQueue::left(const Entry& entry, bool isListed) {
+    const auto& job = entry.job;
     if (job->description().exists("waitReason"))
-        UploadNews::waitsNoLonger(item);
+        UploadNews::waitsNoLonger(entry.item);
     if (!job->complete()) {
         job->update([](const JSONRef& job) {
             job["status"] = "cancelled";
             job["onlineSave"] = false;
         });
     }
-    if (isKept)
+    if (!isListed)
         JobManager::Manager::get()->remove(job->persistentId());
-    CloudFileStoreEvent event = UploadNews::eventOf(item);
+    CloudFileStoreEvent event = UploadNews::eventOf(entry.item);
     CloudFileStoreEventSource::get()->fireUploadCanceled(event);
     announceProgress();
-    return {};
+}
+
+void UploadQueue::drop(const Found& entry) {
+    {
+        std::lock_guard lock(mutex_);
+        QueuedFiles::remove(entry->item);
+        // The user may have signed out meanwhile.
+        if (find(entry->id()) == entry)
+            entries_.erase(entry->id());
+    }
+    left(*entry, false);
 }
 
 bool UploadQueue::cancelRefused(const Path& file) {
@@ -610,6 +651,7 @@ void UploadQueue::run(bool imports) {
             note(*entry->job, moves("uploading"));
         HString versionUrn;
         const LocalServiceActor actor(userId);
+        bool isDropped = false;
         Status status = LocalService::get()->answer("upload");
         // From here on, the save can't be cancelled. Otherwise `mend` could restore the file that the
         // cancellation has just removed.
@@ -620,14 +662,18 @@ void UploadQueue::run(bool imports) {
         if (status.isOk() && !imports) {
             review();
             item.name = followRename(*entry);
-            if (const IString person = converterOf(item); !person.empty()) {
+            isDropped = isNeedless(item, baseOf(item));
+            if (const IString person = isDropped ? IString() : converterOf(item); !person.empty()) {
                 entry->job->update(std::bind_front(describeConversion, item.name, person));
                 item = asSeparateCopy(item);
             }
         }
-        if (status.isOk())
+        if (status.isOk() && !isDropped)
             status = imports ? import(*entry, item, userId, versionUrn) : upload(*entry, item, versionUrn);
-        if (status.isOk())
+        // Nobody has to wait or to be asked for a design that has no changes of its own.
+        if (isDropped || (isSavedAlong(item) && isHeldByOthers(item, status)))
+            drop(entry);
+        else if (status.isOk())
             finished(entry->job, item, versionUrn);
         else if (status.matchingError("RESERVED"))
             holdBack(item, status, releases);
@@ -636,6 +682,10 @@ void UploadQueue::run(bool imports) {
         else
             refused(item, status);
     }
+}
+
+int UploadQueue::baseOf(const QueueItem& save) const {
+    return cache_.byPath(save.localPath).value_or(CloudFile()).versionNumber;
 }
 
 /// Before the first upload, checks all saves from offline work for changes that were made elsewhere, so that
@@ -657,7 +707,9 @@ void UploadQueue::review() {
         const IString name = followRename(*entry);
         if (!isFirst)
             continue;
-        const int base = cache_.byPath(entry->item.localPath).value_or(CloudFile()).versionNumber;
+        const int base = baseOf(entry->item);
+        if (isNeedless(entry->item, base))
+            continue;
         if (const IString person = converterOf(entry->item); !person.empty()) {
             news.emplace_back(entry->job, std::bind_front(describeConversion, name, person));
         } else if (const auto passed = passedVersions(entry->item, entry->lineage(), base);
@@ -740,6 +792,9 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
         return LongWork::wasCancelled(read) ? read : StatusCode::makeError(read.toString(), "IMPORT");
 
     Store::Version created;
+    const auto known = item.target == QueueItem::Target::newVersion
+                           ? LocalService::get()->item(item.lineageUrn)
+                           : std::nullopt;
     Status status = handOver(item);
     if (status.isError())
         return status;
@@ -747,6 +802,12 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
     entry.job->steps({{.state = onTheService}});
     status = files.store(created);
     versionUrn = created.id;
+    if (status.isOk() && known && known->trashed)
+        UploadNews::broughtBack(item);
+    // An earlier upload of the user may have arrived in between, which he has replaced knowingly.
+    if (status.isOk() && known &&
+        !passedVersions(item, item.lineageUrn, item.arguments["base"].asInt(), created.number).areOwn)
+        UploadNews::passedOthers(item);
     if (const HString name = status.isOk() ? files.otherName() : ""; !name.empty())
         entry.job->update([&](const JSONRef& job) { job["storedName"] = name; });
     if (status.isOk() && (read.isWarning() || files.isUntranslated())) {
@@ -766,9 +827,10 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
     // Only a new design gets its name from the queue. An existing one may have been renamed.
     if (!known)
         version.name = ToHString(item.name);
-    std::optional<TemporaryFile> copy;
-    if (arguments["isSeparateCopy"].asBool())
-        makeOwnDesign(version, copy.emplace(item.extension).path());
+    const TemporaryFile copy(item.extension), linked(item.extension);
+    if (const HString original = arguments["copyOf"].asHString(); !original.empty())
+        makeOwnDesign(version, original, copy.path());
+    const bool followsCopies = followSeparateCopies(version, linked.path());
 
     Store::Version created;
     std::map<HString, HString> members;
@@ -793,8 +855,7 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
         UploadNews::broughtBack(item);
     // The user may already have been told about newer versions before the upload.
     const int told = entry.job->description()["saveAsLatest"]["version"].asInt();
-    const int base = cache_.byPath(item.localPath).value_or(CloudFile()).versionNumber;
-    if (passedVersions(item, item.lineageUrn, std::max(base, told), created.number).newest > 0)
+    if (passedVersions(item, item.lineageUrn, std::max(baseOf(item), told), created.number).newest > 0)
         UploadNews::passedOthers(item);
     if (passesOthers)
         UploadNews::convertedPassingOthers(item);
@@ -804,6 +865,10 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
         if (marked.isError() || arguments["createVersionAction"].asHString() == item.lineageUrn)
             VersionPluginsService::reportCreation(item.lineageUrn, milestone, marked);
     }
+    // An open document then lacks the new links, so it isn't the newest version any more.
+    if (HString cached;
+        followsCopies && Store::hashFile(item.localPath, cached).isOk() && cached == item.content)
+        copyFile(service->content(created.id), item.localPath);
     const auto arrived = service->item(created.itemId);
     // A new design gets another name if somebody else has used its name in the meantime.
     if (arrived && !known)
@@ -920,6 +985,7 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
             return;
         // It is no failed attempt if the user has gone offline.
         attempts = entry->item.attempts += !status.matchingError(Network::EC::eOfflineState);
+        entry->isStuckHere = status.matchingError("FILE") || status.matchingError("DISK_FULL");
         enter(entry, again ? State::waiting : asks ? State::asking : State::failed);
         entry->due = std::chrono::steady_clock::now() + std::min(60s, 1s * (1 << std::min(attempts, 6)));
     }

@@ -35,8 +35,7 @@ public:
     /// `folder`, it closes the queue.
     void open(const Path& folder, const HString& userId);
 
-    /// Stores the present content of `item.localPath`. For an import only the paths of the source files are
-    /// stored.
+    /// Stores the present content of `item.localPath`, or of the files of an import.
     Status add(QueueItem item);
     /// In the order of queueing: all entries, those of one design or cached file, and those for one folder.
     std::vector<QueueItem> items() const;
@@ -79,6 +78,9 @@ private:
         std::chrono::steady_clock::time_point due;
         /// The progress of an import while it is being converted or unpacked, otherwise null.
         Progress* progress = nullptr;
+        /// Whether the last attempt has failed because of this computer's disk, and not of the service. Only
+        /// then is it of use to cancel the upload and to save again.
+        bool isStuckHere = false;
 
         const HString& id() const { return item.id; }
         const HString& lineage() const { return item.lineageUrn; }
@@ -123,6 +125,8 @@ private:
     void run(bool imports);
     Found next(bool imports) const;
     void review();
+    /// The number of the version that a save is based on; 0 for a new design.
+    int baseOf(const QueueItem& save) const;
     /// Gives a waiting save the present name of its design, which another user may have renamed, and returns
     /// it. Only called on the thread that uploads saves.
     IString followRename(Entry& entry);
@@ -130,11 +134,16 @@ private:
     Status import(Entry& entry, const QueueItem& item, const HString& userId, HString& versionUrn);
     void giveUp(const QueueItem& item, const Status& status);
     Status upload(const Entry& entry, const QueueItem& item, HString& versionUrn);
+    /// Takes a save out of the queue that its project doesn't need.
+    void drop(const Found& entry);
+    /// Announces that an entry has left the queue without its upload.
+    void left(const Entry& entry, bool isListed);
     void finished(std::shared_ptr<UploadJob> job, const QueueItem& item, const HString& versionUrn);
     /// `releases` is the value of `releases_` when the upload began.
     void holdBack(const QueueItem& item, const Status& status, int releases);
     void refused(const QueueItem& item, const Status& status);
     void settle(const Found& entry, bool asks);
+    Status enter(QueueItem item, const Path& folder);
     Found entryOf(QueueItem item);
     void announceProgress(int arrived = 0);
 

@@ -125,7 +125,11 @@ Status makeChange(const std::function<void(Change&)>& body);
 /// `evenArchived` returns the role without this limit.
 Role roleAt(Database& db, const HString& userId, const HString& placeId, bool evenArchived = false);
 
-/// Trims a name and refuses an empty one. Everything else is allowed: names are never paths.
+/// The form in which names are stored: without blanks around them, and with "ä" as one character. Names of
+/// files may have two for it, and would not be found when the user types "ä".
+HString usualName(const HString& name);
+/// Returns a name in its `usualName` form, and refuses an empty one. Everything else is allowed: names are
+/// never paths.
 HString checkedName(const HString& name);
 
 /// `name`, or "name (2)" and so on when `taken` says so.

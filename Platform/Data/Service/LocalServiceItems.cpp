@@ -124,8 +124,8 @@ std::vector<Item> LocalService::items(const HString& folderId) const {
 std::optional<Item> LocalService::itemByName(const HString& folderId, const HString& name,
                                              const HString& extension) const {
     return data_->read([&](Database& db) {
-        return db.one<Item>("WHERE folder = ? AND name = ? AND extension = ? AND trashed = 0", folderId, name,
-                            extension);
+        return db.one<Item>("WHERE folder = ? AND name = ? AND extension = ? AND trashed = 0", folderId,
+                            usualName(name), extension);
     });
 }
 

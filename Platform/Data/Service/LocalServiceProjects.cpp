@@ -117,10 +117,14 @@ void Change::allow(const HString& placeId, Role role) {
 }
 
 HString Store::checkedName(const HString& name) {
-    const HString trimmed = QString::fromStdString(name).trimmed().toStdString();
-    if (trimmed.empty())
+    const HString usual = usualName(name);
+    if (usual.empty())
         throw Refusal("INVALID_NAME", text("NoName", "Enter a name."));
-    return trimmed;
+    return usual;
+}
+
+HString Store::usualName(const HString& name) {
+    return QString::fromStdString(name).trimmed().normalized(QString::NormalizationForm_C).toStdString();
 }
 
 HString Store::freeName(const HString& name, const std::function<bool(const HString&)>& taken) {

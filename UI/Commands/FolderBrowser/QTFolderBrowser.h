@@ -124,7 +124,7 @@ protected:
     // ---- the last place
     FolderPath getCurrentDatapanelPath();
     /// Returns the folders with these ids, which begin with the root folder. If the ids form no path, returns
-    /// only the first folder. Also makes their project the active one.
+    /// only the first folder.
     FolderPath getFolderHierarchyFromUrn(const std::vector<Ks::HString>& ids);
     std::vector<Ks::HString> getFolderPath(const Ks::HString& folderId) const;
     virtual void getLastFolderPath(std::vector<Ks::HString>& ids);

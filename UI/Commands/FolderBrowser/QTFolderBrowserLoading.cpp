@@ -74,7 +74,6 @@ void QTFolderBrowser::fillProjects(bool selectLastUsed) {
     // The tree isn't changed while the user names a new project or folder, or while it is being created.
     if (!m_projectsItem || !m_projectTree || justCreatingProjectOrFolder())
         return;
-    getCurrentDatapanelPath();
 
     const auto add = [](QStandardItem* parent, const Ks::IString& name, const Ks::HString& id) {
         auto* item = new QStandardItem(Ks::toQString(name));

@@ -52,8 +52,6 @@ QTFolderBrowser::FolderPath QTFolderBrowser::getFolderHierarchyFromUrn(const std
         if (folder || !wanted.empty())
             m_datapanelPath.resize(1);
     }
-    if (const auto project = m_datapanelPath.empty() ? nullptr : m_datapanelPath.front()->group())
-        setActiveProjectId(project->id());
     return m_datapanelPath;
 }
 

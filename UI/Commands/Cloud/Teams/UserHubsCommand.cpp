@@ -21,6 +21,7 @@
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
 #include "UI/Commands/Documents/Close/DocumentUtilities.h"
+#include "UI/Commands/Documents/Open/OtherTeams.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -136,16 +137,10 @@ private:
     const bool fromHomeTab_;
 };
 
-/// Whether the document belongs to the hub that the user leaves. Documents that were never in a hub stay
-/// open.
-bool belongsToHub(const Ks::Document* document) {
-    return !document->lineageUrl().empty() || document->isCloud();
-}
-
 std::set<Ks::Document*> hubDocuments(bool automated) {
     std::set<Ks::Document*> result;
     for (Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
-        if (belongsToHub(document) && isAutomatedDrawing(document) == automated)
+        if (belongsToTeam(document) && isAutomatedDrawing(document) == automated)
             result.insert(document);
     }
     return result;

@@ -11,6 +11,7 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/Documents/Open/OtherTeams.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Cancelled.h"
@@ -86,8 +87,7 @@ bool CloseAllDocumentsCmd::CloseAllDocuments(bool keepLocalDocuments) {
         // Skips documents without a tab, and those that were closed together with an earlier one.
         if (!documents->isValid(document.get()) || !SessionMgr::documentSession(document.get()))
             continue;
-        const bool isLocal = document->lineageUrl().empty() && !document->isCloud();
-        if (keepLocalDocuments && isLocal) {
+        if (keepLocalDocuments && !belongsToTeam(document.get())) {
             if (!kept && !document->openedForReference())
                 kept = document;
             continue;

@@ -12,6 +12,14 @@ static bool isOutside(const Ks::Document* document, const Ks::HString& hubId) {
     return file && !file->hubId.empty() && file->hubId != hubId;
 }
 
+bool belongsToTeam(Ks::Document* document) {
+    const auto isStored = [](const Ks::Document* each) {
+        return !each->lineageUrl().empty() || each->isCloud();
+    };
+    return isStored(document) ||
+           std::ranges::any_of(Ks::Utility::getTopologicallySortedChildren(document), isStored);
+}
+
 bool isInOtherTeam(const Ks::Document* document) {
     return isOutside(document, Ks::CloudBrowser::Browser::get()->currentHubId());
 }

@@ -10,6 +10,9 @@ class Document;
 
 namespace Ku::Commands {
 
+/// Whether the design is in a project, or contains one that is. Saved in another team, it could not be opened
+/// by everybody there.
+bool belongsToTeam(Ks::Document* document);
 /// Whether the design belongs to another hub than the current one.
 bool isInOtherTeam(const Ks::Document* document);
 /// Returns "Team > Project" for messages. Empty when the place isn't known.

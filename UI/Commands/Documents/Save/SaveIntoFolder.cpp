@@ -7,7 +7,6 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Session/Collaboration.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
@@ -44,8 +43,6 @@ void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
     reopenForHolders(document, before.lineageId());
     Ks::EarlierVersions::followNewestComponents(*document);
     document->readOnly(Ks::ROType::markedReadOnly, false);
-    Ks::ICollaborationService::removeCollaboratorAndUnreserveAsNeeded(Ks::ToHString(before.lineageId()),
-                                                                      "documentSaveAs");
 }
 
 bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,

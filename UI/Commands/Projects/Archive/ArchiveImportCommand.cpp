@@ -94,7 +94,7 @@ private:
     JSONNode request(std::string_view type) const {
         const JSONNode json;
         json["type"] = type;
-        for (const char* name : {"versionNotes", "projectId", "parentFolder"})
+        for (const char* name : {"versionNotes", "projectId", "parentFolder", "subfolders"})
             json[name] = argument(name);
         return json;
     }

@@ -23,9 +23,11 @@ using Ks::CloudService::CloudFileStore;
 void FileImport::queue(const std::filesystem::path& file, const std::shared_ptr<Ks::JSONNode>& request,
                        Ks::Status& status) {
     const auto import = [&](Ks::Progress&) { CloudFileStore::get()->importDocument(file, request, status); };
-    // Designs from an unpacked archive are copied. For all other files, the queue only notes the path, which
-    // takes less time than starting a thread.
-    if ((*request)["type"].asHString() == Ks::CloudService::ImportType::v3z)
+    // The queue copies the file. For a small one, this takes less time than starting a thread.
+    constexpr std::uintmax_t small = 1 << 20;
+    std::error_code error;
+    const std::uintmax_t size = file_size(file, error);
+    if (error || size > small || (*request)["type"].asHString() == Ks::CloudService::ImportType::v3z)
         Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"), import);
     else
         import(Ks::Progress::current());

@@ -86,6 +86,9 @@ std::optional<UploadProblem> findUploadProblem(const UploadFiles& files, const U
     const auto natives = std::ranges::count(files, Kind::native, &UploadFile::kind);
     if (types.reImport && (natives > 1 || (natives == 1 && std::ranges::any_of(files, isForeignDesign))))
         return UploadProblem{localizedQString("MultipleDesignsOnReimport", "Please select a single design.")};
+    // The user can't know which of several plain files would become the new version.
+    if (types.reImport && std::ranges::count(files, Kind::other, &UploadFile::kind) > 1)
+        return UploadProblem{localizedQString("MultipleFilesOnReimport", "Please select a single file.")};
 
     auto invalid = pathsOf(files, [](const UploadFile& file) {
         return Ks::CloudBrowser::SystemForbiddenChars::check(file.fileName);

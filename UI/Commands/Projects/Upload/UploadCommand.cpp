@@ -124,7 +124,7 @@ private:
     Ks::Status gather();
     void upload();
     void dispatch();
-    void uploadAssembly(UploadFiles group);
+    UploadFiles uploadAssembly(UploadFiles group);
     CommandContext importContext(const IString& path, const UploadFile& file) const;
     void UploadCommandHelper(const UploadFile& file, const IString& paths = {});
     void VeltraArchiveHelper(const UploadFile& file);
@@ -278,20 +278,23 @@ void UploadCmd::dispatch() {
     // Shows one progress for all files, but not in a replay. A replay waits until each file is uploaded.
     // Events tell it when that is the case, and long work would delay them.
     std::optional<Ks::LongWork::InSteps> series;
-    if (!isReplaying())
+    std::optional<Ks::CloudService::ImportsTogether> together;
+    if (!isReplaying()) {
         series.emplace(localizedString("UploadFileOptionsTitle", "Upload"));
+        together.emplace();
+    }
     const auto isKind = [](Kind kind) {
         return [kind](const UploadFile& file) { return file.kind == kind; };
     };
     UploadFiles single = take(files_, isKind(Kind::native)), plain = take(files_, isKind(Kind::other));
     // Only one file can become the next version of an item.
     if (reImport_ && plain.size() > 1)
-        plain.resize(1);
+        return failures_.addError(localizedString("MultipleFilesOnReimport", "Please select a single file."));
     single.splice(single.end(), plain);
     if (isNewDesign_ || std::ranges::none_of(files_, isKind(Kind::assembly)))
         single.splice(single.end(), files_);
     else
-        uploadAssembly(files_);
+        single.splice(single.end(), uploadAssembly(files_));
     for (const UploadFile& file : single) {
         if (series && series->isCancelled())
             return;
@@ -307,23 +310,35 @@ void UploadCmd::dispatch() {
         if (series)
             series->goOn();
     }
+    if (together && !series->isCancelled())
+        failures_ += together->queue();
 }
 
-void UploadCmd::uploadAssembly(UploadFiles group) {
+/// Uploads the top-level assembly with the files that it needs. Returns the others.
+UploadFiles UploadCmd::uploadAssembly(UploadFiles group) {
     auto top = std::ranges::find_if(group, &UploadFile::isTopLevel);
     if (top == group.end())
         top = std::next(group.begin(), obviousTopLevel(group).value_or(int(group.size())));
-    if (top == group.end())
-        return failures_.addError(
+    if (top == group.end()) {
+        failures_.addError(
             localizedString("QTUploadFileOptionsIdentify", "Identify one top-level assembly file"));
-    for (const UploadFile& file : group) {
-        if (file.filePath.find(L';') != IString::npos)
-            return failures_.addError(localizedString(
-                "UploadAssemblySemicolon", "The files of an assembly can't have \";\" in their paths: %1%",
-                withoutTags(file.filePath)));
+        return {};
     }
     group.splice(group.begin(), group, top);
+    // All files of a new version belong to it, since each other one would become a further version.
+    const std::set<IString> parts = reImport_ ? std::set<IString>() : filesOfAssembly(group);
+    UploadFiles others =
+        take(group, [&](const UploadFile& file) { return !reImport_ && !parts.contains(file.filePath); });
+    for (const UploadFile& file : group) {
+        if (file.filePath.find(L';') != IString::npos) {
+            failures_.addError(localizedString(
+                "UploadAssemblySemicolon", "The files of an assembly can't have \";\" in their paths: %1%",
+                withoutTags(file.filePath)));
+            return others;
+        }
+    }
     UploadCommandHelper(group.front(), joinedPaths(group));
+    return others;
 }
 
 CommandContext UploadCmd::importContext(const IString& path, const UploadFile& file) const {
@@ -333,6 +348,7 @@ CommandContext UploadCmd::importContext(const IString& path, const UploadFile& f
     context.addArgument("fileUri", path);
     context.addArgument("versionNotes", localizedString("importNote", "Imported from %1%", file.fileName));
     context.addArgument("parentFolder", Ks::ToIString(folderId_));
+    context.addArgument("subfolders", file.subfolders);
     context.addArgument("projectId", projectId_);
     return context;
 }

@@ -15,6 +15,9 @@ enum class UploadFileKind { other = 0, native = 1, assembly = 2, part = 3, nonDe
 /// A local file that will be uploaded.
 struct UploadFile {
     Ks::IString filePath, fileName, folderPath;
+    /// The folder below the destination that the file gets, such as "Frame/Bolts" for a file in a folder that
+    /// the user has added.
+    Ks::IString subfolders;
     /// The name without the extension.
     Ks::IString displayName;
     /// In lower case, such as "prt" for "a.PRT.3". Archives have "v3z", even with the extension ".v3d".

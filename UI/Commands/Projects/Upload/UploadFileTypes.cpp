@@ -5,9 +5,11 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/AssetTypeIdentifiers.h"
+#include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtCore/QFile>
 #include <QtCore/QFileInfo>
 #include <QtCore/QRegularExpression>
 
@@ -255,6 +257,72 @@ std::optional<int> obviousTopLevel(const UploadFiles& files) {
     if (!std::ranges::all_of(files, [](const auto& file) { return file.fileType == L"neu"; }))
         return {};
     return only(files, [](const auto& file) { return file.version == 0; });
+}
+
+namespace {
+
+/// Paths by the names under which other files mention them.
+using Mentions = std::map<QByteArray, IString>;
+
+/// Adds the name in both forms that `mentionedIn` recognises.
+void addMention(Mentions& names, const UploadFile& file) {
+    const QString name = Ks::toQString(file.displayName + L"." + file.fileType);
+    const QByteArray wide(reinterpret_cast<const char*>(name.utf16()), name.size() * 2);
+    names[name.toUtf8().toLower()] = file.filePath;
+    names[QByteArray(wide).replace('\0', "").toLower()] = file.filePath;
+}
+
+/// Returns the paths of the files that another one mentions. Its texts may be in UTF-8 or UTF-16, which
+/// differ only in zero bytes for most names.
+std::vector<IString> mentionedIn(const IString& path, const Mentions& names) {
+    QFile file(Ks::toQString(path));
+    if (!file.open(QIODevice::ReadOnly))
+        return {};
+    const QByteArray text = file.readAll().replace('\0', "").toLower();
+    std::map<QByteArray, std::set<qsizetype, std::greater<>>> lengthsByType;
+    for (const auto& [name, ignored] : names)
+        lengthsByType[name.mid(name.lastIndexOf('.'))].insert(name.size());
+    std::vector<IString> found;
+    for (const auto& [type, lengths] : lengthsByType) {
+        for (qsizetype dot = text.indexOf(type); dot >= 0; dot = text.indexOf(type, dot + 1)) {
+            const qsizetype end = dot + type.size();
+            // The longest name counts, since "Left Arm.sldprt" doesn't mean "Arm.sldprt".
+            for (const qsizetype length : lengths) {
+                const auto name = length <= end ? names.find(text.mid(end - length, length)) : names.end();
+                if (name == names.end())
+                    continue;
+                found.push_back(name->second);
+                break;
+            }
+        }
+    }
+    return found;
+}
+
+}  // namespace
+
+std::set<IString> filesOfAssembly(const UploadFiles& files) {
+    Mentions names;
+    for (const UploadFile& file : files)
+        addMention(names, file);
+    std::set<IString> needed{files.front().filePath};
+    for (std::vector<IString> next{files.front().filePath}; !next.empty();) {
+        const IString path = next.back();
+        next.pop_back();
+        for (const IString& mentioned : mentionedIn(path, names)) {
+            if (needed.insert(mentioned).second)
+                next.push_back(mentioned);
+        }
+    }
+    if (needed.size() > 1)
+        return needed;
+    // Some programs compress their files, so that no names can be found. Then the files of such programs
+    // count, but none that can be translated, since these don't belong to an assembly that can't.
+    for (const UploadFile& file : files) {
+        if (!Ks::CloudService::canConvert(Ks::ToHString(file.fileType)))
+            needed.insert(file.filePath);
+    }
+    return needed;
 }
 
 bool needsApplicationUpdate(const UploadFile& file) {

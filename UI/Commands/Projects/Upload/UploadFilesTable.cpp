@@ -1,5 +1,6 @@
 #include "UI/Commands/Projects/Upload/UploadFilesTable.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Styles/Theme.h"
@@ -8,7 +9,7 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
-#include <QtCore/QDirIterator>
+#include <QtCore/QFileInfo>
 #include <QtWidgets/QHeaderView>
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QRadioButton>
@@ -39,13 +40,49 @@ private:
     const std::uint64_t bytes_;
 };
 
-/// Adds the files of a folder and its subfolders to `paths`, without hidden files and links. Returns false if
-/// there are too many.
-bool collectFolderFiles(const QString& folder, FileDialog::Filenames& paths) {
-    QDirIterator files(folder, QDir::Files | QDir::Readable | QDir::NoSymLinks, QDirIterator::Subdirectories);
-    while (files.hasNext() && paths.size() <= mostFilesOfAFolder)
-        paths.push_back(files.next().toStdWString());
-    return paths.size() <= mostFilesOfAFolder;
+struct FolderFiles {
+    std::vector<std::filesystem::path> files;
+    /// Files whose names aren't in UTF-8, as on old disks.
+    std::vector<std::filesystem::path> unnamed;
+};
+
+/// Finds the files of a folder and its subfolders, without hidden files and links. Stops after the first file
+/// that is too many.
+FolderFiles filesIn(const std::filesystem::path& folder) {
+    namespace fs = std::filesystem;
+    FolderFiles found;
+    std::error_code error;
+    fs::recursive_directory_iterator each(folder, fs::directory_options::skip_permission_denied, error);
+    for (; !error && each != fs::end(each) && found.files.size() <= mostFilesOfAFolder;
+         each.increment(error)) {
+        const fs::path& path = each->path();
+        std::error_code ignored;
+        if (path.filename().native().starts_with('.'))
+            each.disable_recursion_pending();
+        else if (each->is_symlink(ignored) || !each->is_regular_file(ignored))
+            continue;
+        else if (Ks::toPath(Ks::ToIString(path)) != path)
+            found.unnamed.push_back(path);
+        else if (QFileInfo(Ks::toQString(path.string())).isReadable())
+            found.files.push_back(path);
+    }
+    return found;
+}
+
+/// Tells the user which files can't be uploaded.
+void tellOfUnnamed(const std::vector<std::filesystem::path>& files) {
+    constexpr std::size_t mostTold = 10;
+    Ks::IString names;
+    for (std::size_t i = 0; i < std::min(files.size(), mostTold); ++i)
+        names += L"\n" +
+                 Ks::Strings::sanitizeName(QString::fromLatin1(files[i].filename().native()).toStdWString());
+    if (files.size() > mostTold)
+        names += L"\n…";
+    if (!files.empty())
+        MessageBox::warning(localizedString("UploadNamesUnreadable",
+                                            "%1% files are left out, since their names have characters in an "
+                                            "outdated form. Rename them, then add them again:%2%",
+                                            files.size(), names));
 }
 
 QIcon iconOf(const Ks::ImageResource* image) {
@@ -93,24 +130,31 @@ void UploadFilesTable::add(const FileDialog::Filenames& paths) {
     Q_EMIT changed();
 }
 
-void UploadFilesTable::addFile(const Ks::IString& path) {
-    const UploadFile file = types_.classifyFile(path);
+void UploadFilesTable::addFile(const Ks::IString& path, const Ks::IString& subfolders) {
+    UploadFile file = types_.classifyFile(path);
+    file.subfolders = subfolders;
     if (types_.isUploadable(file) && files_.emplace(Ks::toQString(file.filePath), file).second)
         addRow(file);
 }
 
 void UploadFilesTable::addFolder(const Ks::IString& path) {
     const Ks::IString shown = Ks::Strings::sanitizeName(path);
-    FileDialog::Filenames paths;
+    // Without a "/" at the end, which would hide the folder's own name.
+    const std::filesystem::path folder = (Ks::toPath(path) / "").lexically_normal().parent_path();
+    const FolderFiles found = filesIn(folder);
     if (Ks::toQString(path).contains(".lpdf", Qt::CaseInsensitive))
         MessageBox::warning(localizedString(
             "UploadFolderIsPackage", "The folder is a package and can not be uploaded: \n %1%.", shown));
-    else if (!collectFolderFiles(Ks::toQString(path), paths))
+    else if (found.files.size() > mostFilesOfAFolder)
         MessageBox::warning(localizedString(
             "UploadFolderTooLarge", "%1% holds more than %2% files. Add the folders inside it one by one.",
             shown, mostFilesOfAFolder));
-    else
-        std::ranges::for_each(paths, [this](const Ks::IString& each) { addFile(each); });
+    else {
+        for (const std::filesystem::path& file : found.files)
+            addFile(Ks::ToIString(file),
+                    Ks::ToIString(file.parent_path().lexically_relative(folder.parent_path())));
+        tellOfUnnamed(found.unnamed);
+    }
 }
 
 void UploadFilesTable::addRow(const UploadFile& file) {

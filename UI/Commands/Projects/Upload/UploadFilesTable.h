@@ -33,7 +33,7 @@ Q_SIGNALS:
 private:
     enum Column { topColumn, nameColumn, typeColumn, iconColumn, sizeColumn, removeColumn, columns };
 
-    void addFile(const Ks::IString& path);
+    void addFile(const Ks::IString& path, const Ks::IString& subfolders = {});
     void addFolder(const Ks::IString& path);
     void addRow(const UploadFile& file);
     QTableWidgetItem* outcomeOf(const UploadFile& file) const;

@@ -465,7 +465,7 @@ TEST_F(JobStatus, StalledSavesCanBeCancelledAndSavedAgain) {
     Ks::Document *const arm = design("Arm"), *const leg = design("Leg");
     const Ks::HString lineage = Ks::ToHString(arm->lineageId());
     showJobs();
-    run("Store.Answers 503 0 upload");
+    run("Store.Disk full");
     saveChange(leg, L"Foot");
     saveChange(arm, L"Elbow");
     waitUntil([] { return job("Arm.v3d")["stuck"].asBool(); });
@@ -477,7 +477,7 @@ TEST_F(JobStatus, StalledSavesCanBeCancelledAndSavedAgain) {
     EXPECT_TRUE(arm->isDirty());
 
     arm->close();
-    run("Store.Answers good");
+    run("Store.Disk good");
     press(L"Open design");
     EXPECT_FALSE(dialog.isVisible());
     ASSERT_EQ(Ks::ToHString(shown()->lineageId()), lineage);

@@ -136,6 +136,7 @@ TEST_F(UploadDialog, SaysWhatKeepsTheFilesFromGoing) {
     check({"a.STP"}, plain, "The selected file type is different than the original. Please use the STEP",
           false);
     check({"a.Step"}, plain, "", true);
+    check({"a.txt", "b.txt"}, UploadFileTypes(true, L"*", L"txt"), "Please select a single file.", false);
     check({longName.c_str()}, any, "The following file name(s) are too long", false);
     check({"a\tb.txt"}, any, "The highlighted files have invalid characters", false);
     show({"a.txt"});
@@ -324,21 +325,82 @@ TEST_F(Upload, JobStatusOpensAfterTheLastFile) {
     waitForUploads();
 }
 
-TEST_F(Upload, AnAssemblyArrivesWholeOrNotAtAll) {
+TEST_F(Upload, AnAssemblyRefersToItsPartsAndTheOtherFilesArriveWithoutIt) {
+    const auto partsOf = [this](const char* assembly) {
+        std::vector<HString> parts;
+        for (const auto& reference : service.references(item(assembly, inbox.id).tipVersionId()))
+            parts.push_back(service.item(reference.toItemId)->name);
+        return parts;
+    };
     upload({file("Bolt.zpt"), file("Frame.zam"), file("Notes.txt"), sample("Wedge.stl")});
     EXPECT_EQ(item("Wedge", inbox.id).extension, "v3d");
-    EXPECT_EQ(service.references(item("Frame", inbox.id).tipVersionId()).at(0).toItemId,
-              item("Bolt", inbox.id).id);
+    EXPECT_THAT(partsOf("Frame"), ElementsAre("Bolt")) << "no names can be found in this file";
     EXPECT_TRUE(start({file("A.prt"), file("B.prt")}).isError())
         << "it is unknown which of the two files is the top one";
 
-    CloudService::CloudFileStore::get()->stopUploadThreads();
-    ASSERT_TRUE(start({file("Cart.asm"), file("Wheel.par"), file("Axle.par")}).isOk());
-    remove(local / "Axle.par");
-    CloudService::CloudFileStore::get()->startUploadThreads();
+    // Other programs store names in UTF-8 or UTF-16.
+    const QString wheel = QString::fromUtf8("C:\\Räder\\WHEEL Ö.par");
+    const HString names = "Axle.sldasm Broken.stl " + HString(reinterpret_cast<const char*>(wheel.utf16()),
+                                                              std::size_t(wheel.size()) * 2);
+    upload({file("Cart.asm", names), file("Wheel Ö.par"), file("Ö.par"), file("Axle.sldasm", "\"Rod.par\""),
+            file("Rod.par"), file("Broken.stl", "no mesh"), file("Other.stl", "no mesh")});
+    EXPECT_THAT(partsOf("Cart"), testing::UnorderedElementsAre("Wheel Ö", "Axle", "Rod"));
+    EXPECT_EQ(service.version(item("Ö", inbox.id).tipVersionId())->description, "Imported from Ö.par");
+    EXPECT_THAT(job("Cart.asm")["workerLog"].asHString(), HasSubstr("Broken.stl"));
+    EXPECT_EQ(job("Other.stl")["status"].asHString(), "failed");
+}
+
+TEST_F(Upload, StoresWhatTheFilesContainedWhenTheUserUploadedThem) {
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    ASSERT_TRUE(start({file("Plan.pdf", "first")}).isOk());
+    ASSERT_TRUE(start({file("Plan.pdf", "second")}).isOk());
+    remove(local / "Plan.pdf");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     waitForUploads();
-    EXPECT_THAT(names(inbox.id), ElementsAre("Bolt", "Frame", "Notes", "Wedge"));
-    EXPECT_THAT(job("Cart.asm")["workerLog"].asHString(), HasSubstr("Axle.par"));
+    EXPECT_THAT(names(inbox.id), ElementsAre("Plan", "Plan (2)"));
+    EXPECT_EQ(stored("Plan") + " " + stored("Plan (2)"), "first second");
+
+    upload({file("Tra\u0308ger.txt")});
+    EXPECT_EQ(service.search(ownProject().hubId, "Träger").size(), 1u);
+}
+
+TEST_F(Upload, KeepsTheFoldersThatTheUserAdds) {
+    file("Frame/Bolts/Bolt.txt");
+    file("Frame/Nuts/Bolt.txt");
+    file("Frame/Frame.txt");
+    for (int i = 0; i < 2; ++i) {
+        click({L"uploadButton"});
+        upload({local / "Frame"}, {{"append", "true"}});
+    }
+    const auto frame = service.folders(inbox.id);
+    ASSERT_EQ(frame.size(), 1u);
+    EXPECT_EQ(frame[0].name, "Frame");
+    EXPECT_THAT(names(frame[0].id), ElementsAre("Frame", "Frame (2)"));
+    ASSERT_EQ(service.folders(frame[0].id).size(), 2u);
+    for (const Store::Folder& inner : service.folders(frame[0].id))
+        EXPECT_THAT(names(inner.id), ElementsAre("Bolt", "Bolt (2)")) << inner.name;
+}
+
+TEST_F(Upload, QueuesAllFilesOrNone) {
+    auto* const store = CloudService::CloudFileStore::get();
+    const auto import = [&](const char* name) {
+        const auto request = std::make_shared<JSONNode>();
+        (*request)["type"] = CloudService::ImportType::part;
+        (*request)["parentFolder"] = inbox.id;
+        Status status;
+        EXPECT_TRUE(store->importDocument(file(name), request, status));
+        EXPECT_EQ(store->numQueuedFiles(), 0);
+    };
+    {
+        const CloudService::ImportsTogether cancelled;
+        import("a.txt");
+    }
+    CloudService::ImportsTogether together;
+    import("b.txt");
+    import("c.txt");
+    EXPECT_TRUE(together.queue().isOk());
+    waitForUploads();
+    EXPECT_THAT(names(inbox.id), ElementsAre("b", "c"));
 }
 
 TEST_F(Upload, NamesAMissingFileAsItIs) {
@@ -353,16 +415,17 @@ TEST_F(Upload, NamesAMissingFileAsItIs) {
 TEST_F(Upload, AFileFailsByItselfAndTheOthersWaitForTheConnection) {
     EXPECT_THAT(ToHString(start({file("a.txt"), local / "none"}).toString()), HasSubstr("invalid file "));
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
-    ASSERT_TRUE(start({file("a.txt", "A"), file("gone.txt"), file("unwanted.txt"), file("z.txt")}).isOk());
+    ASSERT_TRUE(
+        start({file("a.txt", "A"), file("Broken.stl", "no mesh"), file("unwanted.txt"), file("z.txt")})
+            .isOk());
     EXPECT_TRUE(names(inbox.id).empty());
-    remove(local / "gone.txt");
     EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job("unwanted.txt")["id"].asIString()));
     EXPECT_TRUE(exists(local / "unwanted.txt"));
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     waitForUploads();
     EXPECT_THAT(names(inbox.id), ElementsAre("a", "z"));
     EXPECT_EQ(stored("a"), "A");
-    EXPECT_EQ(job("gone.txt")["status"].asHString(), "failed");
+    EXPECT_EQ(job("Broken.stl")["status"].asHString(), "failed");
 
     run("Store.Disk full");
     upload({file("large.txt")});
@@ -392,16 +455,15 @@ TEST_F(Upload, WhoeverWaitsAtTheEndForUploadsLearnsWhatStopsThem) {
 TEST_F(Upload, WhatEndsAtTheLastMomentIsNotCalledUnfinishedButFailuresAreNamed) {
     for (const bool fails : {false, true}) {
         Tests::run(L"Store.Answers slow 1000 upload");
-        ASSERT_TRUE(start({file("gone.txt"), file("notes.txt")}).isOk());
-        if (fails)
-            remove(local / "gone.txt");
-        Ku::UploadJobListDialog dialog({L"gone.txt", L"notes.txt"}, nullptr);
+        const Path wedge = fails ? file("Wedge.stl", "no mesh") : sample("Wedge.stl");
+        ASSERT_TRUE(start({wedge, file("notes.txt")}).isOk());
+        Ku::UploadJobListDialog dialog({L"Wedge.stl", L"notes.txt"}, nullptr);
         dialog.show();
         Tests::waitUntil([&] { return !dialog.isVisible() || dialog.windowTitle() == "Uploads failed"; });
         EXPECT_EQ(dialog.isVisible(), fails);
         EXPECT_EQ(CloudService::CloudFileStore::get()->numQueuedFiles(), 0);
         if (fails)
-            EXPECT_EQ(dialog.findChild<QListWidget*>()->item(0)->text(), "gone.txt");
+            EXPECT_EQ(dialog.findChild<QListWidget*>()->item(0)->text(), "Wedge.stl");
     }
 }
 
@@ -488,12 +550,15 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     EXPECT_EQ(job("Hull.3dm")["status"].asHString(), "failed")
         << "the new version must be refused, since the item would no longer be a design";
     EXPECT_EQ(item("Block", home).tipVersion, 3);
-    EXPECT_EQ(partNumber(Store::versionId(id, 2)), partNumber(Store::versionId(id, 1)));
+    for (const int version : {2, 3})
+        EXPECT_EQ(partNumber(Store::versionId(id, version)), partNumber(Store::versionId(id, 1)));
     EXPECT_EQ(root(open(id))->children<Geometry::Body>().at(0)->name(), L"Block");
 
     upload({file("Plan.pdf", "one")});
-    upload({file("Other.pdf", "two"), file("Third.pdf")},
-           {{"reImport", "true"}, {"dmsId", item("Plan", inbox.id).id}});
+    const std::map<HString, HString> plan{{"reImport", "true"}, {"dmsId", item("Plan", inbox.id).id}};
+    EXPECT_THAT(ToHString(start({file("Other.pdf", "two"), file("Third.pdf")}, plan).toString()),
+                HasSubstr("single file"));
+    upload({file("Other.pdf", "two")}, plan);
     EXPECT_THAT(names(inbox.id), ElementsAre("Plan"));
     EXPECT_EQ(stored("Plan"), "two");
 }
