@@ -109,7 +109,7 @@ class World:
         self.tabs = []  # the open designs, the active one last
         self.runs = [Run()]
         self.offline = False
-        self.cached = True  # whether the user has copies of everything on his computer
+        self.cached = True  # whether the newest versions of everything are on this computer
         self.count = self.marks = 0
 
     # ---- the script
