@@ -395,6 +395,7 @@ def colleague_saves(w):
     colleague(w, "save", design, text)
     last = design.versions[-1]
     design.versions.append(last._replace(description=text))
+    w.cached = False
     w.forget()
 
 
@@ -434,7 +435,7 @@ def colleague_renames(w):
 
 @act(3)
 def work_offline(w):
-    if not w.cached:  # the marks are missing then
+    if not w.cached:  # some designs could only be read then
         raise Impossible
     w.do("Store.Tree", "KuCommands.WorkOffline 1")
     w.offline = True

@@ -109,7 +109,7 @@ class World:
         self.tabs = []  # the open designs, the active one last
         self.runs = [Run()]
         self.offline = False
-        self.cached = True  # whether the user has copies of everything on his computer
+        self.cached = True  # whether the newest versions of everything are on this computer
         self.count = self.marks = 0
 
     # ---- the script
@@ -142,8 +142,8 @@ class World:
     def unsaved(self, design):
         """The designs that lose changes if this one closes. Those made in another open assembly belong to that."""
         others = [tab for tab in self.tabs if tab != design]
-        inner = [each for each in design.within(removed=True) - {design} if each not in others]
-        return [each for each in [design, *inner] if each.changed and each.changed_in not in others]
+        inner = design.within(removed=True) - set(self.tabs)
+        return [design] * design.changed + [each for each in inner if each.changed and each.changed_in not in others]
 
     def save(self, design, description):
         """Saves a design, the changes in its components, and all designs between them."""
