@@ -27,6 +27,13 @@ Status unreadable(const fs::path& file) {
     return refusal("ImportFileMissing", "The file can't be read: ", ToIString(file));
 }
 
+/// Entries from earlier program versions have no content of their own, but only name the user's file.
+fs::path presentContentOf(const QueueItem& item, std::size_t number = 0) {
+    const fs::path content = contentOf(item, number);
+    std::error_code ignored;
+    return fs::exists(content, ignored) ? content : sourceOf(item, number);
+}
+
 /// Finds the folder below `parent` to which a path such as "Frame/Bolts" leads. Missing folders are created.
 Status findFolder(const QString& path, HString& parent) {
     LocalService& service = *LocalService::get();
@@ -53,7 +60,7 @@ Status QueuedImport::prepare() {
     // An earlier session has stored the item, but ended before it removed the import from the queue.
     if (existing_ && item_.target == QueueItem::Target::newItem)
         return {};
-    const fs::path top = contentOf(item_);
+    const fs::path top = presentContentOf(item_);
     if (std::error_code error; !fs::is_regular_file(top, error))
         return unreadable(sourceOf(item_));
     const HString type = toQString(item_.extension).toLower().toStdString();
@@ -65,7 +72,7 @@ Status QueuedImport::prepare() {
     Status status;
     std::vector<Store::Reference> parts;
     for (std::size_t i = 1; i < item_.arguments["sources"].size(); ++i) {
-        const fs::path file = contentOf(item_, i);
+        const fs::path file = presentContentOf(item_, i);
         const Store::Reference part{
             .toItemId = Store::newLineageId(), .toVersion = 1, .name = file.stem().string()};
         std::error_code error;

@@ -15,6 +15,7 @@
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/LocalCacheMonitor.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
@@ -1155,6 +1156,7 @@ TEST_F(CloudFiles, AFailedImportIsAnnouncedByItsFileName) {
     store->stopUploadThreads();
     ASSERT_TRUE(store->importDocument(file, request, status)) << Ks::ToHString(status.toString());
     std::filesystem::remove(file);
+    std::filesystem::remove(Ks::CloudService::contentOf(store->getAllQueuedFiles().at(0)));
     store->startUploadThreads();
     Tests::waitUntil([&] { return !announced.empty(); });
     EXPECT_EQ(announced, std::vector<HString>{"README"});

@@ -163,11 +163,8 @@ TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     Tests::waitUntil([&] { return CloudService::lastSaveOf(ToHString(rig->lineageId())).isInProject(); });
     const HString saved = versionOf(rig, 2);
-    DialogScript::get()->add(L"editName", L"Approved");
-    click({L"SaveButton"});
-    run("Commands.Start CreateVersionCommand");
-    waitFor([&] { return !service.version(saved)->milestone.empty(); }, 5000);
-    EXPECT_EQ(service.version(saved)->milestone, "Approved") << "the version has the pin that the user sees";
+    EXPECT_THAT(ToHString(attempt("Commands.Start CreateVersionCommand").message), testing::HasSubstr("Pin"))
+        << "others don't see yet what would get the name";
     run("Store.Colleague save Rig");
     EXPECT_EQ(service.item(pinLineage)->tipVersion, 1);
     closeAll();
