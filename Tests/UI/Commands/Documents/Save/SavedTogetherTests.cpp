@@ -52,7 +52,7 @@ class SavedAlong : public SavedTogether, public testing::WithParamInterface<std:
 TEST_P(SavedAlong, LeavesTheWorkOfOthersAsItIs) {
     const auto& [deed, isOffline] = GetParam();
     const int pins = service.item(pinId)->tipVersion;
-    run(isOffline ? "KuCommands.WorkOffline 1" : "Store.Answers slow 300 upload");
+    run(isOffline ? "KuCommands.WorkOffline 1" : "Store.Answers slow 5000 upload");
     changeInPlace(pin);
     changeInPlace(pin);
     run("Store.Colleague "s + deed);
