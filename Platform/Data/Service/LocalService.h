@@ -120,6 +120,8 @@ public:
     /// Newest first.
     std::vector<Store::Version> versions(const HString& itemId) const;
     std::vector<Store::Version> milestones(const HString& itemId) const;
+    /// The versions that one change has stored at this time in a folder, also of items in the trash.
+    std::vector<Store::Version> versionsStoredAt(Store::Time time, const HString& folderId) const;
     /// The file of a version, which may be read or linked but never changed. Empty when there is no such
     /// version.
     std::filesystem::path content(const HString& versionId) const;

@@ -316,6 +316,13 @@ std::vector<Version> LocalService::versions(const HString& itemId) const {
         [&](Database& db) { return db.all<Version>("WHERE item = ? ORDER BY number DESC", itemId); });
 }
 
+std::vector<Version> LocalService::versionsStoredAt(Time time, const HString& folderId) const {
+    return data_->read([&](Database& db) {
+        return db.all<Version>("WHERE item IN (SELECT id FROM items WHERE folder = ?) AND created = ?",
+                               folderId, time);
+    });
+}
+
 std::vector<Version> LocalService::milestones(const HString& itemId) const {
     return data_->read([&](Database& db) {
         return db.all<Version>("WHERE item = ? AND milestone <> '' ORDER BY number DESC", itemId);
