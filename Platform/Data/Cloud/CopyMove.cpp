@@ -458,7 +458,8 @@ Status move(const JSONRef& items, const HString& folderId) {
         return status;
     if (Progress::current().isCancelled())
         return LongWork::cancelled();
-    return service().atomically([&] {
+    IString renamed;
+    status = service().atomically([&] {
         for (const JSONRef& entry : items.children()) {
             const HString id = entry["id"].asHString();
             const auto item = service().item(id);
@@ -471,9 +472,16 @@ Status move(const JSONRef& items, const HString& folderId) {
             if (status.isOk())
                 status =
                     isFolderId(id) ? service().moveFolder(id, folderId) : service().moveItem(id, folderId);
+            if (const auto moved = item ? service().item(id) : std::nullopt;
+                moved && moved->name != item->name)
+                renamed += (renamed.empty() ? L" " : L", ") + ToIString(moved->name);
         }
         return status;
     });
+    if (status.isOk() && !renamed.empty())
+        status.addWarning(
+            text("MovedRenamed", "There were files with the same names, so these have new ones:") + renamed);
+    return status;
 }
 
 /// Updates the folder and the project in open designs.

@@ -212,6 +212,76 @@ TEST_F(LinkedDesignsTest, ANewDrawingShowsTheComponentsAsTheWindowDoes) {
     EXPECT_NEAR(frontShape(shown()), 2, 0.01);
 }
 
+TEST_F(LinkedDesignsTest, AnUpdateKeepsWhatTheUserHasMadeOfViewsAndBodies) {
+    Document* const pin = newDesign(L"Pin");
+    const auto* const adapter = query<Comp::ComponentAssetAdapter>(pin->activeAsset()->adapter());
+    for (const wchar_t* const name : {L"Block", L"Rod", L"Ring", L"Bolt", L"Nut"})
+        addBody(pin, name, 1);
+    auto* const placed = adapter->newComponent(L"Arm");
+    pin->activeAsset()->create<Geometry::Body>(placed, L"Lever")->mesh(Shapes::box({0, 0, 0}, {1, 1, 1}));
+    auto* const arm = adapter->insert(placed, root(pin), DrGeMatrix3d::translation({9, 0, 0}));
+    save(pin, "Pin");
+    Document* const drawing = drawingOf(pin, "Plan");
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Pin");
+    save(holder, "Holder");
+
+    const auto objects = [](const Comp::Component* in) {
+        HString found;
+        for (const auto* object : in->children<DesignObject>())
+            found += ToHString(object->name()) + (object->isVisible() ? " " : " (hidden) ");
+        return found;
+    };
+    const auto views = root(drawing)->children<Geometry::Sketch>();  // the first one is the sheet's frame
+    views.at(1)->name(L"Elevation");
+    views.at(2)->isVisible(false);
+    drawing->activeAsset()->remove(views.at(3));
+    const Comp::Component* const derived = root(holder)->instances().at(0)->targetComponent();
+    const auto bodies = derived->bodies();
+    bodies.at(0)->name(L"Base");
+    bodies.at(1)->isVisible(false);
+    bodies.at(1)->appearance(L"Brass");
+    holder->activeAsset()->remove(bodies.at(2));
+    Comp::ComponentInstance* const lever = derived->instances().at(0);
+    activate(holder);
+    run("Configurations.Add Full");
+    run("Configurations.Add Empty");
+    run("Configurations.Show Empty Bolt off");
+
+    // The source changes, loses a body, and gets one.
+    activate(pin);
+    for (Geometry::Body* const body : root(pin)->bodies()) {
+        if (body->name() == L"Nut")
+            pin->activeAsset()->remove(body);
+        else
+            body->mesh(Shapes::box({0, 0, 0}, {4, 2, 8}));
+    }
+    root(pin)->bodies().at(3)->name(L"Screw");
+    arm->transform(DrGeMatrix3d::translation({20, 0, 0}));
+    addBody(pin, L"Cap", 8);
+    save(pin);
+    for (Document* const design : {drawing, holder}) {
+        activate(design);
+        run("Commands.Start XRefsBUComputeCmd");
+    }
+    EXPECT_EQ(objects(root(drawing)), ToHString(views.at(0)->name()) + " Elevation Top (hidden) ");
+    EXPECT_NEAR(views.at(1)->bounds().size().y / views.at(1)->bounds().size().x, 8. / 21, 0.01);
+    EXPECT_EQ(objects(derived), "Base Rod (hidden) Screw Arm:1 Cap ");
+    EXPECT_EQ(bodies.at(0)->bounds().size().z, 8);
+    EXPECT_EQ(bodies.at(1)->appearance(), L"Brass");
+    EXPECT_EQ(lever->transform().origin().x, 20);
+    EXPECT_THAT(run("Configurations.List"), HasSubstr("Empty\tScrew off"));
+
+    lever->transform(DrGeMatrix3d::translation({0, 0, 5}));
+    activate(pin);
+    run("Document.PartNumber P2");
+    save(pin);
+    activate(holder);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(lever->transform().origin().z, 5) << "the source still has it where it was";
+    EXPECT_EQ(objects(derived), "Base Rod (hidden) Screw Arm:1 Cap ");
+}
+
 TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
     Document* const block = design("Block");
     drawingOf(block, "Sheet");
