@@ -345,7 +345,7 @@ def save_as(w):
     if any(each.changed_in == design for each in design.within()):
         w.do("Test.Answer Continue")
     w.do(f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click", "Commands.Start CyclonSaveAsCommand")
-    copy.parts, copy.next = design.parts, design.next
+    copy.parts, copy.next, copy.growing = design.parts, design.next, design.growing
     design.parts = design.saved
     w.designs.append(copy)
     w.tabs[-1] = copy
