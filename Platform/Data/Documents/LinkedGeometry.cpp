@@ -132,7 +132,7 @@ Curves project(const std::vector<PlacedBody>& bodies, const BBox& box, const DrG
     const DrGeMatrix3d wholeToPixels = DrGeMatrix3d::scaling(pixelsPerCentimetre) * toSheet;
     DepthMap depths(box.transformedBy(wholeToPixels));
     std::vector<std::pair<DrGePoint3d, DrGePoint3d>> lines;
-    for (const auto& [name, mesh, place, body] : bodies) {
+    for (const auto& [name, mesh, place, body, color] : bodies) {
         const DrGeMatrix3d toPixels = wholeToPixels * place;
         std::vector<DrGePoint3d> points;
         for (const auto& [x, y, z] : mesh->points)
@@ -163,7 +163,7 @@ double usualScale(double largest) {
 std::vector<View> drawViews(const Document& design) {
     const std::vector<PlacedBody> bodies = visibleBodies(design.activeAsset());
     BBox box;
-    for (const auto& [name, mesh, place, body] : bodies) {
+    for (const auto& [name, mesh, place, body, color] : bodies) {
         for (const auto& [x, y, z] : mesh->points)
             box.add(place * DrGePoint3d{x, y, z});
     }
@@ -234,7 +234,7 @@ void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Docum
                derived->name() == formerLink->attributeValue(LinkUtility::DocDisplayNameAttribute)) {
         RenameRequest::rename(derived, name);
     }
-    for (const auto& [bodyName, mesh, place, body] : visibleBodies(source.activeAsset())) {
+    for (const auto& [bodyName, mesh, place, body, color] : visibleBodies(source.activeAsset())) {
         Component* holder = derived;
         // Bodies have no position. A component gives them one.
         if (place != DrGeMatrix3d()) {
