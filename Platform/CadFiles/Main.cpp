@@ -220,13 +220,22 @@ void triangulateAll(std::vector<TopoDS_Shape> solids, const Message_ProgressRang
     std::for_each(together, solids.end(), [&](const TopoDS_Shape& solid) { triangulate(solid, true); });
 }
 
-DrGePoint3d originOf(const TopoDS_Shape& solid) {
-    constexpr double millimetre = 0.1;
-    const TopExp_Explorer corner(solid, TopAbs_VERTEX);
-    if (!corner.More())
-        return {};
-    const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(corner.Current()));
-    return Ks::originNear({point.X() * millimetre, point.Y() * millimetre, point.Z() * millimetre});
+/// The places from which the points of each solid are measured: one for all, except for solids that lie more
+/// than a kilometre away from it.
+std::vector<DrGePoint3d> originsOf(const std::vector<Solid>& solids) {
+    constexpr double millimetre = 0.1, kilometre = 1e5;
+    std::vector<DrGePoint3d> origins;
+    for (const Solid& solid : solids) {
+        DrGePoint3d origin = origins.empty() ? DrGePoint3d() : origins.front();
+        if (const TopExp_Explorer corner(solid.shape, TopAbs_VERTEX); corner.More()) {
+            const gp_XYZ at = BRep_Tool::Pnt(TopoDS::Vertex(corner.Current())).XYZ() * millimetre;
+            const DrGePoint3d point{at.X(), at.Y(), at.Z()};
+            if (origins.empty() || point.distanceTo(origin) > kilometre)
+                origin = Ks::originNear(point);
+        }
+        origins.push_back(origin);
+    }
+    return origins;
 }
 
 TopoDS_Shape movedBy(const TopoDS_Shape& shape, const DrGePoint3d& origin) {
@@ -251,8 +260,9 @@ void describe(const Solid& solid, const DrGePoint3d& origin, std::ostream& lines
 std::size_t writeAll(const std::vector<Solid>& solids, const fs::path& folder) {
     const auto fileOf = [&folder](std::size_t number) { return folder / std::to_string(number); };
     std::vector<char> isWritten(solids.size());
+    const std::vector<DrGePoint3d> origins = originsOf(solids);
     tbb::parallel_for(std::size_t(0), solids.size(), [&](std::size_t i) {
-        const Ks::Mesh mesh = Ks::meshOf(movedBy(solids[i].shape, originOf(solids[i].shape)));
+        const Ks::Mesh mesh = Ks::meshOf(movedBy(solids[i].shape, origins[i]));
         if (mesh.triangles.empty())
             return;
         std::ofstream target(fileOf(i), std::ios::binary);
@@ -267,7 +277,7 @@ std::size_t writeAll(const std::vector<Solid>& solids, const fs::path& folder) {
         if (!isWritten[i])
             continue;
         fs::rename(fileOf(i), fileOf(written++));
-        describe(solids[i], originOf(solids[i].shape), lines);
+        describe(solids[i], origins[i], lines);
     }
     if (!lines.flush())
         ::_exit(noRoom);

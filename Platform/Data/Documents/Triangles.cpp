@@ -86,8 +86,8 @@ Triangles PlacedBody::triangles() const {
 }
 
 DrGePoint3d originNear(const DrGePoint3d& point) {
-    constexpr double kilometre = 1e5;
-    const auto nearest = [](double value) { return std::round(value / kilometre) * kilometre + 0.0; };
+    constexpr double width = 1e4;
+    const auto nearest = [](double value) { return std::round(value / width) * width + 0.0; };
     return {nearest(point.x), nearest(point.y), nearest(point.z)};
 }
 

@@ -12,8 +12,8 @@ namespace Geometry {
 class Body;
 }
 
-/// The place from which to measure the points of a body: the nearest point of a grid with a width of one
-/// kilometre. Points have single precision, in which a body that lies far away would become a jagged lump.
+/// The place from which to measure the points of a body: the nearest point of a grid with a width of 100
+/// metres. Points have single precision, in which a body that lies far away would become a jagged lump.
 DrGePoint3d originNear(const DrGePoint3d& point);
 
 /// A solid as separate triangles of three corners each, as in files of other programs, but in centimetres.
