@@ -9,6 +9,12 @@
 
 namespace Ks {
 
+static std::optional<Color> colorOf(const Geometry::Body& body) {
+    const auto color = body.color();
+    return color.size() >= 3 ? std::optional(Color{float(color[0]), float(color[1]), float(color[2])})
+                             : std::nullopt;
+}
+
 /// Collects the bodies of a component, to which `way` leads. `above` holds the components that contain it, so
 /// that a circle of references ends.
 static void collect(const Comp::Component& component, const DrGeMatrix3d& place, const HString& way,
