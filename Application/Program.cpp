@@ -31,6 +31,7 @@
 #include <QtCore/QRegularExpression>
 #include <QtWidgets/QApplication>
 
+#include <malloc.h>
 #include <pwd.h>
 #include <unistd.h>
 
@@ -180,6 +181,9 @@ Program::Program(int& count, char** arguments)
       automated_(Ks::CommandLineMgr::get()->actionInCommandLine("execute")) {}
 
 int Program::run() {
+    // The meshes of closed designs go back to the system at once. Without this, the allocator would keep
+    // large blocks for each thread as soon as the first ones were freed.
+    ::mallopt(M_MMAP_THRESHOLD, 1'000'000);
     if (!findHome()) {
         std::cerr << "The variable HOME is missing. Set it, or name a data folder with the option -data."
                   << std::endl;

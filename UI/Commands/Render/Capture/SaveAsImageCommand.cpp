@@ -55,8 +55,13 @@ Ks::IString screenshot(const Ks::JSONNode& parameters, Ks::Status& status) {
         Ks::ToIString(Ks::TemporaryFile::generate("capture", "png")));
     const Ks::AutoSaveDisabler noAutoSave;
     const Ks::IString title = localizedString("CapturingImage", "Capturing the image");
-    const QImage image = view->renderImage(size, parameters["bAntiAliasing"].asBool(true),
-                                           parameters["bTransparentBg"].asBool(), title);
+    QImage image = view->renderImage(size, parameters["bAntiAliasing"].asBool(true),
+                                     parameters["bTransparentBg"].asBool(), title);
+    if (const int resolution = parameters["resolution"].asInt(); resolution > 0) {
+        constexpr double metresPerInch = 0.0254;
+        image.setDotsPerMeterX(int(std::lround(resolution / metresPerInch)));
+        image.setDotsPerMeterY(image.dotsPerMeterX());
+    }
     if (image.isNull())
         status += Ks::LongWork::cancelled();
     else
@@ -175,6 +180,7 @@ private:
         parameters_["bAntiAliasing"] =
             options_.antiAliasing && std::max(options_.width, options_.height) <= largestAntiAliasedSide;
         parameters_["bTransparentBg"] = options_.transparentBackground;
+        parameters_["resolution"] = options_.resolution;
         parameters_["resultImageFilePath"] = withImageEnding(path);
         return SceneUtilities::takeScreenshot(parameters_, status);
     }
