@@ -252,6 +252,14 @@ TEST_F(RenderPages, ACaptureIntoAProjectArrivesAndIsReplayedWithoutQuestions) {
     EXPECT_EQ(toQString(FileUtil::readTextFile(script).value_or("")).count("SaveAsImageCommand"), 1);
     run(L"Transcripting.Replay " + Strings::quote(ToIString(script)));
     waitUntil([&] { return stored().tipVersion == 2; });
+
+    // All pictures are proposed under the name of their design, and none replaces another one.
+    for (const char* const expected : {"Bracket _i_", "Bracket _i_ (2)"}) {
+        for (const wchar_t* const button : {L"okButton", L"SaveButton"})
+            DialogScript::get()->add(button, L"click");
+        run(L"Commands.Start SaveAsImageCommand");
+        waitUntil([&] { return service.itemByName(project.rootFolderId, expected, "png").has_value(); });
+    }
 }
 
 TEST_F(RenderPages, UnsavedDesignsAndImportedMaterialsAreRefused) {

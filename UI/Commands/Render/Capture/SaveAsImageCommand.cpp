@@ -4,7 +4,6 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Document.h"
@@ -232,8 +231,7 @@ private:
         if (question.local.enabled() && !path.empty())
             showFileNotice(localizedString("CaptureImageDone", "Image saved"), path);
         if (!path.empty() && question.cloud.enabled())
-            Ks::CloudService::CloudFileStore::get()->importDocument(
-                Ks::toPath(path), question.cloud.importDocumentArgs(), status, true);
+            SaveFileDialog::importPicture(Ks::toPath(path), question, status);
     }
 
     SaveAsImageOptions options_;
