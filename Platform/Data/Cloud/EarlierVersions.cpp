@@ -269,12 +269,10 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
     const HString open = ToHString(document.url());
     if (!file || !Store::isVersionId(open) || file->versionNumber <= Store::numberOfVersion(open))
         return file;
-    const LocalService& service = *LocalService::get();
-    // The record names a newer version than the document. After the user's own upload, the document already
+    // The record names a newer version than the document. After the upload of a save, the document already
     // shows that version, and gets its number a moment later. A version that was saved elsewhere isn't shown
     // yet.
-    if (const auto newer = service.version(file->versionUrn);
-        newer && (newer->createdBy != service.currentUserId() || !document.isCloudTipVersion())) {
+    if (document.replacesOtherWork()) {
         file->versionUrn = open;
         file->versionNumber = Store::numberOfVersion(open);
     }
