@@ -1446,6 +1446,23 @@ TEST_F(Versions, AVersionSavedWithItsAssemblyIsInUseAsLongAsTheAssemblysHistoryS
     EXPECT_EQ(insertedBodies(open(Store::versionId(frame, 2))), 6);
 }
 
+TEST_F(Versions, AnAssemblyContainsTheSaveThatHasJustReplacedAColleaguesVersion) {
+    Document* const frame = design("Frame", {bracket});
+    run("Store.Colleague save Bracket");
+    waitUntil([&] { return !bracket->isCloudTipVersion(); });
+    activate(frame);
+    addBody(bracket, L"Mine", 2);
+    ScriptedAnswers::get()->add(L"Save As Latest");
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Mine");
+    store->startUploadThreads();
+    // Without `waitUntil`, no event of the upload reaches the open design.
+    while (store->numQueuedFiles() > 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(EarlierVersions::shownNow(*frame).at(lineage), urn(7));
+}
+
 TEST_F(Versions, AChangedComponentStaysInReachWhenUndoCannotBeTakenBack) {
     Document* const other = design("Pin");
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
