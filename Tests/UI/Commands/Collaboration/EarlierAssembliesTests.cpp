@@ -4,10 +4,13 @@
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/ProductData.h"
 #include "Platform/Data/Service/VersionDeletion.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
+
+#include <thread>
 
 using namespace Ks;
 using namespace Ku;
@@ -174,6 +177,29 @@ TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {
     waitForUploads();
     EXPECT_FALSE(Store::deleteVersion(Store::versionId(pinLineage, 2), false).isOk());
     EXPECT_EQ(state(open(saved)), "2/2");
+}
+
+TEST_F(EarlierAssemblies, ShowAComponentThatArrivesBeforeTheyAreSaved) {
+    struct Uploads : DocumentEventSite {
+        Uploads() { DocumentEventSource::get()->subscribe(this); }
+        void documentPreSave(DocumentEvent&) override {
+            while (CloudService::CloudFileStore::get()->numQueuedFiles() > 0)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    };
+    run("Store.Colleague save Pin");
+    Tests::waitUntil([&] { return !pin->isCloudTipVersion(); });
+    addBody(pin, L"Rib", 2);
+    activate(rig);
+    ScriptedAnswers::get()->add(L"Save As Latest");
+    {
+        const Uploads arriveAtOnce;
+        run("Dashboard.SaveCmd Both");
+    }
+    waitForUploads();
+    change(pin);
+    change(rig);
+    EXPECT_EQ(state(open(versionOf(rig, 2))), "1/2");
 }
 
 TEST_F(EarlierAssemblies, GetANameForWhatTheUserSees) {

@@ -1859,6 +1859,11 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
     EXPECT_EQ(milestone(9), "");
 
+    open(urn(1));
+    EXPECT_THAT(ToHString(start(L"CreateVersionCommand").toString()), testing::HasSubstr("out of date"))
+        << "the name would go to the newest version, which isn't shown";
+    activate(bracket);
+
     run("Store.Answers 503 0 PIMGQLXS");
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
 }

@@ -488,9 +488,12 @@ private:
         CommandContext complete = context;
         if (!context.hasArgument("extUrn") || !context.hasArgument("fileUri")) {
             const Ks::Document* const document = recordedDesign(context, designToVersion(fromSelection_));
-            if (!document) {
-                cacheCommandStatus(Ks::StatusCode::makeError(
-                    localizedString("CreateVersionNotOpen", "Open the design that gets the version.")));
+            const IString reason =
+                !document ? localizedString("CreateVersionNotOpen", "Open the design that gets the version.")
+                : Ks::EarlierVersions::isEarlierVersion(*document) ? outOfDate()
+                                                                   : IString();
+            if (!reason.empty()) {
+                cacheCommandStatus(Ks::StatusCode::makeError(reason));
                 return nullptr;
             }
             // During its first upload a design has no `lineageUrl` yet, but already a `lineageId`. With this
