@@ -70,9 +70,13 @@ private:
         }
         if (isForAll_) {
             lookAtSource(link, source);
-            // If the source itself is newer, it may have been updated meanwhile.
-            for (const HString& version : newer.empty() ? link->keptVersions() : std::vector<HString>())
-                lookInside(version, source);
+            for (const HString& version : link->keptVersions()) {
+                if (const HString lineage = Store::lineageOf(version); lineage != source)
+                    lookForDeleted(link, lineage);
+                // If the source itself is newer, it may have been updated meanwhile.
+                if (newer.empty())
+                    lookInside(version, source);
+            }
         }
         way_.pop_back();
     }
@@ -98,8 +102,11 @@ private:
     void lookAtSource(const Link& link, const HString& lineage) {
         if (const IString lacking = CloudService::whatProjectLacks(lineage); !lacking.empty())
             add(NewerWork::store, link, lineage, lacking);
-        if (const DesignState state = DesignStates::get()->of(lineage);
-            state.has(DesignState::deletedConfiguration))
+        lookForDeleted(link, lineage);
+    }
+    void lookForDeleted(const Link& link, const HString& lineage) {
+        const DesignState state = DesignStates::get()->of(lineage);
+        if (state.has(DesignState::deletedConfiguration))
             add(NewerWork::replace, link, lineage, state.reason());
     }
 

@@ -1,4 +1,5 @@
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -226,8 +227,13 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
 void awaitUploads(const Ks::Document& document, Ks::Status& status) {
     const Ks::LongWork::Series uploads(text("UpdateReferences", "Update References"));
     for (const Ks::NewerWork& each : Ks::NewerWork::all(document)) {
-        if (each.remedy == Ks::NewerWork::store && status.isOk())
-            Ks::CloudService::awaitMissingSaves(each.urn, status);
+        if (each.remedy != Ks::NewerWork::store || status.isError())
+            continue;
+        Ks::CloudService::awaitMissingSaves(each.urn, status);
+        // An open configuration hears of its new version a moment after the upload.
+        const Ks::PassiveRef<Ks::Document> row = each.link->toDocument();
+        if (Ks::CloudService::missingSave(each.urn).empty())
+            Ks::waitFor([&] { return !row || !row->isCloudTipVersion(); }, 1000);
     }
 }
 

@@ -252,10 +252,13 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
     };
     EXPECT_FALSE(rename(L"Coil"))
         << "a component that is a design of its own must not be renamed by accident";
+    const Ks::IString hide = L"Transcripting.Show false " + Ks::ToIString(spring.toString());
+    EXPECT_NE(Ks::TextCommandMgr::get()->executeCommand(hide).code, 0)
+        << "a part must not be hidden in its own design by accident";
     Tests::run(L"Commands.Start EditInPlaceCmd");
     EXPECT_TRUE(rename(L"Coil"));
     EXPECT_EQ(spring.leaf()->name(), L"Coil:1");
-    Tests::run(L"Transcripting.Show false " + Ks::ToIString(spring.toString()));
+    Tests::run(hide);
     EXPECT_FALSE(Ks::query<Ks::DesignObject>(spring.leaf())->isVisible());
     Tests::run(L"Commands.Start UndoCommand");
     EXPECT_TRUE(Ks::query<Ks::DesignObject>(spring.leaf())->isVisible());

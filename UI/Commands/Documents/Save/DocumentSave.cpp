@@ -101,8 +101,9 @@ Ks::IString nameOfVersion(const Ks::Document* document) {
         return {};
     if (!version->milestone().empty())
         return Ks::ToIString(version->milestone());
-    const auto time = QDateTime::fromMSecsSinceEpoch(version->creationTime()).toUTC();
-    return Ks::timeText(time) + L" GMT";
+    // The description is stored, and people in other time zones read it.
+    const auto time = QDateTime::fromMSecsSinceEpoch(version->creationTime());
+    return Ks::timeText(time) + L" " + time.timeZoneAbbreviation().toStdWString();
 }
 
 Ks::IString usualDescription(const Save& save, ConfigurationState state) {

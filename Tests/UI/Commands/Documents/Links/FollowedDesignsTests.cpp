@@ -21,6 +21,10 @@ protected:
 
         /// Whether another design has taken geometry in between, and has to be updated first.
         bool isUpdatedBetween() const { return std::ranges::find(links, derived) < links.end() - 1; }
+        /// Whether it shows the user's work on the source even if that isn't in the project.
+        bool isLive() const {
+            return name.starts_with("design") && std::ranges::count(links, component) == std::ssize(links);
+        }
     };
 
     /// The sources are a design and a configuration. Both are a box, in which each change has its own height.
@@ -129,22 +133,25 @@ protected:
         return !HString(run("Document.DumpOODReferences")).starts_with("The active document is up-to-date");
     }
 
-    /// Opens and updates each follower, and returns what it shows then without saying that it is older.
-    void expectHeight(double height, bool canUpdate = true) {
+    /// What a follower has to show after an update.
+    enum Expected {
+        /// The newest state, unless a design in between has to be updated first.
+        newest,
+        /// The newest state only if components alone lead to it, since it isn't in its project.
+        onlyHere
+    };
+    void expectHeight(double height, Expected expected = newest) {
         for (const Follower& follower : followers_) {
             SCOPED_TRACE(follower.name);
             Document* const opened = open(follower.lineage);
             ASSERT_TRUE(opened);
-            EXPECT_TRUE(std::abs(heightIn(opened) - height) < 0.1 || saysItIsOlder()) << "when it is opened";
-            EXPECT_EQ(attempt("Commands.Start XRefsBUComputeCmd").code == 0,
-                      canUpdate || follower.links == std::vector{component});
-            if (!canUpdate || follower.isUpdatedBetween()) {
-                EXPECT_TRUE(std::abs(heightIn(opened) - height) < 0.1 || saysItIsOlder())
-                    << "after the update";
-            } else {
-                EXPECT_NEAR(heightIn(opened), height, 0.1) << "after the update";
-                EXPECT_FALSE(saysItIsOlder());
-            }
+            const auto isShown = [&] { return std::abs(heightIn(opened) - height) < 0.1; };
+            EXPECT_TRUE(isShown() || saysItIsOlder()) << "when it is opened, it shows " << heightIn(opened);
+            const bool isUpdated = attempt("Commands.Start XRefsBUComputeCmd").code == 0;
+            EXPECT_EQ(isUpdated, expected != onlyHere || follower.isLive());
+            const bool isNewest = isUpdated && !follower.isUpdatedBetween();
+            EXPECT_TRUE(isShown() || !isNewest) << "after the update, it shows " << heightIn(opened);
+            EXPECT_EQ(saysItIsOlder(), !isShown());
             closeAll();
         }
     }
@@ -153,18 +160,54 @@ protected:
 };
 
 TEST_F(FollowedDesigns, ShowTheNewestStateOrSayThatTheyAreOlder) {
+    const auto heighten = [](double height) {
+        return [height](Document* source) { changeHeight(source, height); };
+    };
     expectHeight(1);
-    change([](Document* source) { changeHeight(source, 8); });
+    change(heighten(8));
     waitForUploads();
     expectHeight(8);
     changeElsewhere(12);
     expectHeight(12);
-    run("Store.Answers 503 0 upload");
-    change([](Document* source) { changeHeight(source, 16); });
-    expectHeight(16, false);
-    run("Store.Answers good");
-    waitForUploads();
+    run("Store.Answers slow 1000 upload");
+    change(heighten(16));
     expectHeight(16);
+    run("Store.Answers slow 15000 upload");
+    change(heighten(20));
+    run("Store.Job cancel Pin.v3d");
+    run("Store.Job cancel Kit.v3d");
+    run("Store.Answers good");
+    expectHeight(20, onlyHere);
+}
+
+TEST_F(FollowedDesigns, ShowWhatWasSavedInTheirEarlierVersions) {
+    change([](Document* source) { changeHeight(source, 8); });
+    waitForUploads();
+    for (const Follower& follower : followers_) {
+        SCOPED_TRACE(follower.name);
+        Document* const updated = open(follower.lineage);
+        run("Commands.Start XRefsBUComputeCmd");
+        updated->markChange();
+        save(updated);
+        closeAll();
+        const Document* const first = open(Store::versionId(follower.lineage, 1));
+        ASSERT_TRUE(first);
+        EXPECT_NEAR(heightIn(first), 1, 0.1);
+        closeAll();
+    }
+
+    Document* const kit = open(item("Kit", home).id);
+    const auto* const table = ConfigurationTable::of(kit);
+    table->asset()->remove(table->row(L"Full"));
+    save(kit);
+    closeAll();
+    for (const Follower& follower : followers_) {
+        SCOPED_TRACE(follower.name);
+        ASSERT_TRUE(open(follower.lineage));
+        if (follower.name.starts_with("row"))
+            EXPECT_TRUE(saysItIsOlder()) << "its configuration was deleted";
+        closeAll();
+    }
 }
 
 }  // namespace

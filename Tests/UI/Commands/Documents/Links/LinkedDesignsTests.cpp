@@ -18,6 +18,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -746,7 +747,12 @@ TEST_F(LinkedDesignsTest, ConfigurationsAddedToTheSameVersionAreNotTakenForEachO
     save(second);
     const HString large = item("Large", members).id;
     closeAll();
-    ASSERT_TRUE(open(Store::versionId(id, 1)));
+    Document* const earlier = open(Store::versionId(id, 1));
+    ASSERT_TRUE(earlier);
+    run("Configurations.Open Empty");
+    EXPECT_EQ(ToHString(shown()->url()), Store::versionId(item("Empty", members).id, 1))
+        << "an earlier version opens its configurations as they were then";
+    activate(earlier);
     run("Configurations.Add Small");
     click({L"save"});
     run("Commands.Start CyclonSaveAsLatestCommand");
@@ -944,6 +950,8 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     closeAll();
     ASSERT_TRUE(open(id));
     EXPECT_TRUE(notice(L"outOfDate"));
+    EXPECT_EQ(LinkUsers::shownName(*root(shown())->instances().at(0)), L"Pillar:1");
+    EXPECT_EQ(LinkUsers::shownName(*root(shown())->instances().at(1)), L"Housing:1");
     click({L"gotit_btn"});
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(heights(), before);
