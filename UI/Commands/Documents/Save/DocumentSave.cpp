@@ -382,7 +382,6 @@ ChoicesOfOneSave::~ChoicesOfOneSave() {
         document->description({});
         document->milestone({});
         document->newRootPartNumber({});
-        document->replaceableVersion(0);
     }
 }
 
