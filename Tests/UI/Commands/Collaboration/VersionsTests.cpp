@@ -899,6 +899,22 @@ TEST_F(Versions, AComponentThatIsChangedWhileItsNewestVersionComesStaysOpen) {
     EXPECT_TRUE(component->isOpen() && component->isDirty());
 }
 
+TEST_F(Versions, SaveAsLatestAsksAboutAVersionThatWasSavedSinceTheEarlierOneWasOpened) {
+    closeAll();
+    run("Store.Colleague save Bracket");
+    open(urn(2));
+    click({L"save"});
+    run("Store.Colleague save Bracket");
+    EXPECT_FALSE(start(L"CyclonSaveAsLatestCommand").isOk());
+    EXPECT_EQ(tip(), 7);
+    ScriptedAnswers::get()->add(L"Save As Latest");
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    waitForUploads();
+    EXPECT_EQ(tip(), 8);
+    for (const auto& notice : NotificationStore::get()->getNotifications())
+        EXPECT_THAT(ToHString(notice.message), testing::Not(testing::HasSubstr("are the latest now")));
+}
+
 TEST_F(Versions, AnUploadedVersionIsNotUndoneByTheOpenDesign) {
     const TemporaryFile file("v3d");
     std::filesystem::copy_file(service.content(urn(1)), file.path());

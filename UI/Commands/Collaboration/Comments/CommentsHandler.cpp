@@ -66,6 +66,15 @@ HString attachment(const IString& path) {
     return json["imageData"].asHString().empty() ? HString() : json.stringify();
 }
 
+/// Copies a picture of the user, so that the comment contains what its preview shows, even if he changes or
+/// removes the file before he posts the comment.
+IString copyOf(const IString& picture, Ks::Status& status) {
+    const auto file = Ks::toPath(picture);
+    const auto copy = Ks::TemporaryFile::generate(file.stem().string(), file.extension().string());
+    status += Ks::FileUtil::copy(file, copy);
+    return Ks::ToIString(copy);
+}
+
 HString imageAnswer(const HString& id, const HString& urn, const HString& file) {
     const JSONNode json = objectWith("imageData", imageDataUrl(file, commentPreviewSize));
     json["imageUrn"] = urn;
@@ -341,7 +350,7 @@ void CommentsHandler::onChooseImage(Call& call) {
     if (!FileDialog::getFilenameForOpen(localizedString("CommentImages", "Images") + L" (*.png *.jpg *.jpeg)",
                                         path, {}, localizedString("CommentAttachImage", "Attach an image")))
         call.answer = "{}";
-    else if ((call.answer = attachment(path)).empty())
+    else if ((call.answer = attachment(copyOf(path, call.status))).empty())
         call.status.addError(L"The file is no image.");
 }
 

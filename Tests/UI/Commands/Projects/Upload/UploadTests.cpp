@@ -431,6 +431,13 @@ TEST_F(Upload, AFileFailsByItselfAndTheOthersWaitForTheConnection) {
     upload({file("large.txt")});
     run("Store.Disk good");
     EXPECT_THAT(job("large.txt")["workerLog"].asHString(), HasSubstr("full"));
+
+    std::ofstream unfinished(file("half.txt"), std::ios::app);
+    const HString refused = ToHString(start({file("whole.txt"), local / "half.txt"}).toString());
+    EXPECT_THAT(refused, HasSubstr("still writing"));
+    unfinished.close();
+    upload({local / "half.txt"});
+    EXPECT_THAT(names(inbox.id), ElementsAre("a", "half", "whole", "z"));
 }
 
 TEST_F(Upload, WhoeverWaitsAtTheEndForUploadsLearnsWhatStopsThem) {
