@@ -210,7 +210,10 @@ TEST_F(RenderPages, LeavingTheDesignDuringItsUploadIsNoStartOfACloudRendering) {
 
 TEST_F(RenderPages, TheServiceRendersTheOpenVersionForWhoWantedIt) {
     open(bracket);
-    run(L"Store.Colleague save \"Bracket <i>\"");
+    const auto other = service.itemByName(sample.folderId, "Lamp Arm", "v3d").value_or(Store::Item());
+    Store::Version newer;
+    ASSERT_TRUE(
+        service.addVersion({.itemId = bracket, .file = service.content(other.tipVersionId())}, newer).isOk());
     CloudService::CloudFileStore::eDownloadContentStatus outcome;
     store.downloadLatest(bracket, outcome);
     EXPECT_EQ(store.fileByPath(toPath(shown()->path()))->versionNumber, 2);
