@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -185,7 +186,11 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
         return nullptr;
     }
     std::set<const Ks::Document*> seen;
-    if (!component || !shows(component, into, seen)) {
+    const auto isDerived = [&] {
+        return into->isCloud() &&
+               Ks::LinkedDesigns::isMadeOf(Ks::ToHString(component->url()), designOf(*into));
+    };
+    if (!component || (!shows(component, into, seen) && !isDerived())) {
         if (component && whyOlder.isError())
             tellOlderInserted(*component, whyOlder);
         return component;
