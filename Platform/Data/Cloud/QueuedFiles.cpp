@@ -3,6 +3,8 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/FolderEntries.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StoredPath.h"
@@ -21,8 +23,11 @@
 #include <fcntl.h>
 #include <unistd.h>
 #include <fstream>
+#include <future>
+#include <thread>
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 namespace Ks::CloudService {
 
@@ -164,6 +169,20 @@ Status copyComplete(const fs::path& source, const fs::path& copy) {
         "FILE");
 }
 
+/// Does the same on a thread of its own. When the user cancels the upload or ends the program, nobody waits
+/// for a file that can't be read to its end, as on a stalled network drive.
+Status copyUnlessCancelled(const fs::path& source, const fs::path& copy) {
+    std::packaged_task<Status()> task([=] { return copyComplete(source, copy); });
+    std::future<Status> copied = task.get_future();
+    std::thread(std::move(task)).detach();
+    while (copied.wait_for(100ms) != std::future_status::ready) {
+        if (Progress::current().isCancelled() ||
+            OperationContext::isOperationActive(OperationContext::eApplicationClosing))
+            return LongWork::cancelled();
+    }
+    return copied.get();
+}
+
 /// Stores an import without flushing, since there may be a thousand at once. After a power failure the user
 /// still has the source files.
 Status keepImport(const QueueItem& item) {
@@ -176,9 +195,10 @@ Status keepImport(const QueueItem& item) {
     for (std::size_t i = 0; i < item.arguments["sources"].size(); ++i) {
         const fs::path content = contentOf(item, i);
         fs::create_directory(content.parent_path(), error);
-        const Status status = copyComplete(sourceOf(item, i), content);
+        const Status status = copyUnlessCancelled(sourceOf(item, i), content);
         // If a part of an assembly can't be read, the import names it and stores the others.
-        if (status.isError() && (i == 0 || status.matchingError("DISK_FULL")))
+        if (status.isError() &&
+            (i == 0 || status.matchingError("DISK_FULL") || LongWork::wasCancelled(status)))
             return status;
     }
     return {};

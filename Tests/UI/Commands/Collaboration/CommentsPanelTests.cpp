@@ -564,6 +564,23 @@ TEST_F(CommentsPanel, ANoticeNamesTheDesignWhicheverVersionIsOpen) {
     EXPECT_THAT(awaitNotice(2).heading, testing::StartsWith(L"Robin Berg commented on Bracket \u2013 "));
 }
 
+TEST_F(CommentsPanel, APictureIsPostedAsItsPreviewHasShownIt) {
+    const auto picture = (Tests::newFolder() / "Sketch.png").string();
+    const auto draw = [&](int size) { QImage(size, size, QImage::Format_RGB32).save(picture.c_str()); };
+    draw(8);
+    ScriptedAnswers::get()->add(ToIString(picture));
+    const JSONNode chosen(say("Comments.chooseImage")), comment;
+    draw(16);
+    comment["comment"] = "x";
+    comment["localFilePath"] = chosen["localFilePath"];
+    say("Comments.postImage", comment.stringify());
+    waitUntil([&] { return !service.comments(lineage).empty(); });
+    const JSONNode kept(service.comments(lineage)[0].properties);
+    HString file;
+    ASSERT_TRUE(ossServiceFactory({})->downloadFile(kept["image"]["originalUrn"].asHString(), file));
+    EXPECT_EQ(QImage(file.c_str()).width(), 8);
+}
+
 TEST_F(CommentsPanel, MessagesThatLackSomethingPostNothing) {
     const auto text = Tests::newFolder() / "secret.png";
     ASSERT_TRUE(FileUtil::writeFile(text, "no picture").isOk());
