@@ -190,7 +190,9 @@ bool CommentsHandler::handle(const HString& message, const HString& arguments, H
 /// Adds a small picture, which the page shows as a preview. The comment will contain the original file.
 void CommentsHandler::snapshotTaken(SnapshotEvent& event) {
     const JSONNode picture(event.payload);
-    picture["imageData"] = imageDataUrl(Ks::toPath(picture["localFilePath"].asIString()), commentPreviewSize);
+    const IString path = picture["localFilePath"].asIString();
+    camerasOfPictures_[path] = uiAdapter_.getActiveCamera();
+    picture["imageData"] = imageDataUrl(Ks::toPath(path), commentPreviewSize);
     send(SnapshotEvent::pageEvent, picture);
 }
 
@@ -342,7 +344,8 @@ IString CommentsHandler::takeScreenShot(Ks::Status& status) {
 void CommentsHandler::onTakeScreenshot(Call& call) {
     const IString path = takeScreenShot(call.status);
     if (path.empty() || (call.answer = attachment(path)).empty())
-        call.status.addError(L"There is no screenshot.");
+        return call.status.addError(L"There is no screenshot.");
+    camerasOfPictures_[path] = uiAdapter_.getActiveCamera();
 }
 
 void CommentsHandler::onChooseImage(Call& call) {

@@ -125,7 +125,10 @@ void CommentsHandler::handlePost(Call& call) {
     }
     if (!call.text("externalEntityId").empty() && !addLink(call, post))
         return;
-    if (const auto camera = uiAdapter_.getActiveCamera())
+    if (const auto seen = camerasOfPictures_.find(post.imagePath);
+        seen != camerasOfPictures_.end() && seen->second)
+        seen->second->updateRequestData(post.request);
+    else if (const auto camera = uiAdapter_.getActiveCamera())
         camera->updateRequestData(post.request);
     // Stores the unit of the coordinates, since the design may have another unit when the comment is viewed.
     post.request.properties()["unit"] = ActiveAssetUtils::findSimpleLengthUnit()->abbreviation();

@@ -1,7 +1,9 @@
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -255,6 +257,12 @@ void tellWhySaveIsDisabled(const Ks::Document* document) {
                             shownName(document)));
     else if (tellUnsavableComponents(document) || !Ks::Utility::isPlainFile(*document))
         return;
+    else if (Ks::ArchiveImport::isUnpacked(Ks::toPath(document->path())) && document->linkMgr()->hasLinks())
+        notify(L"docutils_unsavable",
+               localizedString("ArchiveNotSaved",
+                               "<b>%1%</b> was opened from an archive. To keep your changes, use Export "
+                               "Archive. To work on it in a project, upload the archive.",
+                               shownName(document)));
     else if (document->isDirty())
         notify(L"docutils_unsavable",
                localizedString("LocalFileNotSaved",

@@ -211,18 +211,17 @@ QTUploadFileOptions::Setup UploadCmd::dialogSetup() const {
             Ks::CloudFileUtility::isNativeFile(item->mimeType()) ? Ks::ToIString(item->mimeType()) : L"*";
         fileName = Ks::ToIString(item->name() + "." + item->extension());
     }
-    const auto dot = reImport_ && mimeType == L"*" ? fileName.rfind(L'.') : IString::npos;
+    const IString type = reImport_ && mimeType == L"*" ? UploadFileTypes::typeIn(fileName) : IString();
     const QWidgetList widgets = QApplication::allWidgets();
     const auto parent = std::ranges::find(widgets, commandContext().voidPointerArgument("parentWidget"));
-    return {
-        .types = UploadFileTypes(reImport_, mimeType, dot == IString::npos ? L"" : fileName.substr(dot + 1)),
-        .dmsId = dmsId_,
-        .start = {.folderId = folderId_,
-                  .folderHierarchy = Ks::ToHString(argument("folderHierarchy")),
-                  .projectGroupId = Ks::ToHString(argument("projectGroupId"))},
-        .publicShare = isSet("publicShare"),
-        .filesAvailableToUpload = isSet("filesAvailableToUpload"),
-        .parent = parent == widgets.end() ? nullptr : *parent};
+    return {.types = UploadFileTypes(reImport_, mimeType, type),
+            .dmsId = dmsId_,
+            .start = {.folderId = folderId_,
+                      .folderHierarchy = Ks::ToHString(argument("folderHierarchy")),
+                      .projectGroupId = Ks::ToHString(argument("projectGroupId"))},
+            .publicShare = isSet("publicShare"),
+            .filesAvailableToUpload = isSet("filesAvailableToUpload"),
+            .parent = parent == widgets.end() ? nullptr : *parent};
 }
 
 Ks::Status UploadCmd::gather() {

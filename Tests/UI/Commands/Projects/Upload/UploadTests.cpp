@@ -568,6 +568,11 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     upload({file("Other.pdf", "two")}, plan);
     EXPECT_THAT(names(inbox.id), ElementsAre("Plan"));
     EXPECT_EQ(stored("Plan"), "two");
+
+    upload({file("Arm.prt.3", "one")});
+    const HString arm = item("Arm.prt", inbox.id).id;
+    upload({file("Arm.prt.4", "two")}, {{"reImport", "true"}, {"dmsId", arm}});
+    EXPECT_EQ(stored("Arm.prt"), "two");
 }
 
 TEST_F(Upload, AddInsTakeFilesOverAndAddOptions) {
