@@ -248,4 +248,33 @@ TEST_F(EarlierAssemblies, GetTheNameOfAVersionOrNobodyDoes) {
     }
 }
 
+TEST_F(EarlierAssemblies, LeaveTheNameToAComponentThatIsSavedWithoutThem) {
+    addBody(pin, L"Rib", 2);
+    activate(rig);
+    run("Store.Colleague lock Rig");
+    Tests::waitUntil([&] { return rig->isReadOnly(ROType::locked); });
+    click({L"milestone"});
+    DialogScript::get()->add(L"milestoneName", L"Only the pin");
+    click({L"save"});
+    run("Commands.Start CyclonSaveCommand");
+    waitForUploads();
+    EXPECT_EQ(service.version(versionOf(pin, 2)).value_or(Store::Version()).milestone, "Only the pin");
+}
+
+TEST_F(EarlierAssemblies, GetNoNameWhileTheyAreClosedAndShowNewerComponents) {
+    const HString lineage = ToHString(rig->lineageId());
+    const HString naming = " extUrn string::" + lineage + " fileUri string::" + lineage +
+                           " name string::Rig isAccepted int::1 milestoneName string::R";
+    change(pin);
+    closeAll();
+    for (const char* const command :
+         {"Commands.Start CreateVersionCommand", "Dashboard.CreateMilestoneCmd /o"})
+        EXPECT_THAT(ToHString(attempt(command + naming).message),
+                    testing::HasSubstr("components were changed"));
+    open(lineage);
+    run("Commands.Start CreateVersionCommand" + naming);
+    waitForUploads();
+    EXPECT_EQ(service.version(Store::versionId(lineage, 2)).value_or(Store::Version()).milestone, "R");
+}
+
 }  // namespace
