@@ -329,14 +329,22 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
             "Panel.");
         return refuse(message, message);
     }
-    // Refused, since users without access to the other team could not open the new design.
-    if (!referencesInOtherTeams(document).empty())
+    // Refused, since users without access to the other team could not open the new design. The user himself
+    // may have lost this access while he was changing the design.
+    if (!referencesInOtherTeams(document).empty()) {
+        const Ks::IString instead =
+            L" " + localizedString("SaveAsOtherTeamInstead",
+                                   "To keep your changes, choose Export Archive, and upload the archive to a "
+                                   "project of yours.");
         return refuse(
             localizedString("SaveAsDisabledCTXText",
                             "Save As is unavailable since the design contains external reference(s) "
-                            "from other team hubs."),
+                            "from other team hubs.") +
+                instead,
             localizedString("SaveAsUnavailableDueToCTXWarning",
-                            "Save As was aborted due to external reference(s) from other team hubs."));
+                            "Save As was aborted due to external reference(s) from other team hubs.") +
+                instead);
+    }
     if (blockSaveAsIfRequired(*document)) {
         status.addWarning(localizedString("SaveAsUnavailableDueToMFWarning", "Save As was aborted."),
                           "CANCELLED");

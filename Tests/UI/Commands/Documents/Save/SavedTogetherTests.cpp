@@ -265,4 +265,23 @@ INSTANTIATE_TEST_SUITE_P(Uploads, SavedElsewhere,
                                                           "Store.Colleague role Pin reader"),
                                           testing::Bool()));
 
+TEST_F(SavedTogether, WhoeverIsRemovedFromATeamCanKeepHisAssemblyInAnArchive) {
+    run("Store.Colleague invite");
+    ASSERT_TRUE(service.answerInvitation(service.invitations().at(0).id, true).isOk());
+    auto* const browser = CloudBrowser::Browser::get();
+    browser->switchHub(browser->getTenantByHubId("berg-design"));
+    Store::Project shop;
+    ASSERT_TRUE(service.createProject("berg-design", "Shop", shop).isOk());
+    browser->setLastUsedProjectId(shop.id);
+    Document* const wheel = design("Wheel");
+    Document* const cart = design("Cart", {wheel});
+    run("Store.Colleague dismiss");
+    addBody(cart, L"Box", 2);
+    EXPECT_THAT(ToHString(attempt("Commands.Start CyclonSaveAsCommand").message),
+                testing::HasSubstr("choose Export Archive"));
+    const auto archive = Tests::newFolder() / "Cart.v3z";
+    run("Commands.Start CopyToDesktopCommand path string::" + archive.string());
+    EXPECT_TRUE(std::filesystem::exists(archive));
+}
+
 }  // namespace
