@@ -12,7 +12,7 @@ void QTSortableItem::setData(int role, const QVariant& value) {
 const QTSortableItem::Key& QTSortableItem::key() const {
     // As on the home tab, "Part 2" comes before "Part 10".
     static const QCollator order = [] {
-        QCollator numeric;
+        QCollator numeric{QLocale(QLocale::English)};
         numeric.setNumericMode(true);
         numeric.setCaseSensitivity(Qt::CaseInsensitive);
         return numeric;
