@@ -650,7 +650,7 @@ TEST_F(LinkedDesignsTest, ADrawingTakesNoComponents) {
     EXPECT_TRUE(root(drawing)->instances().empty());
 }
 
-TEST_F(LinkedDesignsTest, ADesignThatWasDeletedMeanwhileIsNotInserted) {
+TEST_F(LinkedDesignsTest, ADesignThatWasDeletedOrDamagedIsNotInserted) {
     const HString pin = ToHString(design("Pin")->lineageId());
     const Document* const rack = design("Rack");
     run("Store.Colleague trash Pin");
@@ -661,6 +661,11 @@ TEST_F(LinkedDesignsTest, ADesignThatWasDeletedMeanwhileIsNotInserted) {
     EXPECT_TRUE(root(rack)->instances().empty());
     ASSERT_TRUE(service.trashItem(pin, false).isOk());
     EXPECT_EQ(insert().code, 0);
+
+    const auto damaged = Tests::newFolder() / "Damaged.v3d";
+    ASSERT_TRUE(FileUtil::writeFile(damaged, "no design").isOk());
+    EXPECT_NE(attempt("Commands.Start VeltraImportCommand path string::" + damaged.string()).code, 0);
+    EXPECT_EQ(root(rack)->instances().size(), 1u);
 }
 
 TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
