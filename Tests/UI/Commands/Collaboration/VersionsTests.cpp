@@ -1933,6 +1933,18 @@ TEST_F(Versions, CreateVersionTellsThatChangesOfAReservedComponentAreLeftOut) {
     EXPECT_EQ(service.item(frame)->tipVersion, 1) << "a second version would be equal to the first";
 }
 
+TEST_F(Versions, ASaveWithANameThatAConfiguredDesignCannotHaveFails) {
+    closeAll();
+    run("Store.Colleague convert Bracket");
+    Document* const configured = open(item("Bracket", home).id);
+    addBody(configured, L"Lug", 3);
+    EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Text Bracket Released 1").message),
+                testing::HasSubstr("Save it without the name"));
+    EXPECT_TRUE(configured->isDirty());
+    run("Dashboard.SaveCmd Text Bracket");
+    EXPECT_FALSE(configured->isDirty());
+}
+
 TEST_F(Versions, CreateVersionSavesTheDesignAndNotItsExportedCopy) {
     const HString exported = (Tests::newFolder() / "Bracket.v3d").string();
     run("KuCommands.SaveDocumentCopyAsCmd " + exported);

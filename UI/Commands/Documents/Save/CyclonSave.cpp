@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -386,8 +387,18 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     // needs a new place.
     if (!label.empty() && label != Utils::DocumentUtils::defaultDescription)
         document->description(label);
-    if (context.argumentAsString(Args::isMilestoneChecked()) == L"true")
-        document->milestone(context.argumentAsString(Args::milestoneName()));
+    if (context.argumentAsString(Args::isMilestoneChecked()) == L"true") {
+        const auto takesName = [](const Ks::Document* saved) { return Ks::takesMilestone(*saved); };
+        if (takesName(document)) {
+            document->milestone(context.argumentAsString(Args::milestoneName()));
+        } else if (std::ranges::none_of(Ks::Utility::getSavableDocuments(document), takesName)) {
+            status.addError(localizedString(
+                "ConfiguredDesignGetsNoName",
+                "%1% is a configured design, whose versions have no names. Save it without the name.",
+                document->displayName()));
+            return false;
+        }
+    }
     Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(isSet(context, Args::copyDrawings()));
     if (saveAs_ || isSet(context, Args::copyDrawings()))
         logOriginalVersion(document);
