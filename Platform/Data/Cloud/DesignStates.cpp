@@ -541,14 +541,14 @@ DesignState DesignStates::of(const LinkInfo& link) {
     const int used = Store::numberOfVersion(ToHString(link.versionUrn()));
     if (link.keepsGeometry())
         state.set(DesignState::newerVersion,
-                  used && (state.latestVersion > used || !newerSources(link).empty()));
+                  used && (state.latestVersion > used || !overtakenVersions(link).empty()));
     else
         state.set(DesignState::notLoaded);
     return state;
 }
 
-std::vector<HString> DesignStates::newerSources(const LinkInfo& link) {
-    std::vector<HString> newer;
+std::vector<HString> DesignStates::overtakenVersions(const LinkInfo& link) {
+    std::vector<HString> overtaken;
     const std::vector<HString> onlySource{ToHString(link.versionUrn())};
     for (const HString& kept : link.keptVersions().empty() ? onlySource : link.keptVersions()) {
         const HString lineage = Store::lineageOf(kept);
@@ -560,9 +560,9 @@ std::vector<HString> DesignStates::newerSources(const LinkInfo& link) {
         const bool isNewer = state.latestVersion > used || state.has(DesignState::waitingForUpload) ||
                              state.has(DesignState::newerVersion);
         if (isNewer && !state.isMissing())
-            newer.push_back(lineage);
+            overtaken.push_back(kept);
     }
-    return newer;
+    return overtaken;
 }
 
 DesignState DesignStates::of(const Comp::ComponentInstance& instance) {
