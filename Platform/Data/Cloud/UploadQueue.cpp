@@ -31,6 +31,7 @@
 #include "Platform/Data/Session/JobManager.h"
 
 #include <QtCore/QScopeGuard>
+#include <QtCore/QScopedValueRollback>
 #include <QtGui/QGuiApplication>
 
 #include <future>
@@ -56,12 +57,6 @@ bool isPassing(const Status& status) {
 /// Whether the design could still be uploaded to another project or folder.
 bool isRefusedByPlace(const Status& status) {
     return status.matchingError("NO_PERMISSION") || status.matchingError("NOT_FOUND");
-}
-
-/// Whether others have reserved or locked a stored design, or have taken the user's right to change it.
-bool isHeldByOthers(const QueueItem& save, const Status& status) {
-    return (status.matchingError("RESERVED") || status.matchingError("NO_PERMISSION")) &&
-           LocalService::get()->item(save.lineageUrn);
 }
 
 /// Whether the error ends the upload. An import ends with most errors, since the user still has the file. A
@@ -670,8 +665,7 @@ void UploadQueue::run(bool imports) {
         }
         if (status.isOk() && !isDropped)
             status = imports ? import(*entry, item, userId, versionUrn) : upload(*entry, item, versionUrn);
-        // Nobody has to wait or to be asked for a design that has no changes of its own.
-        if (isDropped || (!hasChanges(item) && isHeldByOthers(item, status)))
+        if (isDropped || (status.isError() && isNeedless(item, status)))
             drop(entry);
         else if (status.isOk())
             finished(entry->job, item, versionUrn);
@@ -1013,9 +1007,10 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
     Application::get()->tasks()->add(LambdaTask::make(
         [this, entry, isSave, asks] {
             // Waits until no modal dialog is open. That dialog may explain why the project is gone, or ask
-            // about other changes to the design.
-            if (isSave && QGuiApplication::modalWindow())
+            // about other changes to the design. Also waits until the design of the former question is saved.
+            if (isSave && (isSettling_ || QGuiApplication::modalWindow()))
                 return false;
+            const QScopedValueRollback settling(isSettling_, true);
             settle(entry, asks);
             return true;
         },

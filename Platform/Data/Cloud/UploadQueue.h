@@ -165,6 +165,8 @@ private:
     /// counts.
     int arrived_ = 0;
     bool tellsProgress_ = false;
+    /// Whether `settle` is running. Only used on the user-interface thread.
+    bool isSettling_ = false;
     Entries entries_;
 };
 

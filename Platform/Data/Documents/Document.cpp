@@ -445,7 +445,7 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
     const auto savable = Utility::getSavableDocuments(this, asLatest);
     // If the design is unchanged and can't be saved, its components are saved without it.
     const bool savesItself = !savable.empty() && savable.back() == this;
-    if (!savesItself && (savable.empty() || isDirty())) {
+    if (!savesItself && (savable.empty() || Utility::mustBeSaved(*this))) {
         status.addError(text("DesignReadOnly", "The design is read-only: ") + displayName());
         return false;
     }

@@ -132,7 +132,7 @@ Curves project(const std::vector<PlacedBody>& bodies, const BBox& box, const DrG
     const DrGeMatrix3d wholeToPixels = DrGeMatrix3d::scaling(pixelsPerCentimetre) * toSheet;
     DepthMap depths(box.transformedBy(wholeToPixels));
     std::vector<std::pair<DrGePoint3d, DrGePoint3d>> lines;
-    for (const auto& [name, mesh, place, body, way] : bodies) {
+    for (const auto& [name, mesh, place, body, way, color] : bodies) {
         const DrGeMatrix3d toPixels = wholeToPixels * place;
         std::vector<DrGePoint3d> points;
         for (const auto& [x, y, z] : mesh->points)
@@ -237,7 +237,7 @@ double usualScale(double largest) {
 std::vector<View> drawViews(const Document& design) {
     const std::vector<PlacedBody> bodies = visibleBodies(design.activeAsset());
     BBox box;
-    for (const auto& [name, mesh, place, body, way] : bodies) {
+    for (const auto& [name, mesh, place, body, way, color] : bodies) {
         for (const auto& [x, y, z] : mesh->points)
             box.add(place * DrGePoint3d{x, y, z});
     }
@@ -302,7 +302,7 @@ void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Docum
     follow(derived, name, {});
     TakenObjects<Geometry::Body> taken(derived, "derivedFrom", linkName);
     std::map<const Entity*, std::pair<IString, DrGeMatrix3d>> places;
-    for (const auto& [bodyName, mesh, place, body, way] : allBodies(source.activeAsset())) {
+    for (const auto& [bodyName, mesh, place, body, way, color] : allBodies(source.activeAsset())) {
         const std::map<const char*, Property> look{{"color", body->property("color")},
                                                    {"appearance", body->property("appearance")}};
         for (Geometry::Body* const copy : taken.of(way, bodyName, mesh != nullptr)) {

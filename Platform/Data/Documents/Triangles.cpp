@@ -11,6 +11,12 @@ namespace Ks {
 
 namespace {
 
+std::optional<Color> colorOf(const Geometry::Body& body) {
+    const auto color = body.color();
+    return color.size() >= 3 ? std::optional(Color{float(color[0]), float(color[1]), float(color[2])})
+                             : std::nullopt;
+}
+
 struct BodyCollector {
     const bool withHidden;
     std::vector<PlacedBody> bodies;
@@ -35,7 +41,7 @@ struct BodyCollector {
             const auto* const body = query<Geometry::Body>(object);
             const auto mesh = body && isVisible ? body->mesh() : nullptr;
             if (mesh || (body && withHidden))
-                bodies.push_back({body->name(), mesh, place, body, own});
+                bodies.push_back({body->name(), mesh, place, body, own, colorOf(*body)});
         }
         above.pop_back();
     }
@@ -79,7 +85,11 @@ BBox boundsOf(const std::vector<std::array<float, 3>>& points) {
 }
 
 Triangles PlacedBody::triangles() const {
-    Triangles solid{name, {}};
+    Triangles solid{.name = name, .corners = {}, .color = color};
+    if (!mesh->points.empty()) {
+        const auto& [x, y, z] = mesh->points.front();
+        solid.origin = originNear(place * DrGePoint3d{x, y, z});
+    }
     solid.corners.reserve(3 * mesh->triangles.size());
     const bool mirrored = place.determinant() < 0;
     for (auto triangle : mesh->triangles) {
@@ -87,23 +97,46 @@ Triangles PlacedBody::triangles() const {
             std::swap(triangle[1], triangle[2]);
         for (const auto corner : triangle) {
             const auto& [x, y, z] = mesh->points[corner];
-            const DrGePoint3d point = place * DrGePoint3d{x, y, z};
+            const DrGeVector3d point = place * DrGePoint3d{x, y, z} - solid.origin;
             solid.corners.push_back({float(point.x), float(point.y), float(point.z)});
         }
     }
     return solid;
 }
 
+DrGePoint3d originNear(const DrGePoint3d& point) {
+    constexpr double width = 1e4;
+    const auto nearest = [](double value) { return std::round(value / width) * width + 0.0; };
+    return {nearest(point.x), nearest(point.y), nearest(point.z)};
+}
+
+void BodyAdder::add(const IString& name, std::shared_ptr<const Mesh> mesh, const DrGePoint3d& origin,
+                    const std::optional<Color>& color) {
+    const auto* const adapter = query<Comp::ComponentAssetAdapter>(into_->adapter());
+    const IString ownName = name.empty() ? IString(L"Body") : name;
+    Comp::Component*& place = places_[{origin.x, origin.y, origin.z}];
+    if (!place && origin == DrGePoint3d()) {
+        place = adapter->rootComponent();
+    } else if (!place) {
+        place = adapter->newComponent(ownName);
+        adapter->insert(place, adapter->rootComponent(), DrGeMatrix3d::translation(origin.asVector()));
+    }
+    auto* const body = into_->create<Geometry::Body>(place, ownName);
+    body->mesh(std::move(mesh));
+    if (color)
+        body->color({color->red, color->green, color->blue});
+}
+
 bool addBodies(std::vector<Triangles> solids, Asset* into) {
-    auto* const root = query<Comp::ComponentAssetAdapter>(into->adapter())->rootComponent();
+    BodyAdder adder(into);
     bool found = false;
     for (std::size_t i = 0; i < solids.size(); ++i) {
         const Progress::Step step(double(i) / double(solids.size()), double(i + 1) / double(solids.size()));
-        const IString name = solids[i].name.empty() ? IString(L"Body") : solids[i].name;
+        const Triangles kept{solids[i].name, {}, solids[i].origin, solids[i].color};
         const auto mesh = joinTriangles(std::move(solids[i]));
         if (!mesh)
             continue;
-        into->create<Geometry::Body>(root, name)->mesh(mesh);
+        adder.add(kept.name, mesh, kept.origin, kept.color);
         found = true;
     }
     return found;

@@ -236,6 +236,9 @@ bool takesDesigns(const CommandContext& context) {
 
 /// An object that is this many times smaller or larger than the view can easily be overlooked.
 constexpr double findable = 200;
+/// A new component that is more than this many times larger than the view would fill it, or surround the
+/// camera.
+constexpr double coverable = 4;
 
 /// Whether a component is visible in the view at a reasonable size.
 bool isSeen(const GraphicsView& view, const Ks::BBox& component) {
@@ -252,7 +255,7 @@ bool isSeen(const GraphicsView& view, const Ks::BBox& component) {
     };
     const double usual = extentAt(camera.position.distanceTo(camera.target));
     return depth > -size / 2 && !isBeside(camera.right(), view.aspect()) &&
-           !isBeside(camera.upright(), 1 / view.aspect()) && size < usual * findable &&
+           !isBeside(camera.upright(), 1 / view.aspect()) && size < usual * coverable &&
            usual < size * findable;
 }
 

@@ -59,11 +59,14 @@ void showOneView(const CommandContext& context) {
     settings->diplayViewPorts({});
     GraphicsView& view = *SceneUtilities::getActiveAssetGraphicView();
     view.canvas()->setFocus(Qt::ActiveWindowFocusReason);
-    if (const auto& options = *Ks::Scene::GraphicsOptionGroup::get(); !options.cameraPerspWithOrthoFaces())
-        view.camera()->toggleProjection(
-            settings->get<std::int64_t>("currentProjection", options.cameraProjection()) == 1
-                ? Ks::Scene::EProjection::orthographic
-                : Ks::Scene::EProjection::perspective);
+    const auto& options = *Ks::Scene::GraphicsOptionGroup::get();
+    const auto projection = settings->get<std::int64_t>("currentProjection", options.cameraProjection()) == 1
+                                ? Ks::Scene::EProjection::orthographic
+                                : Ks::Scene::EProjection::perspective;
+    if (options.cameraPerspWithOrthoFaces() || view.camera()->projection() == projection)
+        return;
+    view.camera()->toggleProjection(projection);
+    view.camera()->fit(view.modelFragment()->bounds(), view.aspect());
 }
 
 void resetViews(const CommandContext& context) {

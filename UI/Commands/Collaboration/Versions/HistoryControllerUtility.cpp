@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -25,6 +26,26 @@ namespace Ku::Commands {
 static Ks::Document* documentInWork(const Ks::HString& lineage) {
     Ks::Document* const open = Ks::CloudService::openWorkingCopy(lineage);
     return open && Ks::EarlierVersions::isInWork(*open) ? open : nullptr;
+}
+
+static Ks::HString subTypeOf(const Ks::HString& lineage) {
+    const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineage);
+    return file ? file->subType() : Ks::HString();
+}
+
+/// Returns why the design can have no named versions, whatever its last save is.
+static Ks::IString whyUnsupported(const Ks::HString& lineage) {
+    const Ks::Document* const document = documentInWork(lineage);
+    return Ks::whyNoMilestone(subTypeOf(lineage), document ? Ks::DesignStates::get()->of(*document)
+                                                           : Ks::DesignStates::get()->ask(lineage));
+}
+
+/// Whether the user sees newer components than those that a name of the newest version would stand for.
+static bool hasNewerComponents(const Ks::HString& lineage) {
+    const Ks::Document* const document = documentInWork(lineage);
+    return document
+               ? Ks::EarlierVersions::showsNewerComponents(*document)
+               : Ks::EarlierVersions::hasNewerComponents(Ks::CloudService::lastSaveOf(lineage).versionUrn);
 }
 
 Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::Document* document,
@@ -46,15 +67,13 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::Document*
 }
 
 Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& lineage) {
-    if (lineage.empty())
+    if (lineage.empty() || !whyUnsupported(lineage).empty())
         return "CV_UNSUPPORTED";
     Ks::Document* const document = documentInWork(lineage);
     const bool hasChanges = document && !Ks::UnsavedWork(document).isEmpty();
-    const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineage);
-    const Ks::HString code =
-        getCurrentVersionState(document, false, hasChanges, file ? file->subType() : Ks::HString());
+    const Ks::HString code = getCurrentVersionState(document, false, hasChanges, subTypeOf(lineage));
     // An older state would get the name.
-    if (!code.empty() || Ks::CloudService::missingSave(lineage).empty())
+    if (!code.empty() || (Ks::CloudService::missingSave(lineage).empty() && !hasNewerComponents(lineage)))
         return code;
     const auto last = Ks::CloudService::lastSaveOf(lineage);
     return last.place == Ks::CloudService::LastSave::onItsWay ? "CV_UPLOADING" : "CV_NEEDSAVE";
@@ -65,7 +84,14 @@ Ks::IString HistoryControllerUtility::whyNoVersion(const Ks::HString& state, con
         return {};
     if (state == "CV_NEEDSAVE") {
         const Ks::IString missing = Ks::CloudService::missingSave(lineage);
-        return missing.empty() ? localizedString("History_CV_NEEDSAVE", "Save the design first.") : missing;
+        if (!missing.empty())
+            return missing;
+        Ks::Document* const document = documentInWork(lineage);
+        return (document && !Ks::UnsavedWork(document).isEmpty()) || !hasNewerComponents(lineage)
+                   ? localizedString("History_CV_NEEDSAVE", "Save the design first.")
+                   : localizedString("History_NewerComponents",
+                                     "Its components were changed since it was saved. Open the design, and "
+                                     "choose Create Version in the File menu.");
     }
     if (state == "CV_UPLOADING")
         return localizedString("History_CV_UPLOADING",
@@ -73,10 +99,9 @@ Ks::IString HistoryControllerUtility::whyNoVersion(const Ks::HString& state, con
     if (state == "CV_HISTORICAL")
         return localizedString("History_CV_HISTORICAL",
                                "An earlier state of the design is open. Close it, then try again.");
-    const Ks::Document* const document = documentInWork(lineage);
-    return document && document->isReadOnly()
-               ? Ks::DesignStates::get()->of(*document).reason()
-               : localizedString("History_CV_UNSUPPORTED", "This is not possible for this design.");
+    const Ks::IString reason = whyUnsupported(lineage);
+    return reason.empty() ? localizedString("History_CV_UNSUPPORTED", "This is not possible for this design.")
+                          : reason;
 }
 
 Ks::HString HistoryControllerUtility::getMaterializedTime(const Ks::HString& versionUrn) {

@@ -111,6 +111,9 @@ private:
 /// it again, and not the copy.
 void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageId);
 
+/// Called before Save As. If the project has refused the design and its components, the user saves them one
+/// by one elsewhere. This makes the design refer to the components that he has saved already.
+void followMovedComponents(Ks::Document& document);
 /// Completes Save As for the former item: ends its reservation, and makes other designs refer to it again.
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before);
 

@@ -1,8 +1,10 @@
+#include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
-#include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 
 using namespace Ks;
 using testing::HasSubstr;
@@ -11,7 +13,7 @@ namespace {
 
 /// Crosses all kinds of links, also two in a chain, with changes of their source and with what users do then.
 /// A design may show an older state only if it says so.
-class FollowedDesigns : public Tests::DesignsInProject {
+class FollowedDesigns : public Tests::Uploads {
 protected:
     enum Link { component, drawing, derived };
     struct Follower {
@@ -105,11 +107,12 @@ protected:
         }
         closeAll();
     }
-    /// A colleague changes both sources.
-    void changeElsewhere(double height) {
-        for (const char* const name : {"Pin", "Kit"}) {
-            run("Store.Colleague save " + HString(name));
-            const Store::Item source = item(name, home);
+    /// A colleague changes the sources in this folder.
+    void changeElsewhere(double height, const HString& folderId) {
+        run("Store.Colleague unlock Pin");
+        for (const Store::Item& source : service.items(folderId)) {
+            if (source.name != "Pin" && source.name != "Kit")
+                continue;
             Status status;
             const auto copy = DesignFile::read(ToIString(service.content(source.tipVersionId())), status);
             changeHeight(copy.get(), height);
@@ -156,6 +159,20 @@ protected:
         }
     }
 
+    HString makeFolder(const HString& name) {
+        Store::Folder made;
+        EXPECT_TRUE(service.createFolder(inbox.id, name, made).isOk());
+        return made.id;
+    }
+    /// Checks that the copies in a folder follow the sources there, and not the original ones.
+    void expectApart(const HString& folderId) {
+        for (Follower& follower : followers_)
+            follower.lineage = item(follower.name, folderId).id;
+        changeElsewhere(20, home);
+        changeElsewhere(12, folderId);
+        expectHeight(12);
+    }
+
     std::vector<Follower> followers_;
 };
 
@@ -167,7 +184,7 @@ TEST_F(FollowedDesigns, ShowTheNewestStateOrSayThatTheyAreOlder) {
     change(heighten(8));
     waitForUploads();
     expectHeight(8);
-    changeElsewhere(12);
+    changeElsewhere(12, home);
     expectHeight(12);
     run("Store.Answers slow 1000 upload");
     change(heighten(16));
@@ -178,6 +195,54 @@ TEST_F(FollowedDesigns, ShowTheNewestStateOrSayThatTheyAreOlder) {
     run("Store.Job cancel Kit.v3d");
     run("Store.Answers good");
     expectHeight(20, onlyHere);
+}
+
+TEST_F(FollowedDesigns, FollowWhatWasCopiedWithThemIntoAFolder) {
+    changeElsewhere(8, home);
+    const HString target = makeFolder("Copies");
+    const JSONNode all("[]");
+    for (const Store::Item& each : service.items(home))
+        all.push_back(JSONNode("{\"id\": \"" + each.id + "\"}"));
+    auto* const browser = CloudBrowser::Browser::get();
+    const IString place = browser->getCachedFolderById(target)->mergedProjectJson().toIString();
+    ASSERT_TRUE(browser->doCopyMove(false, all.stringify(), place).isOk());
+    expectApart(target);
+}
+
+TEST_F(FollowedDesigns, FollowWhatCameWithThemInAnArchive) {
+    std::vector<Follower> exported;
+    for (const Follower& follower : followers_) {
+        if (follower.name.starts_with("design") || follower.links.size() < 2)
+            continue;
+        activate(open(follower.lineage));
+        run("KuCommands.SaveDocumentCopyAsCmd \"" + (local / (follower.name + ".v3z")).string() + '"');
+        exported.push_back(follower);
+    }
+    closeAll();
+    for (const Follower& follower : exported) {
+        const HString target = makeFolder(follower.name);
+        upload({local / (follower.name + ".v3z")}, {{"folder", target}});
+        followers_ = {follower};
+        expectApart(target);
+    }
+}
+
+TEST_F(FollowedDesigns, FollowADesignThatIsSavedUnderANewName) {
+    const Document* const kit = open(item("Kit", home).id);
+    Ku::DialogScript::get()->add(L"editName", L"Set");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    waitForUploads();
+    Tests::waitUntil([&] { return !DocumentSaveAsMgr::get()->isDocCopyDrawingActive(kit->path()); });
+    closeAll();
+    followers_ = {
+        {.name = "row in drawing", .lineage = item("Set row in drawing", home).id, .links = {drawing}}};
+    changeElsewhere(20, home);
+    expectHeight(1);
+    ASSERT_TRUE(service.renameItem(item("Kit", home).id, "Original").isOk());
+    ASSERT_TRUE(service.renameItem(item("Set", home).id, "Kit").isOk());
+    changeElsewhere(12, home);
+    expectHeight(12);
 }
 
 TEST_F(FollowedDesigns, ShowWhatWasSavedInTheirEarlierVersions) {

@@ -333,7 +333,7 @@ bool QTTransferProjectsPage::saveDocumentsBeforeTransfer(const HString& projectI
         Ks::IString name,
             description = Commands::localizedString("QTWizardDialogSaveDescriptionBeforeTransfer",
                                                     "Automatic save before project transfer");
-        return Commands::Utils::DocumentUtils::saveDocument(document.get(), status, name, false, {},
+        return Commands::Utils::DocumentUtils::saveDocument(document.get(), status, name, false,
                                                             &description) == Ks::IDocMgmtHandler::done;
     });
 }
