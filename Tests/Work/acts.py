@@ -26,7 +26,7 @@ def path(name, version=None):
 
 def insert(w, what, into=None):
     w.do(f"Commands.Start VeltraImportCommand path {path(what.name)}")
-    (into or w.active).insert(what)
+    w.insert(into or w.active, what)
 
 
 def insert_mark_into(w, design):
@@ -201,7 +201,7 @@ def update_references(w):
         raise Impossible
     show(w, design)
     w.do("Store.Tree", "Commands.Start XRefsBUComputeCmd")
-    design.change({0: (newer, 0)})
+    w.change(design, {0: (newer, 0)})
     w.look()
 
 
@@ -225,7 +225,7 @@ def delete(w):
     design = change(w)
     number = w.pick(design.parts)
     w.do(f"Selections.Set {number}", "Commands.Start DeleteCommand")
-    design.change({each: part for each, part in design.parts.items() if each != number})
+    w.change(design, {each: part for each, part in design.parts.items() if each != number})
 
 
 @act(3)
@@ -236,33 +236,34 @@ def move(w):
     by = (by + w.random.randint(1, 9)) % 10
     w.do(f"Selections.Set {number}", "Commands.Start MoveCommand", f"Commands.SetInput MoveY {by}",
          "Commands.Start CommitCommand")
-    design.change(design.parts | {number: (what, by)})
+    w.change(design, design.parts | {number: (what, by)})
 
 
-def contains(parts, design):
-    return any(isinstance(what, Design) and design in what.within() | {what} for what, _ in parts.values())
-
-
-@act(4)
+@act(5)
 def undo(w):
-    design = change(w)
-    if not design.done or contains(design.done[-1], design):
-        raise Impossible
-    w.do("Commands.Start UndoCommand")
-    design.undone.append(design.parts)
-    design.parts = design.done.pop()
-    design.reserved = True
-    w.look()
+    take_back(w, True)
 
 
 @act(2)
 def redo(w):
-    design = change(w)
-    if not design.undone or contains(design.undone[-1], design):
+    take_back(w, False)
+
+
+def take_back(w, undo):
+    """Undo and Redo, also of what was changed in place."""
+    work_on(w)
+    step = w.next_step(undo)
+    if not step:
         raise Impossible
-    w.do("Commands.Start RedoCommand")
-    design.done.append(design.parts)
-    design.parts = design.undone.pop()
+    design, before = step.design, step.design.within()
+    former, design.parts = design.parts, step.before if undo else step.after
+    lost = [each for each in before - design.within() if each.changed and each not in w.tabs]
+    if lost or design in design.within():  # the program refuses that
+        design.parts = former
+        raise Impossible
+    w.do(f"Commands.Start {'UndoCommand' if undo else 'RedoCommand'}")
+    (design.done if undo else design.undone).remove(step)
+    (design.undone if undo else design.done).append(step._replace(undone_at=w.steps))
     design.reserved = True
     w.look()
 
@@ -283,7 +284,6 @@ def edit_in_place(w):
     insert_mark_into(w, design)
     w.do("Commands.Start EndEditInPlaceCmd")
     design.changed_in = assembly
-    assembly.done, assembly.undone = [], []  # Undo would begin with the component, which the model leaves out
     w.look()
 
 
@@ -299,7 +299,7 @@ def choose_version(w):
     w.do("Store.Tree", f"Selections.Set {number}", "Commands.Start ChooseVersionCmd",
          f"Commands.SetInput ChosenVersion {version}", "Commands.Start CommitCommand")
     if version < len(parts[number].versions):
-        design.change(design.parts | {number: (Chosen(parts[number], version), design.parts[number][1])})
+        w.change(design, design.parts | {number: (Chosen(parts[number], version), design.parts[number][1])})
     w.look()
 
 
@@ -345,7 +345,7 @@ def save_as(w):
     if any(each.changed_in == design for each in design.within()):
         w.do("Test.Answer Continue")
     w.do(f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click", "Commands.Start CyclonSaveAsCommand")
-    copy.parts, copy.next = design.parts, design.next
+    copy.parts, copy.next, copy.growing = design.parts, design.next, design.growing
     design.parts = design.saved
     w.designs.append(copy)
     w.tabs[-1] = copy
@@ -420,6 +420,7 @@ def trashed_meanwhile(w):
     insert_mark_into(w, change(w))
     w.do('Test.Answer "Bring Back and Save"')
     save(w)
+    w.do("Store.Tree")  # waits for the upload, which brings it back
 
 
 @act(3)
@@ -472,7 +473,6 @@ def cancel_upload(w):
     pass_newer(w, design)
     w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {design.name}.v3d", "Store.Answers good")
     design.saved = dict(design.saved)
-    design.known = len(design.versions)
     design.reserved = True
 
 
@@ -515,6 +515,8 @@ def recover(w, end):
     changed = [design for design in w.designs if design.changed]
     shown = [tab for tab in w.tabs if tab not in changed and tab.within() & set(changed)]
     w.restart(end)
+    for design in w.designs:
+        design.done, design.undone = [], []
     w.do("AutoSave.Recovery")
     w.tabs = [design for design in changed if not design.versions]
     w.forget()

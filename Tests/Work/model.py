@@ -4,8 +4,13 @@ A design consists of components. Each is a mark, which is a small box with a num
 program shows can be written as the list of the marks in it, with the places that they were moved to."""
 import random
 from collections import namedtuple
+from itertools import takewhile
 
 PROJECT = "My First Project"
+
+# What Undo takes back: the components of a design before and after a change, and the tab in which it was made. Undone
+# steps also know the last step at that moment.
+Step = namedtuple("Step", "number design tab before after undone_at", defaults=[0])
 
 # What a save has stored: its description, the components, the number of the next one, and the marks that were shown.
 Version = namedtuple("Version", "description parts next shown")
@@ -57,16 +62,6 @@ class Design:
     def changed(self):
         return self.parts is not self.saved or not self.versions
 
-    def change(self, parts):
-        self.done.append(self.parts)
-        self.undone.clear()
-        self.reserved = True
-        self.parts = parts
-
-    def insert(self, what):
-        self.change(self.parts | {self.next: (what, 0)})
-        self.next += 1
-
     def shows(self, moved=0, stored=False):
         """The marks in the design, at every depth, as the user sees them or as they were stored."""
         parts = (self.saved if stored else self.parts).values()
@@ -77,7 +72,8 @@ class Design:
         found, new = set(), {self}
         while new:
             design = new.pop()
-            states = [design.parts, *(design.done + design.undone if removed else [])]
+            steps = design.done + design.undone if removed else []
+            states = [design.parts, *(step.before for step in steps), *(step.after for step in steps)]
             parts = {what for state in states for what, _ in state.values() if isinstance(what, Design)}
             new |= parts - found
             found |= parts
@@ -110,7 +106,7 @@ class World:
         self.runs = [Run()]
         self.offline = False
         self.cached = True  # whether the newest versions of everything are on this computer
-        self.count = self.marks = 0
+        self.count = self.marks = self.steps = 0
 
     # ---- the script
 
@@ -138,6 +134,28 @@ class World:
     @property
     def stored(self):
         return [design for design in self.designs if design.versions]
+
+    def change(self, design, parts):
+        self.steps += 1
+        design.done.append(Step(self.steps, design, self.active, design.parts, parts))
+        design.undone.clear()
+        design.reserved = True
+        design.parts = parts
+
+    def insert(self, design, what):
+        self.change(design, design.parts | {design.next: (what, 0)})
+        design.next += 1
+
+    def next_step(self, undo):
+        """The step that Undo or Redo reverses in the active tab, or None. Steps of another tab hide those before them."""
+        def in_reach(steps):
+            return takewhile(lambda step: self.active in (step.design, step.tab), reversed(steps))
+        done = [step for design in self.designs for step in in_reach(design.done)]
+        undone = [step for design in self.designs for step in in_reach(design.undone)]
+        if undo:
+            return max(done, default=None)
+        last = max(step.number for step in done + undone) if undone else 0
+        return min((step for step in undone if step.undone_at >= last), default=None)
 
     def unsaved(self, design):
         """The designs that lose changes if this one closes. Those made in another open assembly belong to that."""

@@ -95,10 +95,11 @@ DesignState lookUp(const HString& lineage, const PlaceStates& ofPlace) {
                                                                 : DesignState::unknown);
     DesignState state = ofPlace(item->projectId, item->folderId);
     state.latestVersion = item->tipVersion;
+    state.configuredDesignUrn = Store::designOfConfigurations(item->folderId);
     if (!state.has(DesignState::deletedProject) && !state.has(DesignState::noProjectAccess) &&
         !state.has(DesignState::noFolderAccess)) {
         if (state.has(DesignState::configuration)) {
-            const auto configured = service().item(Store::designOfConfigurations(item->folderId));
+            const auto configured = service().item(state.configuredDesignUrn);
             state.configuredDesign = configured ? ToIString(configured->name) : IString();
         }
         state.name = state.shownName(ToIString(item->name));
@@ -136,6 +137,9 @@ DesignState withLocalFacts(DesignState state, const HString& lineage) {
         state.set(DesignState::beingConverted);
         state.set(DesignState::onlyReadable);
     }
+    // The upload of a configured design brings new versions of its configurations.
+    state.set(DesignState::newerVersion,
+              !state.configuredDesignUrn.empty() && store->isLineageQueued(state.configuredDesignUrn));
     if (store->isLineageQueued(lineage)) {
         state.set(DesignState::waitingForUpload);
         // The service doesn't know the design yet, because it waits for its upload.
@@ -494,7 +498,7 @@ DesignState DesignStates::ofPlace(const HString& projectId, const HString& folde
 DesignState DesignStates::of(const Document& open) {
     DesignState state = open.isCloud() ? of(ToHString(open.lineageId())) : DesignState();
     state.set(DesignState::markedReadOnly, open.isReadOnly(ROType::markedReadOnly));
-    state.set(DesignState::newerVersion, !open.isCloudTipVersion());
+    state.set(DesignState::newerVersion, state.has(DesignState::newerVersion) || !open.isCloudTipVersion());
     return state;
 }
 
@@ -537,14 +541,18 @@ DesignState DesignStates::of(const LinkInfo& link) {
 
 std::vector<HString> DesignStates::newerSources(const LinkInfo& link) {
     std::vector<HString> newer;
+    const bool isAnyQueued = CloudFileStore::get()->numQueuedFiles() > 0;
     const std::vector<HString> onlySource{ToHString(link.versionUrn())};
     for (const HString& kept : link.keptVersions().empty() ? onlySource : link.keptVersions()) {
         const HString lineage = Store::lineageOf(kept);
         const int used = Store::numberOfVersion(kept);
         // Most components have no newer version, so this has to be quick for them.
-        if (data_->latestVersion(lineage).value_or(used + 1) <= used)
+        if (!isAnyQueued && data_->latestVersion(lineage).value_or(used + 1) <= used)
             continue;
-        if (const DesignState state = of(lineage); state.latestVersion > used && !state.isMissing())
+        const DesignState state = of(lineage);
+        const bool isNewer = state.latestVersion > used || state.has(DesignState::waitingForUpload) ||
+                             state.has(DesignState::newerVersion);
+        if (isNewer && !state.isMissing())
             newer.push_back(lineage);
     }
     return newer;

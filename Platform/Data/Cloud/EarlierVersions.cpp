@@ -269,12 +269,10 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
     const HString open = ToHString(document.url());
     if (!file || !Store::isVersionId(open) || file->versionNumber <= Store::numberOfVersion(open))
         return file;
-    const LocalService& service = *LocalService::get();
-    // The record names a newer version than the document. After the user's own upload, the document already
-    // shows that version, and gets its number a moment later. A version that was saved elsewhere isn't shown
-    // yet.
-    if (const auto newer = service.version(file->versionUrn);
-        newer && (newer->createdBy != service.currentUserId() || !document.isCloudTipVersion())) {
+    // The record names a newer version than the document. If that is the user's own save, whose upload has
+    // just ended, the document gets the number a moment later. If another version has replaced the file, the
+    // document doesn't show it yet.
+    if (document.replacesOtherWork()) {
         file->versionUrn = open;
         file->versionNumber = Store::numberOfVersion(open);
     }
@@ -586,7 +584,8 @@ bool hasNewerComponents(const HString& versionUrn) {
 }
 
 bool showsNewerComponents(const Document& document) {
-    const auto saved = Store::Composition::savedIn(ToHString(document.url()));
+    const auto file = openVersion(document);
+    const auto saved = Store::Composition::savedIn(file ? file->versionUrn : ToHString(document.url()));
     return !saved.isNewest() && std::ranges::any_of(shownNow(document), [&](const auto& component) {
         const auto& [lineage, version] = component;
         return version != saved.shown(lineage) && version != saved.awaited(lineage);

@@ -199,10 +199,10 @@ AutoSaveController* AutoSaveController::get() {
 
 AutoSaveController::AutoSaveController() : watch_(new Watch(this)) {}
 
-void AutoSaveController::start() {
-    // `saveChanged` runs once a minute and reads the interval each time, since the user may change it. Tests
-    // set it to 0 for backups every few seconds.
-    const int seconds = AutoSaveOptionsGroup::get()->crashRecoveryTime() > 0 ? 60 : 2;
+void AutoSaveController::start(bool everyFewSeconds) {
+    everyFewSeconds_ = everyFewSeconds;
+    // `saveChanged` runs once a minute and reads the interval each time, since the user may change it.
+    const int seconds = everyFewSeconds ? 2 : 60;
     Utility::Scheduler::get()->addIntervalSchedule([this] { saveChanged(); }, "AutoSave", seconds * 1000);
     resetRecoverySaveScanTime();
 }
@@ -243,8 +243,8 @@ bool AutoSaveController::isBackupDue(Document* document) {
 }
 
 void AutoSaveController::saveChanged() {
-    if (++minutes_ < AutoSaveOptionsGroup::get()->crashRecoveryTime() || disabled_ ||
-        inFileRecoveryProcess() || !isAutoSaveCrashRecoveryEnabled())
+    const bool isDue = ++minutes_ >= AutoSaveOptionsGroup::get()->crashRecoveryTime() || everyFewSeconds_;
+    if (!isDue || disabled_ || inFileRecoveryProcess() || !isAutoSaveCrashRecoveryEnabled())
         return;
     const int waited = std::exchange(minutes_, 0);
     const auto backUp = [&](Document* document) {
@@ -405,7 +405,7 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
         return false;
     bool complete = true;
     for (Document* const reference : Utility::getTopologicallySortedChildren(document)) {
-        if (!reference->openedForReference() || !isBackupDue(reference) || backUpNow(reference))
+        if (!isBackupDue(reference) || backUpNow(reference))
             continue;
         if (isAutoSaveCancelled(reference))
             return false;

@@ -10,8 +10,15 @@ void QTSortableItem::setData(int role, const QVariant& value) {
 }
 
 const QTSortableItem::Key& QTSortableItem::key() const {
+    // As on the home tab, "Part 2" comes before "Part 10".
+    static const QCollator order = [] {
+        QCollator numeric;
+        numeric.setNumericMode(true);
+        numeric.setCaseSensitivity(Qt::CaseInsensitive);
+        return numeric;
+    }();
     if (!key_)
-        key_ = Key{data(folderItemIsFolderRole()).toBool(), text().toUpper(),
+        key_ = Key{data(folderItemIsFolderRole()).toBool(), order.sortKey(text()),
                    data(folderItemTimeRole()).toLongLong()};
     return *key_;
 }

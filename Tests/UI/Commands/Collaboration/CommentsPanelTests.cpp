@@ -284,6 +284,14 @@ TEST_F(CommentsPanel, ACommentOnAnAssemblyBringsItsChangedComponentAlong) {
     waitUntil([&] { return hasNotice(L"<b>Bracket</b>: It is locked"); });
     EXPECT_EQ(service.comments(frame).at(1).version, version);
     EXPECT_EQ(service.item(frame).value().tipVersion, version);
+
+    // The component is saved without the assembly, which would replace the colleague's work.
+    run("Store.Colleague unlock Bracket");
+    run("Store.Colleague save Frame");
+    waitUntil([&] { return !bracket->isReadOnly() && !shown()->isCloudTipVersion(); });
+    say("Comments.postText", R"({"comment": "Too thin for me"})");
+    waitUntil([&] { return hasNotice(L"the state before them"); });
+    EXPECT_FALSE(bracket->isDirty());
 }
 
 TEST_F(CommentsPanel, APostDoesNotWaitForASaveThatWentIntoACopy) {

@@ -4,10 +4,13 @@
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/ProductData.h"
 #include "Platform/Data/Service/VersionDeletion.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
+
+#include <thread>
 
 using namespace Ks;
 using namespace Ku;
@@ -176,6 +179,29 @@ TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {
     EXPECT_EQ(state(open(saved)), "2/2");
 }
 
+TEST_F(EarlierAssemblies, ShowAComponentThatArrivesBeforeTheyAreSaved) {
+    struct Uploads : DocumentEventSite {
+        Uploads() { DocumentEventSource::get()->subscribe(this); }
+        void documentPreSave(DocumentEvent&) override {
+            while (CloudService::CloudFileStore::get()->numQueuedFiles() > 0)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    };
+    run("Store.Colleague save Pin");
+    Tests::waitUntil([&] { return !pin->isCloudTipVersion(); });
+    addBody(pin, L"Rib", 2);
+    activate(rig);
+    ScriptedAnswers::get()->add(L"Save As Latest");
+    {
+        const Uploads arriveAtOnce;
+        run("Dashboard.SaveCmd Both");
+    }
+    waitForUploads();
+    change(pin);
+    change(rig);
+    EXPECT_EQ(state(open(versionOf(rig, 2))), "1/2");
+}
+
 TEST_F(EarlierAssemblies, GetANameForWhatTheUserSees) {
     activate(pin);
     change(pin);
@@ -192,6 +218,34 @@ TEST_F(EarlierAssemblies, GetANameForWhatTheUserSees) {
     EXPECT_EQ(state(open(versionOf(top, 2))), "1/1/2");
     EXPECT_TRUE(EarlierVersions::isShownHere(versionOf(pin, 2)));
     EXPECT_FALSE(EarlierVersions::isShownHere(versionOf(pin, 1)));
+}
+
+TEST_F(EarlierAssemblies, GetTheNameOfAVersionOrNobodyDoes) {
+    const struct {
+        const char *trouble, *answer;
+    } cases[] = {{"lock", ""}, {"save", "Cancel"}, {"save", "Save As Latest"}};
+    const HString lineage = ToHString(rig->lineageId());
+    std::size_t named = 0;
+    for (const char* const line :
+         {"Commands.Start CreateVersionCommand isAccepted int::1 milestoneName string::1",
+          "Dashboard.SaveCmd Text Rig 2 1"}) {
+        for (const auto& [trouble, answer] : cases) {
+            SCOPED_TRACE(HString(line) + " after " + trouble + ": " + answer);
+            addBody(pin, L"Rib", 2);
+            activate(rig);
+            run(HString("Store.Colleague ") + trouble + " Rig");
+            Tests::waitUntil([&] { return rig->isReadOnly(ROType::locked) || !rig->isCloudTipVersion(); });
+            const bool isNamed = HString(answer) == "Save As Latest";
+            if (*answer)
+                ScriptedAnswers::get()->add(ToIString(answer));
+            EXPECT_EQ(attempt(line).code == 0, isNamed);
+            waitForUploads();
+            EXPECT_EQ(service.milestones(lineage).size(), named += isNamed);
+            EXPECT_EQ(pin->isDirty(), !isNamed) << "a part of the work would be saved without the name";
+            if (rig->isReadOnly(ROType::locked))
+                run("Store.Colleague unlock Rig");
+        }
+    }
 }
 
 }  // namespace

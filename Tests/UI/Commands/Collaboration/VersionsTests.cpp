@@ -1462,6 +1462,23 @@ TEST_F(Versions, AVersionSavedWithItsAssemblyIsInUseAsLongAsTheAssemblysHistoryS
     EXPECT_EQ(insertedBodies(open(Store::versionId(frame, 2))), 6);
 }
 
+TEST_F(Versions, AnAssemblyContainsTheSaveThatHasJustReplacedAColleaguesVersion) {
+    Document* const frame = design("Frame", {bracket});
+    run("Store.Colleague save Bracket");
+    waitUntil([&] { return !bracket->isCloudTipVersion(); });
+    activate(frame);
+    addBody(bracket, L"Mine", 2);
+    ScriptedAnswers::get()->add(L"Save As Latest");
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Mine");
+    store->startUploadThreads();
+    // Without `waitUntil`, no event of the upload reaches the open design.
+    while (store->numQueuedFiles() > 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(EarlierVersions::shownNow(*frame).at(lineage), urn(7));
+}
+
 TEST_F(Versions, AChangedComponentStaysInReachWhenUndoCannotBeTakenBack) {
     Document* const other = design("Pin");
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
@@ -1858,6 +1875,11 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
     EXPECT_EQ(milestone(9), "");
 
+    open(urn(1));
+    EXPECT_THAT(ToHString(start(L"CreateVersionCommand").toString()), testing::HasSubstr("out of date"))
+        << "the name would go to the newest version, which isn't shown";
+    activate(bracket);
+
     run("Store.Answers 503 0 PIMGQLXS");
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
 }
@@ -1888,7 +1910,7 @@ TEST_F(Versions, CreateVersionRefusesInPagesWhatTheBrowsersMenuRefuses) {
     EXPECT_EQ(milestone(5), "From a page");
 }
 
-TEST_F(Versions, CreateVersionSavesNothingWhileOnlyAReservedComponentHasChanges) {
+TEST_F(Versions, CreateVersionTellsThatChangesOfAReservedComponentAreLeftOut) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
     const Document* const assembly = open(frame);
@@ -1900,8 +1922,13 @@ TEST_F(Versions, CreateVersionSavesNothingWhileOnlyAReservedComponentHasChanges)
     run("Store.Colleague reserve Bracket");
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     ASSERT_TRUE(assembly->isSmudge());
-    answerWithName(L"Release");
-    EXPECT_TRUE(start(L"CreateVersionCommand").isOk());
+    const HString line =
+        "Commands.Start CreateVersionCommand isAccepted int::1 milestoneName string::Release";
+    EXPECT_THAT(ToHString(attempt(line).message), testing::HasSubstr("Bracket"))
+        << "nobody reads the notice of a script";
+    ScriptedAnswers::get()->automated(false);
+    run(line);
+    EXPECT_TRUE(isTold("without your changes"));
     waitUntil([&] { return service.version(Store::versionId(frame, 1))->milestone == "Release"; });
     EXPECT_EQ(service.item(frame)->tipVersion, 1) << "a second version would be equal to the first";
 }

@@ -197,6 +197,13 @@ void CommentsHandler::postAfterSave(const PendingPost& post) {
     bool isCancelled = false;
     if (post.document && needsSave(*post.document.get())) {
         reportPostingProxyStatus(post.requestToken, eSavingDocument);
+        if (Ks::Utility::getSavableDocuments(post.document.get()).back() != post.document.get())
+            noticesAfterPosts_[post.requestToken] =
+                localizedString("CommentOnOlderState",
+                                "There are newer changes to <b>%1%</b>. Whoever reads your comment sees the "
+                                "state before them, "
+                                "without your changes to components.",
+                                Utils::shownName(post.document.get()));
         isCancelled = !saveCloudDocument(*post.document.get());
     }
     // If the save has failed, the comment isn't posted: it would refer to changes that the previous version

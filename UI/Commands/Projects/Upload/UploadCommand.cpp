@@ -265,6 +265,9 @@ void UploadCmd::upload() {
     if (event.cancleUpload() || files_.empty())
         return;
     dispatch();
+    // Job Status would cover the message about the failures.
+    if (failures_.isError())
+        return;
     CommandContext context(CommandContext::programCode);
     context.addArgument("tab", L"UploadsTab");
     context.postponeToDeferQueue(true);
