@@ -4,7 +4,7 @@ To add one, write a function with its weight: how often it is chosen, compared w
 import base64
 import json
 
-from model import PROJECT, Chosen, Derived, Design, Impossible, Mark
+from model import PROJECT, Chosen, Derived, Design, Drawn, Impossible, Mark
 
 ACTS = {}
 USUAL = "User Saved"  # the description of a save for which the program doesn't ask for one
@@ -72,7 +72,7 @@ def workflow(w, name, arguments):
 def look_at_version(w, design, number):
     """An earlier version must show what it has shown when it was saved."""
     w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design.name, number)}")
-    w.look(design.versions[number - 1].shown)
+    w.look(design.versions[number - 1].shown, design.is_drawing)
     w.do("Document.Close")
     if w.tabs:
         activate(w, w.active)
@@ -82,10 +82,13 @@ def description(w):
     return f"s{w.number()}"
 
 
-def close(w, answer):
+def close(w, answer, command="Document.Close"):
     """Closes the active design, and answers the question about changes if it has any."""
     design = w.active
-    if w.unsaved(design):
+    if w.automatic and design.versions and w.unsaved(design):
+        pass_newer(w, design)
+        w.save(design, USUAL)
+    elif w.unsaved(design):
         w.do(f'Test.Answer "{answer}"')
         if answer == "Save" and not design.versions:
             w.do(f"Test.Dialog editName {design.name}", "Test.Dialog SaveButton click")
@@ -95,7 +98,7 @@ def close(w, answer):
             w.do(f"Test.Dialog description {text}", "Test.Dialog save click")
             pass_newer(w, design)
             w.save(design, text)
-    w.do("Document.Close")
+    w.do(command)
     w.close(design)
     if w.tabs:
         activate(w, w.active)
@@ -103,7 +106,7 @@ def close(w, answer):
 
 def pass_newer(w, design):
     """Agrees to save over the versions of a colleague, which the user's designs lack."""
-    for each in design.within(removed=True) | {design}:
+    for each in w.saved_with(design):
         if each.known < len(each.versions) and (each.changed or each == design):
             w.do('Test.Answer "Save As Latest"')
 
@@ -120,7 +123,7 @@ def new_part(w):
 
 @act(6)
 def new_assembly(w):
-    parts = [w.pick(w.stored) for _ in range(w.random.randint(1, 2))]
+    parts = [w.pick(w.insertable) for _ in range(w.random.randint(1, 2))]
     create(w)
     for part in parts:
         insert(w, part)
@@ -166,9 +169,8 @@ def copy(w):
     w.do("Store.Tree")
     workflow(w, "copy", {"sourceData": [{"id": f"CBNP:1:L={PROJECT}/{design.name}"}],
                          "folderId": f"CBNP:1:F={PROJECT}"})
-    twin = Design(f"{design.name} (2)")
+    twin = design.copy(f"{design.name} (2)")
     twin.parts = twin.saved = design.versions[-1].parts
-    twin.growing = design.growing
     twin.versions = [design.versions[-1]._replace(shown=twin.shows(stored=True))]
     colleague(w, "rename", twin, name := f"D{w.number()}")
     twin.name = name
@@ -182,7 +184,7 @@ def copy(w):
 def derive(w):
     if w.offline:
         raise Impossible
-    source = w.pick(w.stored)
+    source = w.pick(w.insertable)
     create(w)
     w.do("Store.Tree", f'Document.Derive "{source.name}"')
     w.active.parts = {0: (Derived(source), 0)}
@@ -192,12 +194,30 @@ def derive(w):
 
 
 @act(3)
+def draw(w):
+    source = w.pick([each for each in w.insertable if each.shows() and w.is_saved(each)])
+    if w.offline:
+        raise Impossible
+    show(w, source)
+    w.do("Store.Tree", "KuCommands.NewDrawingFromDesignCmd")
+    drawing = Design(f"D{w.number()}")
+    drawing.is_drawing = True
+    drawing.growing = False
+    drawing.parts = {0: (Drawn(source), 0)}
+    w.designs.append(drawing)
+    w.tabs.append(drawing)
+    w.do(f"Document.Rename {drawing.name}")
+    w.look()
+    save(w)
+
+
+@act(3)
 def update_references(w):
     if w.offline:
         raise Impossible
     design = w.pick([each for each in w.stored if isinstance(each.parts.get(0, [0])[0], Derived)])
-    newer = Derived(design.parts[0][0].source)
-    if newer.marks == design.shows():
+    shown = design.parts[0][0]
+    if not shown.source.shows(stored=True) or (newer := type(shown)(shown.source)).marks == shown.marks:
         raise Impossible
     show(w, design)
     w.do("Store.Tree", "Commands.Start XRefsBUComputeCmd")
@@ -216,7 +236,7 @@ def insert_mark(w):
 @act(5)
 def insert_design(w):
     design = change(w)
-    part = w.pick([each for each in w.stored if each != design and design not in each.within()])
+    part = w.pick([each for each in w.insertable if each != design and design not in each.within()])
     insert(w, part)
 
 
@@ -322,7 +342,7 @@ def save_as_latest(w):
     w.tabs.append(design)
     _, design.parts, design.next, _ = design.versions[number - 1]
     design.done, design.undone = [], []
-    design.store(text)
+    design.store(text, w.number())
     w.look()
 
 
@@ -341,17 +361,51 @@ def save_as(w):
     design = work_on(w)
     if not design.versions:
         raise Impossible
-    copy = Design(f"D{w.number()}")
+    copy = design.copy(f"D{w.number()}")
     if any(each.changed_in == design for each in design.within()):
         w.do("Test.Answer Continue")
     w.do(f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click", "Commands.Start CyclonSaveAsCommand")
-    copy.parts, copy.next = design.parts, design.next
     design.parts = design.saved
     w.designs.append(copy)
     w.tabs[-1] = copy
     w.save(copy, USUAL)
     w.forget()
     w.look()
+
+
+@act(4)
+def save_and_replace(w):
+    """Gives the assembly a copy of its component, with the changes that weren't saved."""
+    design = change(w)
+    number = w.pick([each for each, (what, _) in design.parts.items() if isinstance(what, Design) and what.growing])
+    part, by = design.parts[number]
+    if part.changed or w.offline:
+        raise Impossible
+    copy = part.copy(f"D{w.number()}")
+    w.do("Store.Tree", f"Selections.Set {number}", f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click",
+         "Commands.Start SaveAsAndReplaceCommand")
+    copy.store(USUAL, w.number())
+    w.designs.append(copy)
+    w.change(design, design.parts | {number: (copy, by)})
+    w.look()
+
+
+@act(4)
+def create_version(w):
+    """Gives the newest version a name. Changes, also those of components, become a version with this name."""
+    design = work_on(w)
+    if w.offline or not design.versions or design.known < len(design.versions):
+        raise Impossible
+    name = f"v{w.number()}"
+    last = design.versions[-1]
+    if not w.is_saved(design) or any(each.versions[-1].time > last.time for each in design.within()):
+        pass_newer(w, design)
+        w.save(design, name)
+    elif last.name:
+        raise Impossible
+    w.do("Store.Tree", f"Commands.Start CreateVersionCommand name string::{design.name} isAccepted int::1 "
+         f"milestoneName string::{name}")
+    design.versions[-1] = design.versions[-1]._replace(name=name)
 
 
 @act(6)
@@ -393,8 +447,9 @@ def colleague_saves(w):
     design = w.pick(unreserved(w))
     text = f"c{w.number()}"
     colleague(w, "save", design, text)
-    last = design.versions[-1]
-    design.versions.append(last._replace(description=text))
+    # The colleague sees the newest components.
+    design.versions.append(design.versions[-1]._replace(description=text, name="", time=w.number(),
+                                                        shown=design.shows(stored=True)))
     w.cached = False
     w.forget()
 
@@ -467,7 +522,7 @@ def save_in_trouble(w):
 def cancel_upload(w):
     """A save whose upload is cancelled counts as a change that wasn't saved."""
     design = work_on(w)
-    if w.offline or not design.versions or any(each.changed for each in design.within(removed=True)):
+    if w.offline or not design.versions or not w.is_saved(design):
         raise Impossible
     w.do("Store.Tree", "Store.Answers slow 9000 upload")
     pass_newer(w, design)
@@ -493,6 +548,30 @@ def another_computer(w):
         raise Impossible
     restart(w)
     w.runs[-1].cached = w.cached = False
+
+
+@act(1)
+def save_automatically(w):
+    """The program saves designs when they are closed, or asks again, from its next start on."""
+    w.do(f"Service.Preference AutoSave PerformAutoSaveOnClose {json.dumps(not w.automatic)}")
+    restart(w)
+    w.automatic = not w.automatic
+
+
+@act(3)
+def leave(w):
+    """Signs out or switches the team, and returns."""
+    if w.offline:
+        raise Impossible
+    away, back = w.pick([(["MockLogin.Logout", "MockLogin.WaitForLogout"],
+                          ["MockLogin.UserSignIn", "MockLogin.WaitForGetOnline"]),
+                         (["Store.AutomationHub", "CloudBrowser.SwitchToAutomationTeamHub"],
+                          ["CloudBrowser.SwitchToNonAutomationHub"])])
+    while len(w.tabs) > 1:
+        close(w, w.pick(["Save", "Don't Save"]))
+    if w.tabs:
+        close(w, w.pick(["Save", "Don't Save"]), away.pop(0) if away[0].startswith("Mock") else away.pop())
+    w.do(*away, *back)
 
 
 @act(2)

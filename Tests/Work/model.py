@@ -12,8 +12,9 @@ PROJECT = "My First Project"
 # steps also know the last step at that moment.
 Step = namedtuple("Step", "number design tab before after undone_at", defaults=[0])
 
-# What a save has stored: its description, the components, the number of the next one, and the marks that were shown.
-Version = namedtuple("Version", "description parts next shown")
+# What a save has stored: its description, the components, the number of the next one, and the marks that were shown;
+# also when that was, as a growing number, and the name that the version has got.
+Version = namedtuple("Version", "description parts next shown time name", defaults=[""])
 
 
 class Mark:
@@ -36,6 +37,15 @@ class Derived:
         return [(number, by + moved) for number, by in self.marks]
 
 
+class Drawn(Derived):
+    """The views in a drawing, which shows a design as far as places can be told apart: from the first mark on."""
+
+    def __init__(self, source):
+        super().__init__(source)
+        first, lowest = (min(each[i] for each in self.marks) for i in (0, 1))
+        self.marks = sorted({(number - first, by - lowest + edge) for number, by in self.marks for edge in (0, 1)})
+
+
 class Chosen:
     """A component that always shows the same version of its design, since the user has chosen it."""
 
@@ -48,6 +58,7 @@ class Chosen:
 class Design:
     def __init__(self, name):
         self.name = name
+        self.is_drawing = False
         # The components as the user sees them, by their numbers: what each is, and how far it was moved.
         self.parts = self.saved = {}
         self.next = 6  # the number of the next component
@@ -57,6 +68,11 @@ class Design:
         self.known = 0  # how many versions there were when the user's copy was opened or saved
         self.reserved = False  # for the user, since he began to change it
         self.changed_in = None  # the assembly in which the user has changed it in place since its last save
+
+    def copy(self, name):
+        copy = Design(name)
+        copy.parts, copy.next, copy.growing, copy.is_drawing = self.parts, self.next, self.growing, self.is_drawing
+        return copy
 
     @property
     def changed(self):
@@ -79,11 +95,11 @@ class Design:
             found |= parts
         return found
 
-    def store(self, description):
+    def store(self, description, time):
         self.saved = self.parts
         self.reserved = False
         self.changed_in = None
-        self.versions.append(Version(description, self.parts, self.next, self.shows()))
+        self.versions.append(Version(description, self.parts, self.next, self.shows(), time))
         self.known = len(self.versions)
 
 
@@ -105,6 +121,7 @@ class World:
         self.tabs = []  # the open designs, the active one last
         self.runs = [Run()]
         self.offline = False
+        self.automatic = False  # whether designs are saved when they are closed
         self.cached = True  # whether the newest versions of everything are on this computer
         self.count = self.marks = self.steps = 0
 
@@ -117,13 +134,16 @@ class World:
         self.runs[-1].end = end
         self.runs.append(Run())
 
-    def look(self, shown=None):
+    def look(self, shown=None, drawing=None):
         """Compares the active design with the model."""
         run = self.runs[-1]
         shown = self.active.shows() if shown is None else shown
         run.expected[len(run.lines)] = shown
-        # An empty design can't be exported.
-        self.do(f"{'' if shown else '-'}KuCommands.ExportCmd {self.folder}/{len(self.runs) - 1}-{len(run.lines)}.obj")
+        file = f"{self.folder}/{len(self.runs) - 1}-{len(run.lines)}"
+        if drawing if drawing is not None else self.active.is_drawing:
+            self.do(f"Document.CopyToDesktop {file}.v3d")
+        else:  # an empty design can't be exported
+            self.do(f"{'' if shown else '-'}KuCommands.ExportCmd {file}.obj")
 
     # ---- the designs
 
@@ -134,6 +154,10 @@ class World:
     @property
     def stored(self):
         return [design for design in self.designs if design.versions]
+
+    @property
+    def insertable(self):
+        return [design for design in self.stored if not design.is_drawing]
 
     def change(self, design, parts):
         self.steps += 1
@@ -163,14 +187,22 @@ class World:
         inner = design.within(removed=True) - set(self.tabs)
         return [design] * design.changed + [each for each in inner if each.changed and each.changed_in not in others]
 
+    def saved_with(self, design):
+        """This design and those in it, also removed ones, unless these have a tab of their own."""
+        return {design} | design.within() | design.within(removed=True) - set(self.tabs)
+
+    def is_saved(self, design):
+        return not any(each.changed for each in self.saved_with(design))
+
     def save(self, design, description):
         """Saves a design, the changes in its components, and all designs between them."""
-        inner = design.within(removed=True)
+        inner = self.saved_with(design) - {design}
         changed = {each for each in inner if each.changed}
+        time = self.number()
         for each in inner:
             if each in changed or changed & each.within():
-                each.store(description)
-        design.store(description)
+                each.store(description, time)
+        design.store(description, time)
 
     def close(self, design):
         for each in self.unsaved(design):
