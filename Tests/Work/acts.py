@@ -106,8 +106,8 @@ def close(w, answer, command="Document.Close"):
 
 def pass_newer(w, design):
     """Agrees to save over the versions of a colleague, which the user's designs lack."""
-    for each in w.saved_with(design):
-        if each.known < len(each.versions) and (each.changed or each == design):
+    for each in w.changes(design):
+        if each.is_overtaken:
             w.do('Test.Answer "Save As Latest"')
 
 
@@ -394,7 +394,7 @@ def save_and_replace(w):
 def create_version(w):
     """Gives the newest version a name. Changes, also those of components, become a version with this name."""
     design = work_on(w)
-    if w.offline or not design.versions or design.known < len(design.versions):
+    if w.offline or not design.versions or design.is_overtaken:
         raise Impossible
     name = f"v{w.number()}"
     last = design.versions[-1]
@@ -469,7 +469,7 @@ def unsavable_meanwhile(w):
 @act(3)
 def trashed_meanwhile(w):
     """The next save brings the design back."""
-    design = w.pick([each for each in unreserved(w) if each.known == len(each.versions)])
+    design = w.pick([each for each in unreserved(w) if not each.is_overtaken])
     show(w, design)
     colleague(w, "trash", design)
     insert_mark_into(w, change(w))

@@ -69,6 +69,10 @@ class Design:
         self.reserved = False  # for the user, since he began to change it
         self.changed_in = None  # the assembly in which the user has changed it in place since its last save
 
+    @property
+    def is_overtaken(self):
+        return self.known < len(self.versions)
+
     def copy(self, name):
         copy = Design(name)
         copy.parts, copy.next, copy.growing, copy.is_drawing = self.parts, self.next, self.growing, self.is_drawing
@@ -194,15 +198,17 @@ class World:
     def is_saved(self, design):
         return not any(each.changed for each in self.saved_with(design))
 
+    def changes(self, design):
+        """The designs that a save of this one must store. An unchanged design is saved if the user wants that."""
+        return {each for each in self.saved_with(design) if each.changed} or {design}
+
     def save(self, design, description):
-        """Saves a design, the changes in its components, and all designs between them."""
-        inner = self.saved_with(design) - {design}
-        changed = {each for each in inner if each.changed}
+        """Saves changed designs, and those that contain them, unless somebody else has changed these meanwhile."""
+        changed = self.changes(design)
         time = self.number()
-        for each in inner:
-            if each in changed or changed & each.within():
+        for each in self.saved_with(design):
+            if each in changed or not each.is_overtaken and (each == design or changed & each.within()):
                 each.store(description, time)
-        design.store(description, time)
 
     def close(self, design):
         for each in self.unsaved(design):

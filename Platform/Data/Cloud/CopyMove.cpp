@@ -85,10 +85,8 @@ public:
             return;
         }
         const HString lineage = newLineageId();
-        const bool isNewest = versionUrn == item->tipVersionId();
-        if (!successors_.try_emplace(item->id, Successor{versionId(lineage, 1), versionUrn, isNewest}).second)
+        if (!addSuccessor(versionUrn, lineage))
             return;
-        copiesByUrn_.insert({{item->id, lineage}, {versionUrn, versionId(lineage, 1)}});
         if ((!isInProject || unsaved_.contains(item->id)) && version->number == item->tipVersion)
             withoutLastSave_.insert(item->name);
         NewVersion copy;
@@ -102,8 +100,14 @@ public:
         copy.thumbnail = service().thumbnail(versionUrn);
         copy.references = service().references(versionUrn);
         copy.requestId = requestId;
+        std::map<HString, HString> members;
+        for (const auto& [row, member] : configurationsIn(versionUrn)) {
+            members[row] = newLineageId();
+            addSuccessor(member.id, members[row]);
+        }
         copies_.push_back({*item, versionUrn, folder, std::move(copy),
-                           shown ? shown->below : EarlierVersions::compositionOf(versionUrn)});
+                           shown ? shown->below : EarlierVersions::compositionOf(versionUrn),
+                           std::move(members)});
     }
 
     void addFolder(const HString& id, std::size_t parent) {
@@ -165,7 +169,7 @@ public:
             if (status_.isOk())
                 status_ = rewrite(copy, file.emplace_back(copy.version.extension).path());
             if (status_.isOk())
-                status_ = versions.emplace_back(copy.version, std::move(file)).prepare();
+                status_ = versions.emplace_back(copy.version, std::move(file), copy.members).prepare();
             // If the user may not save there, the first copy is refused, and no others are written.
             if (status_.isOk() && versions.size() == 1)
                 status_ = versions.front().takeFiles(folders_[destination].id);
@@ -182,6 +186,16 @@ public:
     const std::set<HString>& withoutLastSave() const { return withoutLastSave_; }
 
 private:
+    /// Returns false if the design is copied already.
+    bool addSuccessor(const HString& versionUrn, const HString& lineage) {
+        const HString former = lineageOfVersion(versionUrn), copy = versionId(lineage, 1);
+        const bool isNewest = !EarlierVersions::isEarlier(versionUrn);
+        if (!successors_.try_emplace(former, Successor{copy, versionUrn, isNewest}).second)
+            return false;
+        copiesByUrn_.insert({{former, lineage}, {versionUrn, copy}});
+        return true;
+    }
+
     struct Copy {
         Item item;
         HString versionUrn;
@@ -189,6 +203,8 @@ private:
         NewVersion version;
         /// The components that the original shows.
         Composition composition;
+        /// The lineages for the rows of a configured design, by their keys.
+        std::map<HString, HString> members;
     };
     struct NewFolder {
         HString id, name;
@@ -217,8 +233,8 @@ private:
     }
 
     /// Returns the copy to which a link of a copied design has to lead, or null if it still leads to the
-    /// original. This is so if another version was copied than the one that the design shows. Drawings get
-    /// new views for the version that was copied.
+    /// original. This is so for a component that is shown in another version than the one that was copied.
+    /// Drawings get new views for the copied version, and derived components can be updated to it.
     const Successor* successor(const LinkInfo& link, const Composition& composition) const {
         const auto found =
             successors_.find(ToHString(link.lineageUrn().empty() ? link.lineageId() : link.lineageUrn()));
@@ -226,8 +242,8 @@ private:
             return nullptr;
         const Successor& copy = found->second;
         const HString shown = EarlierVersions::shownThrough(link, composition).urn;
-        const bool isDrawn = link.keepsGeometry() && link.linkType() != LinkInfo::derived;
-        return isDrawn || (isVersionId(shown) ? shown == copy.contentUrn : copy.isNewest) ? &copy : nullptr;
+        const bool isCopied = isVersionId(shown) ? shown == copy.contentUrn : copy.isNewest;
+        return isCopied || link.keepsGeometry() ? &copy : nullptr;
     }
 
     /// A copy of an earlier version must show the components as they were then. So its links to originals are
@@ -310,11 +326,14 @@ private:
         link->toPath({});
         document.linkMgr()->updateLinkName(link, lineage);
         renameInstances(document, lineage);
+        if (link->keepsGeometry() && link->keptVersions().empty() && former != next->contentUrn)
+            link->keptVersions({former});
         if (link->keepsGeometry())
             leaveOutWhatStays(*link, EarlierVersions::compositionOf(next->contentUrn));
         link->keepCopies(copiesByUrn_);
         if (!document.findAsset(drawingAssetType) ||
-            (former == next->contentUrn && std::ranges::all_of(link->keptVersions(), isVersionId)))
+            (former == next->contentUrn && !link->keptVersions().empty() &&
+             std::ranges::all_of(link->keptVersions(), isVersionId)))
             return {};
         // The views don't show what the copies contain, so they are drawn again.
         StoredDesign design;
@@ -439,7 +458,8 @@ Status move(const JSONRef& items, const HString& folderId) {
         return status;
     if (Progress::current().isCancelled())
         return LongWork::cancelled();
-    return service().atomically([&] {
+    IString renamed;
+    status = service().atomically([&] {
         for (const JSONRef& entry : items.children()) {
             const HString id = entry["id"].asHString();
             const auto item = service().item(id);
@@ -452,9 +472,16 @@ Status move(const JSONRef& items, const HString& folderId) {
             if (status.isOk())
                 status =
                     isFolderId(id) ? service().moveFolder(id, folderId) : service().moveItem(id, folderId);
+            if (const auto moved = item ? service().item(id) : std::nullopt;
+                moved && moved->name != item->name)
+                renamed += (renamed.empty() ? L" " : L", ") + ToIString(moved->name);
         }
         return status;
     });
+    if (status.isOk() && !renamed.empty())
+        status.addWarning(
+            text("MovedRenamed", "There were files with the same names, so these have new ones:") + renamed);
+    return status;
 }
 
 /// Updates the folder and the project in open designs.

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <set>
@@ -31,9 +32,12 @@ void CopySummary::generateDesignCopySummaryData() {
                 hasManyformFile |= source && !CloudFileUtility::isNativeFile(source->mimeType);
                 continue;
             }
-            if (!seen.insert(reference.toItemId).second)
+            // A configuration is copied with its configured design.
+            const HString configured = configuredVersionOf(component.urn);
+            const HString copied = configured.empty() ? component.urn : configured;
+            if (!seen.insert(lineageOf(copied)).second)
                 continue;
-            const auto item = service.item(reference.toItemId);
+            const auto item = service.item(lineageOf(copied));
             const auto project = item ? service.project(item->projectId) : std::nullopt;
             if (!project || MissingXRefUtil::whyMissing(item->id)) {
                 ++unresolvedCount;
@@ -45,7 +49,7 @@ void CopySummary::generateDesignCopySummaryData() {
                 ++otherProjectCount;
             } else {
                 shownXrefs.push_back(component);
-                validXrefUrns.push_back(isVersionId(component.urn) ? component.urn : item->tipVersionId());
+                validXrefUrns.push_back(isVersionId(copied) ? copied : item->tipVersionId());
                 outOfDateXrefCount += validXrefUrns.back() != item->tipVersionId();
             }
         }

@@ -584,7 +584,8 @@ bool hasNewerComponents(const HString& versionUrn) {
 }
 
 bool showsNewerComponents(const Document& document) {
-    const auto saved = Store::Composition::savedIn(ToHString(document.url()));
+    const auto file = openVersion(document);
+    const auto saved = Store::Composition::savedIn(file ? file->versionUrn : ToHString(document.url()));
     return !saved.isNewest() && std::ranges::any_of(shownNow(document), [&](const auto& component) {
         const auto& [lineage, version] = component;
         return version != saved.shown(lineage) && version != saved.awaited(lineage);

@@ -14,6 +14,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <boost/format.hpp>
@@ -47,8 +48,11 @@ void explainMissing(const HString& urn, const StoredDesign& source, const IStrin
     status.reported(true);
 }
 
-/// Loads the design whose geometry is needed. If `views` isn't null, also draws its views.
-Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometry::View>* views) {
+/// Loads the design whose geometry is needed. If `views` isn't null, also draws its views. A new drawing or
+/// derived component takes the configuration that a configured design shows, and keeps to it when another row
+/// is activated.
+Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometry::View>* views,
+             bool isNew = true) {
     if (!CloudBrowser::Browser::get()->isOnline())
         return StatusCode::makeError(
             text("SourceOffline", "You are working offline. Go online, then try again."),
@@ -57,7 +61,7 @@ Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometr
     const bool finished = LongWork::run(text("FetchingSource", "Reading the design"), [&](Progress&) {
         status = LocalService::get()->answer("download");
         if (status.isOk())
-            status = source.load(urn);
+            status = source.load(isNew ? Store::shownConfiguration(urn) : urn);
         if (status.isOk() && views)
             *views = LinkedGeometry::drawViews(source.document());
     });
@@ -191,7 +195,7 @@ Status update(Document& document, bool evenUncertain) {
     for (std::size_t i = 0; i < links.size(); ++i) {
         const bool isDerived = links[i]->linkType() == LinkInfo::derived;
         const HString urn = ToHString(links[i]->lineageId());
-        Status status = fetch(urn, sources[i], isDerived ? nullptr : &views[i]);
+        Status status = fetch(urn, sources[i], isDerived ? nullptr : &views[i], false);
         if (!isDerived)
             explainMissing(urn, sources[i], document.isCloud() ? document.lineageId() : links[i]->lineageId(),
                            status);

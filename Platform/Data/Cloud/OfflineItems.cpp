@@ -2,17 +2,30 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Cloud/Conversion.h"
-#include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/Tickets.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
 
 namespace Ks::CloudBrowser {
 
 namespace {
 
 using CloudService::CloudFileStore;
+
+/// Downloads the newest version of a file, unless the cache has it, and keeps it there.
+Status keepHere(const Store::Item& item) {
+    Browser::get()->setFileStatus(item.id, File::caching);
+    const Status status = CloudFileStore::get()->makeAvailableOffline(item.id);
+    Browser::get()->setFileStatus(item.id, File::complete);
+    if (status.isError())
+        return StatusCode::makeError(ToIString(item.name) + L": " + status.toString());
+    announceFile(item.id, item.folderId);
+    Application::get()->tasks()->add(
+        [id = item.id] { Aggregator::get()->getUIHelperInterface()->refreshCachedItem(id); }, "Cached item");
+    return status;
+}
 
 /// Keeps files, folders and projects on this computer for offline work. It runs on its own thread, so that
 /// lists can be loaded meanwhile.
@@ -60,12 +73,21 @@ private:
         Status status;
         for (const JSONRef& each : itemsIn(args()))
             status += collect(idIn(each));
+        // The other files are fetched even if one can't be.
+        std::vector<IString> failures;
         for (const Store::Item& item : items_) {
             // If another user has signed in, his cache must not get the files.
-            if (status.isError() || CloudFileStore::get()->cacheDirectory() != cache_)
+            if (CloudFileStore::get()->cacheDirectory() != cache_)
                 break;
-            status += cache(item);
+            if (const Status kept = keepHere(item); kept.isError())
+                failures.push_back(kept.toString());
         }
+        constexpr std::size_t most = 5;
+        for (std::size_t i = 0; i < std::min(failures.size(), most); ++i)
+            status.addError(failures[i]);
+        if (failures.size() > most)
+            status.addError(StringTable::getLocalizedString("KsData", "NotCachedFiles", "Further files: ") +
+                            std::to_wstring(failures.size() - most));
         return status;
     }
 
@@ -79,24 +101,9 @@ private:
         if (!service_.folder(folder))
             return StatusCode::makeError(
                 StringTable::getLocalizedString("LocalService", "NotFound", "This no longer exists."));
-        std::ranges::copy_if(service_.items(folder), std::back_inserter(items_), [](const Store::Item& item) {
-            return CloudFileUtility::isNativeFile(item.mimeType) || CloudService::canConvert(item.extension);
-        });
+        std::ranges::copy(service_.items(folder), std::back_inserter(items_));
         for (const Store::Folder& inner : service_.folders(folder))
             collect(inner.id);
-        return {};
-    }
-
-    static Status cache(const Store::Item& item) {
-        Browser::get()->setFileStatus(item.id, File::caching);
-        const Status status = CloudFileStore::get()->makeAvailableOffline(item.id);
-        Browser::get()->setFileStatus(item.id, File::complete);
-        if (status.isError())
-            return StatusCode::makeError(ToIString(item.name) + L": " + status.toString());
-        announceFile(item.id, item.folderId);
-        Application::get()->tasks()->add(
-            [id = item.id] { Aggregator::get()->getUIHelperInterface()->refreshCachedItem(id); },
-            "Cached item");
         return {};
     }
 
@@ -105,6 +112,51 @@ private:
     const std::filesystem::path cache_ = CloudFileStore::get()->cacheDirectory();
     std::vector<Store::Item> items_;
 };
+
+/// Fetches what others save in the files that are kept for offline work. A design that is open stays as it is
+/// until the program goes online the next time.
+class KeptFiles : LocalServiceEventSite, OnlineStatusEventSite {
+public:
+    KeptFiles() {
+        LocalServiceEventSource::get()->subscribe(this);
+        OnlineStatusEventSource::get()->subscribe(this);
+    }
+
+private:
+    void serviceChanged(LocalServiceEvent& event) override {
+        if (event.kind != LocalServiceEvent::version || event.action != LocalServiceEvent::added ||
+            event.userId == LocalService::get()->currentUserId())
+            return;
+        if (const auto file = CloudFileStore::get()->fileById(event.placeId))
+            renew({*file});
+    }
+    void onlineStatusChanged(OnlineStatusChangeEvent& event) override {
+        if (event.to() == OnlineState::eOnline)
+            renew(CloudFileStore::get()->files());
+    }
+
+    static void renew(const std::vector<CloudService::CloudFile>& files) {
+        std::vector<Store::Item> outdated;
+        for (const auto& file : files) {
+            const auto item = file.keepOffline ? LocalService::get()->item(file.lineageUrn) : std::nullopt;
+            if (item && !item->trashed && item->tipVersion > file.versionNumber &&
+                DocumentMgr::get()->documentsByLineage(ToIString(item->id)).empty())
+                outdated.push_back(*item);
+        }
+        if (outdated.empty() || !Browser::get()->isOnline())
+            return;
+        ThreadPool::sharedThreadPool()->push([outdated, user = LocalService::get()->currentUserId()] {
+            const LocalServiceActor actor(user);
+            const auto cache = CloudFileStore::get()->cacheDirectory();
+            for (const Store::Item& item : outdated) {
+                if (CloudFileStore::get()->cacheDirectory() == cache)
+                    keepHere(item);
+            }
+        });
+    }
+};
+
+[[maybe_unused]] const auto* const keptFiles = new KeptFiles;
 
 }  // namespace
 

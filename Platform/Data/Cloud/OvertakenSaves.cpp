@@ -35,13 +35,15 @@ PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, 
     if (base == 0 || base + 1 >= end)
         return passed;
     const HString user = service().currentUserId();
+    // After a crash, the newest version can be this save itself.
+    const auto itself = service().version(save.id);
     for (const Store::Version& version : service().versions(lineageUrn)) {
         const bool isOwn = version.createdBy == user;
         // With Save As Latest, the user has replaced his own versions knowingly, and those of others about
-        // which he was asked. After a crash, the newest version can be this save itself.
+        // which he was asked.
         const int replaced = save.arguments[isOwn ? "replaces" : "replacesOthers"].asInt();
         if (version.number <= std::max(base, replaced) || version.number >= end ||
-            version.content == save.content)
+            (itself && version.id == itself->id))
             continue;
         passed.newest = std::max(passed.newest, version.number);
         passed.areOwn &= isOwn;
@@ -49,8 +51,33 @@ PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, 
     return passed;
 }
 
+void describeBase(const JSONRef& data, const std::vector<QueueItem>& waiting, int version) {
+    data["base"] = version;
+    for (const QueueItem& earlier : waiting)
+        data["contains"][earlier.id] = hasChanges(earlier);
+}
+
+int baseOf(const QueueItem& save, int cached) {
+    if (!save.arguments.exists("base"))
+        return cached;
+    int base = save.arguments["base"].asInt();
+    for (const JSONRef& earlier : save.arguments["contains"].children()) {
+        if (const auto arrived = service().version(earlier.name());
+            arrived && arrived->itemId == save.lineageUrn)
+            base = std::max(base, arrived->number);
+    }
+    return std::min(base, cached);
+}
+
+bool hasChanges(const QueueItem& save) {
+    return !save.arguments["isSavedAlong"].asBool() ||
+           std::ranges::any_of(save.arguments["contains"].children(), [](const JSONRef& earlier) {
+               return earlier.asBool() && !service().version(earlier.name());
+           });
+}
+
 bool isNeedless(const QueueItem& save, int base) {
-    const auto item = isSavedAlong(save) ? service().item(save.lineageUrn) : std::nullopt;
+    const auto item = hasChanges(save) ? std::nullopt : service().item(save.lineageUrn);
     return item && (item->trashed || !converterOf(save).empty() ||
                     passedVersions(save, save.lineageUrn, base).newest > 0);
 }

@@ -19,11 +19,17 @@ struct PassedVersions {
 PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, int base,
                               int end = std::numeric_limits<int>::max());
 
-/// Whether the user has changed only components of this design. It was saved too, so that its links lead to
-/// their new versions.
-inline bool isSavedAlong(const QueueItem& save) {
-    return save.arguments["isSavedAlong"].asBool();
-}
+/// Notes in the data of a new save what it was made from: `version`, and the earlier saves that still wait
+/// for their upload. This never changes, whatever becomes of those saves and of the cached file.
+void describeBase(const JSONRef& data, const std::vector<QueueItem>& waiting, int version);
+/// Returns the newest version that the save contains, 0 if there is none. `cached` is the one that the cache
+/// names. That counts for a save without the data above, and if it is older, since the project has lost the
+/// newer ones.
+int baseOf(const QueueItem& save, int cached);
+
+/// Whether the save contains changes of the user that have not arrived yet. Otherwise he has changed only
+/// components, and the design was saved along, so that its links lead to their new versions.
+bool hasChanges(const QueueItem& save);
 /// Whether a design that was only saved along has been changed, converted or deleted elsewhere meanwhile.
 /// Then its save is dropped, since it has nothing that the project lacks. `base` is the version that it is
 /// based on.

@@ -78,12 +78,6 @@ void describeMilestone(const Document& document, const JSONRef& version) {
                   [](CloudFile& record) { record.openArguments["createVersionAction"] = ""; });
 }
 
-/// Whether the cached file contains changes of the user that wait for their upload.
-bool containsWaitingChanges(const fs::path& file) {
-    const auto waiting = CloudFileStore::get()->queuedFiles(file);
-    return !waiting.empty() && !isSavedAlong(waiting.back());
-}
-
 /// Puts each saved design of a project into the upload queue. After the upload, sets the new version in the
 /// open document.
 class SavedDesigns : public DocumentEventSite, public CloudFileStoreEventSite {
@@ -187,8 +181,11 @@ private:
         }
         const fs::path file = toPath(document->path());
         const bool hadChanges = !document->isOpen() || std::exchange(changed_, nullptr) == document;
-        more["isSavedAlong"] = !hadChanges && !more.exists("replaces") && document->milestone().empty() &&
-                               !containsWaitingChanges(file);
+        more["isSavedAlong"] = !hadChanges && !more.exists("replaces") && document->milestone().empty();
+        // The queue is asked before the version, since an upload can end in between.
+        const auto waiting = store->queuedFiles(file);
+        if (const auto open = EarlierVersions::openVersion(*document))
+            describeBase(more, waiting, open->versionNumber);
         const Status queued = store->queueUpload(file, document->description(), event.requestInfo, more);
         if (queued.isError()) {
             unsentSaves()[file] = Unsent::notQueued;

@@ -671,7 +671,7 @@ void UploadQueue::run(bool imports) {
         if (status.isOk() && !isDropped)
             status = imports ? import(*entry, item, userId, versionUrn) : upload(*entry, item, versionUrn);
         // Nobody has to wait or to be asked for a design that has no changes of its own.
-        if (isDropped || (isSavedAlong(item) && isHeldByOthers(item, status)))
+        if (isDropped || (!hasChanges(item) && isHeldByOthers(item, status)))
             drop(entry);
         else if (status.isOk())
             finished(entry->job, item, versionUrn);
@@ -685,28 +685,24 @@ void UploadQueue::run(bool imports) {
 }
 
 int UploadQueue::baseOf(const QueueItem& save) const {
-    return cache_.byPath(save.localPath).value_or(CloudFile()).versionNumber;
+    return CloudService::baseOf(save, cache_.byPath(save.localPath).value_or(CloudFile()).versionNumber);
 }
 
 /// Before the first upload, checks all saves from offline work for changes that were made elsewhere, so that
 /// the user gets only one notice.
 void UploadQueue::review() {
-    // The second value says whether it is the first save of its design. Later ones contain it, so they need
-    // no notice of their own.
-    std::vector<std::pair<Found, bool>> fresh;
+    std::vector<Found> fresh;
     {
         std::lock_guard lock(mutex_);
         for (auto entry = entries_.upper_bound(reviewed_); entry != entries_.end(); ++entry) {
             reviewed_ = (*entry)->id();
             if ((*entry)->item.arguments["savedOffline"].asBool())
-                fresh.emplace_back(*entry, isFirst(**entry));
+                fresh.push_back(*entry);
         }
     }
     std::vector<std::pair<std::shared_ptr<UploadJob>, std::function<void(const JSONRef&)>>> news;
-    for (const auto& [entry, isFirst] : fresh) {
+    for (const Found& entry : fresh) {
         const IString name = followRename(*entry);
-        if (!isFirst)
-            continue;
         const int base = baseOf(entry->item);
         if (isNeedless(entry->item, base))
             continue;

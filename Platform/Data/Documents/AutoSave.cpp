@@ -405,7 +405,7 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
         return false;
     bool complete = true;
     for (Document* const reference : Utility::getTopologicallySortedChildren(document)) {
-        if (!reference->openedForReference() || !isBackupDue(reference) || backUpNow(reference))
+        if (!isBackupDue(reference) || backUpNow(reference))
             continue;
         if (isAutoSaveCancelled(reference))
             return false;

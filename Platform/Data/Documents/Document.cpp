@@ -328,17 +328,23 @@ static void noteLineages(const Document& holder) {
     }
 }
 
-/// Refuses a design with components that were unpacked from an archive, since the next start of the program
-/// deletes their files.
+/// Refuses a design with components that were unpacked from an archive, and a drawing of such a design, since
+/// the next start of the program deletes their files.
 static bool keepsItsComponents(Document* document, Status& status) {
-    const auto components = Utility::getTopologicallySortedChildren(document);
-    if (std::ranges::none_of(components, [](const Document* component) {
-            return ArchiveImport::isUnpacked(toPath(component->path()));
-        }))
+    std::vector<IString> files;
+    for (const Document* component : Utility::getTopologicallySortedChildren(document))
+        files.push_back(component->path());
+    for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
+        if (document->findAsset(drawingAssetType))
+            files.push_back(link->toPath());
+    }
+    if (std::ranges::none_of(files,
+                             [](const IString& file) { return ArchiveImport::isUnpacked(toPath(file)); }))
         return true;
-    status.addError(text("ComponentsInArchive",
-                         "The saved design would lose its components, which lie in an archive. Use Export "
-                         "Archive to keep your changes, or upload the archive to work on it in a project."));
+    status.addError(
+        text("ComponentsInArchive",
+             "What you save would lose the designs that it shows, which lie in an archive. Use Export "
+             "Archive to keep your changes, or upload the archive to work on it in a project."));
     return false;
 }
 
@@ -439,7 +445,7 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
     const auto savable = Utility::getSavableDocuments(this, asLatest);
     // If the design is unchanged and can't be saved, its components are saved without it.
     const bool savesItself = !savable.empty() && savable.back() == this;
-    if (!savesItself && (savable.empty() || isDirty())) {
+    if (!savesItself && (savable.empty() || Utility::mustBeSaved(*this))) {
         status.addError(text("DesignReadOnly", "The design is read-only: ") + displayName());
         return false;
     }

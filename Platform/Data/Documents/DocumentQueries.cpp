@@ -39,6 +39,10 @@ UnsavableReason isDocumentSavable(const Document* document) {
     return UnsavableReason::none;
 }
 
+bool mustBeSaved(const Document& document) {
+    return document.isDirty() || !document.milestone().empty();
+}
+
 bool isSavedWithComponents(const Document& document) {
     return isDocumentSavable(&document) == UnsavableReason::none &&
            (!document.isCloud() || document.isCloudTipVersion());
@@ -68,7 +72,7 @@ std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocument
         else if (reason != UnsavableReason::none)
             unsavable.emplace_back(child, reason);
     }
-    if (!asLatest && !document->isDirty() && !savable.empty() && !isSavedWithComponents(*document))
+    if (!asLatest && !mustBeSaved(*document) && !savable.empty() && !isSavedWithComponents(*document))
         return savable;
     const UnsavableReason reason = asLatest ? UnsavableReason::none : isDocumentSavable(document);
     if (reason == UnsavableReason::none)

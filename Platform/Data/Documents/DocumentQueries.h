@@ -17,15 +17,18 @@ IString toStringUnsavableReason(UnsavableReason reason);
 using UnsavableDocuments = std::vector<std::pair<Document*, UnsavableReason>>;
 
 /// The documents that a save writes, each after its own references: the components that were changed or
-/// contain changed ones, and the document itself as the last one. If the document is unchanged and can't be
-/// saved, or isn't the newest version, changed components are saved without it. `unsavable` gets those that
-/// would have to be saved but can't. With `asLatest`, the document itself can always be saved, even if it is
-/// read-only or an earlier version.
+/// contain changed ones, and the document itself as the last one. If that can't be saved, or isn't the newest
+/// version, changed components are saved without it, unless `mustBeSaved` is true for it. `unsavable` gets
+/// those that would have to be saved but can't. With `asLatest`, the document itself can always be saved,
+/// even if it is read-only or an earlier version.
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable,
                                            bool asLatest = false);
 std::vector<Document*> getSavableDocuments(Document* document, bool asLatest = false);
 /// Why this document itself can't be saved, whatever the state of the designs that it refers to.
 UnsavableReason isDocumentSavable(const Document* document);
+/// Whether a save has to store a version of the document itself: it is changed, or its next version gets a
+/// name.
+bool mustBeSaved(const Document& document);
 /// Whether a save of a component that this document shows also saves this document, so that its links lead to
 /// the new version. If it isn't the newest version itself, it is left out, since that would undo the work of
 /// others.

@@ -59,9 +59,13 @@ std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target) {
 IString shownName(const Comp::ComponentInstance& instance) {
     const IString name = instance.name();
     const std::size_t number = name.rfind(L':');
-    const auto link = instance.isXDocumentRef() ? instance.linkInfo() : nullptr;
+    const bool isDerived = instance.get<bool>("derivedRoot");
+    const auto link = isDerived || instance.isXDocumentRef() ? linkOf(instance) : nullptr;
+    const bool hasOwnName =
+        isDerived && link &&
+        name.substr(0, number) != link->attributeValue(LinkUtility::DocDisplayNameAttribute);
     const IString ofDesign =
-        link && number != IString::npos ? DesignStates::get()->shownName(*link) : IString();
+        link && number != IString::npos && !hasOwnName ? DesignStates::get()->shownName(*link) : IString();
     return ofDesign.empty() ? name : ofDesign + name.substr(number);
 }
 

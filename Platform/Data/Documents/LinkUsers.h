@@ -29,7 +29,8 @@ std::shared_ptr<LinkInfo> linkOf(const Comp::ComponentInstance& instance);
 std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target);
 
 /// The name that users see for an instance. If the instance shows another design, this is the current name of
-/// that design, with the instance's own number.
+/// that design, with the instance's own number. The same holds for a derived component that the user hasn't
+/// renamed.
 IString shownName(const Comp::ComponentInstance& instance);
 
 /// Makes everything that uses this link show another document.

@@ -132,7 +132,7 @@ Curves project(const std::vector<PlacedBody>& bodies, const BBox& box, const DrG
     const DrGeMatrix3d wholeToPixels = DrGeMatrix3d::scaling(pixelsPerCentimetre) * toSheet;
     DepthMap depths(box.transformedBy(wholeToPixels));
     std::vector<std::pair<DrGePoint3d, DrGePoint3d>> lines;
-    for (const auto& [name, mesh, place, body] : bodies) {
+    for (const auto& [name, mesh, place, body, way] : bodies) {
         const DrGeMatrix3d toPixels = wholeToPixels * place;
         std::vector<DrGePoint3d> points;
         for (const auto& [x, y, z] : mesh->points)
@@ -146,6 +146,79 @@ Curves project(const std::vector<PlacedBody>& bodies, const BBox& box, const DrG
     for (const auto& [from, to] : lines)
         addVisibleParts(curves, depths, from, to);
     return curves;
+}
+
+/// The objects that a design has taken from the source of a link. They stay when the source changes, so that
+/// the user's names, visibility and configuration tables still apply to them. What he has deleted doesn't
+/// return.
+template <class T>
+class TakenObjects {
+public:
+    /// `mark` is the property with the name of the link. `holder` remembers which parts the source had.
+    TakenObjects(Entity* holder, const char* mark, HString linkName)
+        : holder_(holder), mark_(mark), linkName_(std::move(linkName)) {
+        const auto former = holder->get<std::vector<HString>>("sourceParts");
+        former_.insert(former.begin(), former.end());
+        for (const auto& [id, entity] : holder->asset()->entities()) {
+            T* const object = entity->get<HString>(mark) == linkName_ ? query<T>(entity.get()) : nullptr;
+            // Objects in files of older program versions have only a name.
+            if (object)
+                objects_.emplace(object->get("sourcePart", ToHString(object->name())), object);
+        }
+    }
+
+    /// Returns the objects that show a part of the source. If the part is new, makes one in `holder`. There
+    /// are several if the user has pasted copies, and none if he has deleted them.
+    std::vector<T*> of(const HString& part, const IString& name) {
+        parts_.push_back(part);
+        auto [first, last] = objects_.equal_range(part);
+        if (first == last) {
+            first = last = objects_.find(ToHString(name));
+            if (last != objects_.end())
+                ++last;
+        }
+        std::vector<T*> found;
+        for (auto object = first; object != last; ++object)
+            found.push_back(object->second.get());
+        objects_.erase(first, last);
+        if (found.empty() && !former_.contains(part))
+            found.push_back(holder_->asset()->create<T>(holder_, name));
+        for (T* const object : found) {
+            object->set(mark_, linkName_);
+            object->set("sourcePart", part);
+        }
+        return found;
+    }
+
+    /// Removes the objects for parts that the source no longer has.
+    void removeOthers() {
+        for (const auto& [part, object] : objects_)
+            holder_->asset()->remove(object.get());
+        holder_->set("sourceParts", std::move(parts_));
+    }
+
+private:
+    Entity* const holder_;
+    const char* const mark_;
+    const HString linkName_;
+    std::set<HString> former_;
+    std::multimap<HString, StrongRef<T>> objects_;
+    std::vector<HString> parts_;
+};
+
+/// Takes over the name and other values from the source, except those that the user has changed here since
+/// the last update.
+void follow(Entity* object, const IString& name, const std::map<const char*, Property>& values) {
+    const HString start = "source ";
+    const bool isKnown = object->properties().contains(start + "name");
+    for (const auto& [key, value] : values) {
+        if (!isKnown || object->property(key) == object->property(start + key))
+            object->set(key, value);
+        object->set(start + key, value);
+    }
+    if (object->name() != name && object->property("name") == object->property(start + "name"))
+        RenameRequest::rename(object, name);
+    object->set(start + "name", ToHString(name));
 }
 
 /// The largest usual scale up to `largest`: 1, 2, 2.5, 4 or 5 times a power of ten.
@@ -163,7 +236,7 @@ double usualScale(double largest) {
 std::vector<View> drawViews(const Document& design) {
     const std::vector<PlacedBody> bodies = visibleBodies(design.activeAsset());
     BBox box;
-    for (const auto& [name, mesh, place, body] : bodies) {
+    for (const auto& [name, mesh, place, body, way] : bodies) {
         for (const auto& [x, y, z] : mesh->points)
             box.add(place * DrGePoint3d{x, y, z});
     }
@@ -187,63 +260,73 @@ std::vector<View> drawViews(const Document& design) {
 }
 
 void showViews(Document& drawing, const IString& linkName, const std::vector<View>& views) {
-    Asset* const asset = drawing.activeAsset();
-    Component* const sheet = Comp::rootComponentOf(asset);
+    Component* const sheet = Comp::rootComponentOf(drawing.activeAsset());
     if (!sheet)
         return;
-    for (Entity* child : sheet->children()) {
-        if (child->get<HString>("link") == ToHString(linkName))
-            asset->remove(child);
-    }
+    TakenObjects<Geometry::Sketch> taken(sheet, "link", ToHString(linkName));
     for (const View& view : views) {
-        auto* const sketch = asset->create<Geometry::Sketch>(sheet, view.name);
-        sketch->set("link", ToHString(linkName));
-        sketch->curves(view.curves);
+        for (Geometry::Sketch* const sketch : taken.of(ToHString(view.name), view.name))
+            sketch->curves(view.curves);
     }
+    taken.removeOthers();
 }
 
 void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Document& source) {
-    const auto formerLink = design.linkMgr()->linkInfo(link->name());
     design.linkMgr()->addLink(link);
     const HString linkName = ToHString(link->name());
-    const IString name = link->attributeValue(LinkUtility::DocDisplayNameAttribute);
     Asset* const asset = design.activeAsset();
     const auto* const adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());
-    Component* derived = nullptr;
-    std::vector<StrongRef<Entity>> former;
-    for (const auto& [id, entity] : asset->entities()) {
-        if (entity->get<HString>("derivedFrom") != linkName)
-            continue;
-        // The component for the geometry stays, so that its instances keep their places.
-        if (!entity->get<bool>("derivedRoot"))
-            former.push_back(entity);
-        else if (auto* component = query<Component>(entity.get()))
-            derived = component;
-    }
-    for (const auto& entity : former)
-        asset->remove(entity.get());
     const auto marked = [&](auto* entity) {
         entity->set("derivedFrom", linkName);
         return entity;
     };
+    Component* derived = nullptr;
+    /// The components that give bodies a place, with their instances.
+    std::vector<StrongRef<Comp::ComponentInstance>> placed;
+    for (const auto& [id, entity] : asset->entities()) {
+        if (entity->get<HString>("derivedFrom") != linkName)
+            continue;
+        auto* const instance = query<Comp::ComponentInstance>(entity.get());
+        if (instance && !instance->get<bool>("derivedRoot"))
+            placed.emplace_back(instance);
+        else if (!instance && entity->get<bool>("derivedRoot"))
+            derived = query<Component>(entity.get());
+    }
+    const IString name = link->attributeValue(LinkUtility::DocDisplayNameAttribute);
     if (!derived) {
         derived = marked(adapter->newComponent(name));
         derived->set("derivedRoot", true);
         marked(adapter->insert(derived, adapter->rootComponent(), {}))->set("derivedRoot", true);
-    } else if (formerLink &&
-               derived->name() == formerLink->attributeValue(LinkUtility::DocDisplayNameAttribute)) {
-        RenameRequest::rename(derived, name);
     }
-    for (const auto& [bodyName, mesh, place, body] : visibleBodies(source.activeAsset())) {
-        Component* holder = derived;
-        // Bodies have no position. A component gives them one.
-        if (place != DrGeMatrix3d()) {
-            holder = marked(adapter->newComponent(body->parent()->name()));
-            marked(adapter->insert(holder, derived, place));
+    follow(derived, name, {});
+    TakenObjects<Geometry::Body> taken(derived, "derivedFrom", linkName);
+    std::map<const Entity*, std::pair<IString, DrGeMatrix3d>> places;
+    for (const auto& [bodyName, mesh, place, body, way] : visibleBodies(source.activeAsset())) {
+        const std::map<const char*, Property> look{{"color", body->property("color")},
+                                                   {"appearance", body->property("appearance")}};
+        for (Geometry::Body* const copy : taken.of(way, bodyName)) {
+            copy->mesh(mesh);
+            follow(copy, bodyName, look);
+            // Bodies have no position. A component gives them one.
+            if (copy->parent() == derived && place != DrGeMatrix3d()) {
+                Component* const holder = marked(adapter->newComponent(body->parent()->name()));
+                placed.emplace_back(marked(adapter->insert(holder, derived, place)));
+                copy->parent(holder);
+            }
+            places[copy->parent()] = {body->parent()->name(), place};
         }
-        auto* const copy = marked(asset->create<Geometry::Body>(holder, bodyName));
-        for (const char* key : {"mesh", "color", "appearance"})
-            copy->set(key, body->property(key));
+    }
+    taken.removeOthers();
+    for (const auto& instance : placed) {
+        Component* const holder = instance->targetComponent();
+        if (const auto found = places.find(holder); found != places.end()) {
+            follow(holder, found->second.first, {});
+            follow(instance.get(), instance->name(),
+                   {{"transform", PropertyConversion<DrGeMatrix3d>::write(found->second.second)}});
+        } else if (!holder || holder->children().empty()) {
+            asset->remove(holder);
+            asset->remove(instance.get());
+        }
     }
 }
 

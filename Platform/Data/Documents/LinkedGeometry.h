@@ -22,10 +22,12 @@ struct View {
 
 /// The front, top and side view, at the largest usual scale that fits the sheet.
 std::vector<View> drawViews(const Document& design);
-/// Puts views on a drawing's sheet, and removes the earlier ones of this link.
+/// Puts views on a drawing's sheet. Those that it has already stay as the user has arranged them, and only
+/// get new curves.
 void showViews(Document& drawing, const IString& linkName, const std::vector<View>& views);
-/// Adds the link to `design`, copies the visible bodies of its source into a component, and removes the
-/// earlier ones of this link. The component gets the source's name, unless the user has given it another one.
+/// Adds the link to `design`, and copies the visible bodies of its source into a component. Bodies that it
+/// has already are changed in place, except for what the user has changed: names, places, colours and
+/// visibility.
 void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Document& source);
 
 }  // namespace LinkedGeometry

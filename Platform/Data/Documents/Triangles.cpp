@@ -9,9 +9,9 @@
 
 namespace Ks {
 
-/// Collects the bodies of a component. `above` holds the components that contain it, so that a circle of
-/// references ends.
-static void collect(const Comp::Component& component, const DrGeMatrix3d& place,
+/// Collects the bodies of a component, to which `way` leads. `above` holds the components that contain it, so
+/// that a circle of references ends.
+static void collect(const Comp::Component& component, const DrGeMatrix3d& place, const HString& way,
                     std::vector<const Comp::Component*>& above, std::vector<PlacedBody>& bodies) {
     if (std::ranges::count(above, &component))
         return;
@@ -19,14 +19,15 @@ static void collect(const Comp::Component& component, const DrGeMatrix3d& place,
     for (DesignObject* object : component.children<DesignObject>()) {
         if (!object->isVisible())
             continue;
+        const HString own = way + "/" + std::to_string(object->id());
         if (const auto* instance = query<Comp::ComponentInstance>(object)) {
             if (const auto* target = instance->targetComponent())
-                collect(*target, place * instance->transform(), above, bodies);
+                collect(*target, place * instance->transform(), own, above, bodies);
             continue;
         }
         const auto* body = query<Geometry::Body>(object);
         if (const auto mesh = body ? body->mesh() : nullptr)
-            bodies.push_back({body->name(), mesh, place, body});
+            bodies.push_back({body->name(), mesh, place, body, own});
     }
     above.pop_back();
 }
@@ -94,7 +95,7 @@ std::vector<PlacedBody> visibleBodies(const Asset* asset) {
     std::vector<PlacedBody> bodies;
     std::vector<const Comp::Component*> above;
     if (const auto* root = Comp::rootComponentOf(asset))
-        collect(*root, {}, above, bodies);
+        collect(*root, {}, {}, above, bodies);
     return bodies;
 }
 

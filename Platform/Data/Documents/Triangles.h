@@ -33,6 +33,9 @@ struct PlacedBody {
     std::shared_ptr<const Mesh> mesh;
     DrGeMatrix3d place;
     const Geometry::Body* body = nullptr;
+    /// The ids of the instances that contain it, from the outermost, and its own, each after a slash. They
+    /// are the same in all versions of the design.
+    HString way;
 
     Triangles triangles() const;
 };

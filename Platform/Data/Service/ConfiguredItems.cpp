@@ -32,6 +32,46 @@ std::map<HString, Item> configurationsOf(const HString& designId) {
     return members;
 }
 
+std::map<HString, Version> configurationsIn(const HString& designVersionUrn) {
+    std::map<HString, Version> members;
+    const auto design = service().version(designVersionUrn);
+    if (!design)
+        return members;
+    for (const Version& member :
+         service().versionsStoredAt(design->created, configurationFolderId(design->itemId)))
+        members[JSONNode(member.properties)["row"].asHString()] = member;
+    return members;
+}
+
+HString shownConfiguration(const HString& urn) {
+    const auto newest = isVersionId(urn) ? std::nullopt : service().item(urn);
+    const HString version = newest ? newest->tipVersionId() : urn;
+    const auto members = configurationsIn(version);
+    if (members.empty())
+        return urn;
+    Status unreadable;
+    const StrongRef<Document> design = DesignFile::read(ToIString(service().content(version)), unreadable);
+    const ConfigurationTable* const table = ConfigurationTable::of(design.get());
+    const Entity* const row = table ? table->activeRow() : nullptr;
+    const auto shown = row ? members.find(ConfigurationTable::keyOf(row)) : members.end();
+    return shown == members.end() ? urn : shown->second.id;
+}
+
+HString configuredVersionOf(const HString& memberUrn) {
+    const auto item = service().item(lineageOf(memberUrn));
+    const auto design = item ? service().item(configuredDesignOf(item->folderId)) : std::nullopt;
+    if (!design)
+        return {};
+    const auto member = service().version(memberUrn);
+    if (!member)
+        return item->trashed ? HString() : design->tipVersionId();
+    for (const Version& version : service().versions(design->id)) {
+        if (version.created == member->created)
+            return version.id;
+    }
+    return {};
+}
+
 /// Returns the id for the configuration of a new row. If the row was deleted and is there again with the same
 /// name, this is the id of its former configuration, which other designs may still show.
 static HString memberOfNewRow(const HString& designId, const HString& rowId, const HString& name) {

@@ -14,13 +14,13 @@ class DesignVersion {
 public:
     /// `converts` is the standard design that becomes the member of the first row. It keeps its lineage, so
     /// that designs and drawings that refer to it now refer to that row. `lineages` has the lineages that an
-    /// archive's import has already given to new members, by the keys of their rows.
+    /// archive's import or a copy has already given to new members, by the keys of their rows.
     explicit DesignVersion(NewVersion version, HString converts = {},
                            std::map<HString, HString> lineages = {})
         : version_(std::move(version)), converts_(std::move(converts)), lineages_(std::move(lineages)) {}
     /// `files` are the temporary files of the version. They are deleted as soon as the store has them.
-    DesignVersion(NewVersion version, std::list<TemporaryFile> files)
-        : version_(std::move(version)), files_(std::move(files)) {}
+    DesignVersion(NewVersion version, std::list<TemporaryFile> files, std::map<HString, HString> lineages)
+        : version_(std::move(version)), lineages_(std::move(lineages)), files_(std::move(files)) {}
 
     /// Writes the files of the members. This takes time, so call it before any transaction.
     Status prepare();
@@ -47,6 +47,15 @@ private:
 
 /// The members of a configured design, by the keys of their rows. Copies of a design have the same keys.
 std::map<HString, Item> configurationsOf(const HString& designId);
+/// The versions of the members that were stored with this version of a configured design, by the keys of
+/// their rows. Some of these rows may have left the table since.
+std::map<HString, Version> configurationsIn(const HString& designVersionUrn);
+/// Returns the version of the member that a configured design shows, which is that of its active row. For any
+/// other design, returns `urn`. Like below, this is a version, or a lineage for the newest one.
+HString shownConfiguration(const HString& urn);
+/// Returns the version of the configured design that has this member. Empty for a row that has left the
+/// table, and for any other design.
+HString configuredVersionOf(const HString& memberUrn);
 /// The id of the configured design whose members are in a folder. Empty for any other folder, and when the
 /// design doesn't exist or is in the trash.
 HString configuredDesignOf(const HString& folderId);

@@ -88,16 +88,22 @@ HString trashOf(const HString& projectId) {
     const char* const title = "Trash";
     HString rows, above = title;
     const auto add = [&](const auto& each, const HString& placeId, const HString& name) {
-        if (service().role(placeId) >= Role::editor)
-            rows += row({escaped(name), when(each.modified), restoreButton(each.id, above)});
+        const auto place = service().folder(placeId);
+        const Time deleted = service().deletionTime(each.id);
+        if (place && service().role(placeId) >= Role::editor)
+            rows += row({escaped(name), pathTo(*place), deleted ? when(deleted) : HString(),
+                         restoreButton(each.id, above)});
     };
     for (const Folder& each : service().trashedFolders(projectId))
         add(each, each.parentId, each.name + "/");
     const HString hint =
         rows.empty() ? HString() : element("p", word("Is a file missing here? Restore its folder first."));
     for (const Item& each : service().trashedItems(projectId))
-        add(each, each.folderId, each.name);
-    return rows.empty() ? rows : heading(title) + hint + element("table", rows);
+        add(each, each.folderId, each.name + (each.extension.empty() ? "" : "." + each.extension));
+    return rows.empty()
+               ? rows
+               : heading(title) + hint +
+                     element("table", row({word("Name"), word("Folder"), word("Deleted"), ""}, "th") + rows);
 }
 
 HString archivedBeside(const HString& projectId) {

@@ -90,10 +90,16 @@ public:
     Status moveFolder(const HString& id, const HString& parentId);
     /// Moves a folder with everything inside into the trash, or back.
     Status trashFolder(const HString& id, bool trashed = true);
+    /// Restores the deleted folders around a file that was deleted by itself, so that it can come back. What
+    /// was deleted with these folders stays in the trash, and can be restored separately.
+    Status restoreFoldersAround(const HString& itemId);
+    /// When a file or folder in the trash was deleted; 0 if that is unknown.
+    Store::Time deletionTime(const HString& id) const;
     /// Deleted folders whose parent folder still exists, so that they can be restored to their place.
     std::vector<Store::Folder> trashedFolders(const HString& projectId) const;
-    /// What the user may do in a hub, project or folder.
-    Store::Role role(const HString& placeId) const;
+    /// What the user may do in a hub, project or folder. `evenArchived` returns the role in an archived
+    /// project as if it were restored.
+    Store::Role role(const HString& placeId, bool evenArchived = false) const;
     Status setFolderRole(const HString& folderId, const HString& userId, Store::Role role);
 
     // ---- items
@@ -120,6 +126,8 @@ public:
     /// Newest first.
     std::vector<Store::Version> versions(const HString& itemId) const;
     std::vector<Store::Version> milestones(const HString& itemId) const;
+    /// The versions that one change has stored at this time in a folder, also of items in the trash.
+    std::vector<Store::Version> versionsStoredAt(Store::Time time, const HString& folderId) const;
     /// The file of a version, which may be read or linked but never changed. Empty when there is no such
     /// version.
     std::filesystem::path content(const HString& versionId) const;

@@ -97,6 +97,12 @@ public:
     /// Throws a refusal if the item is locked. Nobody can rename, move or delete it then.
     void refuseLocked(const HString& itemId);
     void refuseLockedIn(const std::vector<HString>& folderIds);
+    /// Notes that something in this folder has changed, also for the folders around it and for its project.
+    void touch(const HString& folderId);
+    /// Notes when a file or folder was deleted.
+    void noteDeletion(const HString& id) {
+        db.run("INSERT OR REPLACE INTO deletions VALUES(?, ?)", id, time);
+    }
     /// Ends the user's reservations in a hub or project if the user can no longer edit there. Otherwise
     /// nobody could save the reserved files.
     void endReservations(const HString& placeId, const HString& ofUser);

@@ -179,6 +179,8 @@ Status LocalService::moveItem(const HString& id, const HString& folderId) {
         if (change.db.one<Store::Folder>("WHERE id = ?", configurationFolderId(id)))
             placeConfigurations(change, id, target);
         change.endReservations({item});
+        change.touch(former);
+        change.touch(folderId);
         change.announce(LocalServiceEvent::item, LocalServiceEvent::removed, id, former);
         change.announce(LocalServiceEvent::item, LocalServiceEvent::added, id, folderId);
     });
@@ -201,6 +203,9 @@ Status LocalService::trashItem(const HString& id, bool trashed) {
             item.name = freeItemName(change, item.name, item);
         item.trashed = trashed;
         change.db.save(item);
+        if (trashed)
+            change.noteDeletion(id);
+        change.touch(item.folderId);
         change.announce(LocalServiceEvent::item,
                         trashed ? LocalServiceEvent::removed : LocalServiceEvent::added, id, item.folderId);
         announceConfigurations(change, item);
@@ -211,7 +216,7 @@ std::vector<Item> LocalService::trashedItems(const HString& projectId) const {
     return data_->read([&](Database& db) {
         auto found = db.all<Item>(
             "WHERE project = ? AND trashed = 1 AND folder IN (SELECT id FROM folders WHERE trashed = 0) "
-            "ORDER BY modified DESC",
+            "ORDER BY (SELECT time FROM deletions WHERE deletions.id = items.id) DESC, modified DESC",
             projectId);
         std::erase_if(found, [](const Item& item) { return isConfigurationFolder(item.folderId); });
         return found;
@@ -288,6 +293,7 @@ Status LocalService::addVersion(const NewVersion& asked, Version& created) {
 
         change.db.save(item);
         change.db.save(version);
+        change.touch(item.folderId);
         for (Reference reference : request.references) {
             reference.fromVersionId = version.id;
             change.db.run("INSERT INTO refs VALUES(?, ?, ?, ?, ?)", reference.fromVersionId,
@@ -314,6 +320,13 @@ std::optional<Version> LocalService::version(const HString& versionId) const {
 std::vector<Version> LocalService::versions(const HString& itemId) const {
     return data_->read(
         [&](Database& db) { return db.all<Version>("WHERE item = ? ORDER BY number DESC", itemId); });
+}
+
+std::vector<Version> LocalService::versionsStoredAt(Time time, const HString& folderId) const {
+    return data_->read([&](Database& db) {
+        return db.all<Version>("WHERE item IN (SELECT id FROM items WHERE folder = ?) AND created = ?",
+                               folderId, time);
+    });
 }
 
 std::vector<Version> LocalService::milestones(const HString& itemId) const {

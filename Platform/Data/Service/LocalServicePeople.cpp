@@ -2,6 +2,7 @@
 #include "Platform/Data/Service/LocalServiceData.h"
 
 #include <QtCore/QRandomGenerator>
+#include <QtCore/QRegularExpression>
 #include <QtNetwork/QPasswordDigestor>
 
 namespace Ks {
@@ -279,7 +280,8 @@ Status LocalService::invite(Invitation& invitation) {
         const HString place = invitation.projectId.empty() ? invitation.hubId : invitation.projectId;
         change.need<Hub>(invitation.hubId);
         change.allow(place, Role::administrator);
-        if (!QString::fromStdString(invitation.email).contains('@'))
+        static const QRegularExpression address(R"(^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$)");
+        if (!address.match(toQString(invitation.email)).hasMatch())
             throw Refusal("INVALID_NAME", StringTable::getLocalizedString(
                                               "LocalService", "NoEmail", "Enter a complete e-mail address."));
         if (change.db.value<int>("SELECT 1 FROM members JOIN users ON id = user "

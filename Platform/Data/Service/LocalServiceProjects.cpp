@@ -47,6 +47,15 @@ HString subtree(const HString& condition = "") {
 
 }  // namespace
 
+void Change::touch(const HString& folderId) {
+    db.run(
+        "WITH RECURSIVE around(id) AS (VALUES(?) UNION SELECT parent FROM folders JOIN around USING(id)) "
+        "UPDATE folders SET modified = ? WHERE id IN around",
+        folderId, time);
+    db.run("UPDATE projects SET modified = ? WHERE id = (SELECT project FROM folders WHERE id = ?)", time,
+           folderId);
+}
+
 Time Change::nextTime() {
     static Time last = 0;  // only one change is made at a time
     return last = std::max(now(), last + 1);
@@ -353,7 +362,12 @@ Status LocalService::moveProject(const HString& id, const HString& hubId) {
     return data_->change([&](Change& change) {
         Project project = change.need<Project>(id);
         change.need<Hub>(hubId);
-        change.allow(id, Role::administrator);
+        // An archived project stays archived in its new team.
+        const auto isAdministrator = [&] {
+            return roleAt(change.db, change.userId, id, true) == Role::administrator;
+        };
+        if (!isAdministrator())
+            change.allow(id, Role::administrator);
         change.allow(hubId, Role::editor);
         const HString formerHub = std::exchange(project.hubId, hubId);
         project.name = freeName(project.name, [&](const HString& name) {
@@ -365,7 +379,7 @@ Status LocalService::moveProject(const HString& id, const HString& hubId) {
         change.db.save(project);
         change.db.run("UPDATE folders SET name = ? WHERE id = ?", project.name, project.rootFolderId);
         // A user who had access only as an administrator of the former hub becomes one of the project.
-        if (roleAt(change.db, change.userId, id) < Role::administrator)
+        if (!isAdministrator())
             change.db.run("INSERT OR REPLACE INTO members VALUES(?, ?, ?, 'ACTIVE')", id, change.userId,
                           Role::administrator);
         change.db.run("UPDATE invitations SET hub = ? WHERE project = ? AND status = 'PENDING'", hubId, id);
@@ -422,6 +436,7 @@ Status LocalService::createFolder(const HString& parentId, const HString& name, 
         const auto folder = newFolder(change, parent.projectId, parentId, checkedName(name));
         refuseTakenName(change, folder);
         change.db.save(folder);
+        change.touch(parentId);
         change.announce(LocalServiceEvent::folder, LocalServiceEvent::added, folder.id, parentId);
         created = folder;
     });
@@ -469,6 +484,8 @@ Status LocalService::moveFolder(const HString& id, const HString& parentId) {
             change.endReservations(
                 change.db.all<Item>("WHERE folder = ? AND id IN (SELECT item FROM reservations)", moved));
         }
+        change.touch(former);
+        change.touch(parentId);
         change.announce(LocalServiceEvent::folder, LocalServiceEvent::removed, id, former);
         change.announce(LocalServiceEvent::folder, LocalServiceEvent::added, id, parentId);
     });
@@ -494,10 +511,53 @@ Status LocalService::trashFolder(const HString& id, bool trashed) {
             change.db.run("UPDATE folders SET trashed = ? WHERE id = ?", to, each);
             change.db.run("UPDATE items SET trashed = ? WHERE folder = ? AND trashed = ?", to, each, from);
         }
-        if (trashed)
+        if (trashed) {
             change.db.run("UPDATE folders SET trashed = 1 WHERE id = ?", id);
+            change.noteDeletion(id);
+        }
+        change.touch(folder.parentId);
         change.announce(LocalServiceEvent::folder,
                         trashed ? LocalServiceEvent::removed : LocalServiceEvent::added, id, folder.parentId);
+    });
+}
+
+Status LocalService::restoreFoldersAround(const HString& itemId) {
+    return data_->change([&](Change& change) {
+        if (change.db.value<int>("SELECT trashed FROM items WHERE id = ?", itemId) != 1)
+            return;
+        const auto item = change.need<Item>(itemId);
+        std::vector<Store::Folder> around;
+        for (auto folder = change.need<Store::Folder>(item.folderId); folder.trashed;
+             folder = change.need<Store::Folder>(folder.parentId))
+            around.insert(around.begin(), folder);
+        for (Store::Folder& folder : around) {
+            change.allow(folder.parentId, Role::editor);
+            change.db.run(
+                "INSERT OR REPLACE INTO deletions SELECT inside.id, time FROM deletions JOIN "
+                "(SELECT id FROM items WHERE folder = ? AND trashed = 2 "
+                "UNION SELECT id FROM folders WHERE parent = ? AND trashed = 2) AS inside "
+                "WHERE deletions.id = ?",
+                folder.id, folder.id, around.front().id);
+            change.db.run("UPDATE items SET trashed = 1 WHERE folder = ? AND trashed = 2", folder.id);
+            for (const HString& inner : change.db.values<HString>(
+                     "SELECT id FROM folders WHERE parent = ? AND trashed = 2", folder.id)) {
+                // Configurations are in the trash with their configured design, whose mark is enough.
+                const bool isHidden = isConfigurationFolder(inner);
+                change.db.run("UPDATE folders SET trashed = ? WHERE id = ?", !isHidden, inner);
+                if (isHidden)
+                    change.db.run("UPDATE items SET trashed = 0 WHERE folder = ? AND trashed = 2", inner);
+            }
+            folder.name = freeFolderName(change, folder, folder.parentId);
+            folder.trashed = false;
+            change.db.save(folder);
+            change.announce(LocalServiceEvent::folder, LocalServiceEvent::added, folder.id, folder.parentId);
+        }
+    });
+}
+
+Time LocalService::deletionTime(const HString& id) const {
+    return data_->read([&](Database& db) {
+        return db.value<Time>("SELECT time FROM deletions WHERE id = ?", id).value_or(0);
     });
 }
 
@@ -505,7 +565,7 @@ std::vector<Store::Folder> LocalService::trashedFolders(const HString& projectId
     return data_->read([&](Database& db) {
         return db.all<Store::Folder>(
             "WHERE project = ? AND trashed = 1 AND parent IN (SELECT id FROM folders WHERE trashed = 0) "
-            "ORDER BY modified DESC",
+            "ORDER BY (SELECT time FROM deletions WHERE deletions.id = folders.id) DESC, modified DESC",
             projectId);
     });
 }
@@ -517,8 +577,9 @@ bool LocalService::mayArchive(const HString& projectId) const {
     });
 }
 
-Role LocalService::role(const HString& placeId) const {
-    const Role role = data_->read([&](Database& db) { return roleAt(db, data_->actor(), placeId); });
+Role LocalService::role(const HString& placeId, bool evenArchived) const {
+    const Role role =
+        data_->read([&](Database& db) { return roleAt(db, data_->actor(), placeId, evenArchived); });
     // Configurations are changed only by saving their configured design, so users may only view them.
     return isConfigurationFolder(placeId) ? std::min(role, Role::viewer) : role;
 }

@@ -144,7 +144,7 @@ private:
 Status checkTransfer(const std::optional<Project>& project, const std::optional<Hub>& hub) {
     if (!project)
         return refusal("NOT_FOUND", "ProjectNotFound", "This project no longer exists. Choose another one.");
-    if (service().role(project->id) != Role::administrator)
+    if (service().role(project->id, true) != Role::administrator)
         return refusal("NO_PERMISSION", "TransferNotAllowed",
                        "Only its administrators can transfer a project.");
     if (!hub || hub->isPersonal() || hub->status != "Active" || service().role(hub->id) < Role::editor)
@@ -210,8 +210,9 @@ std::vector<Job> transfers() {
 
 std::vector<Project> transferableProjects(const HString& hubId) {
     std::vector<Project> projects = service().projects(hubId);
-    std::erase_if(projects,
-                  [](const Project& project) { return service().role(project.id) != Role::administrator; });
+    std::erase_if(projects, [](const Project& project) {
+        return service().role(project.id, true) != Role::administrator;
+    });
     return projects;
 }
 

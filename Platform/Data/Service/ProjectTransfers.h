@@ -18,7 +18,7 @@ Status startTransfer(const HString& projectId, const HString& hubId, Job& job);
 void resumeTransfers();
 /// The signed-in user's transfers, newest first.
 std::vector<Job> transfers();
-/// The projects of a hub that the user may move.
+/// The projects of a hub that the user may move, also archived ones.
 std::vector<Project> transferableProjects(const HString& hubId);
 
 }  // namespace Ks::Store

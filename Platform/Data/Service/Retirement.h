@@ -20,8 +20,7 @@ struct Retirement {
 std::optional<Retirement> retirementOf(const HString& hubId);
 /// Lets the owner sign in for one more day without being asked to choose a team.
 Status postponeRetirement(const HString& hubId);
-/// Makes a hub of this user read-only if it is to end and has no more projects that he can transfer. Archived
-/// projects stay in it.
+/// Makes a hub of this user read-only if it is to end and has no more projects that he can transfer.
 Status closeIfRetiredAndEmpty(const HString& hubId);
 
 }  // namespace Ks::Store

@@ -190,7 +190,8 @@ void describeChoices(const Request&, Response& response) {
             continue;
         }
         for (const Project& project : transferableProjects(hub.id))
-            body["projects"].push_back(entry(project.id, project.name));
+            body["projects"].push_back(entry(
+                project.id, project.archived ? project.name + " (" + word("archived") + ")" : project.name));
         if (const auto retirement = retirementOf(hub.id))
             body["retirementDate"] = retirement->date;
     }

@@ -22,17 +22,20 @@ Status restore(const HString& id) {
         if (const auto design = item ? service.item(designOfConfigurations(item->folderId)) : std::nullopt)
             return restore(design->id);
         const HString folderId = item ? item->folderId : id;
-        auto folder = service.folder(folderId);
-        const auto project = service.project(folder ? folder->projectId : id);
+        const auto place = service.folder(folderId);
+        const auto project = service.project(place ? place->projectId : id);
         Status status;
         if (project && project->archived)
             status = service.archiveProject(project->id, false);
-        for (; status.isOk() && folder && folder->trashed; folder = service.folder(folderId))
+        if (status.isOk())
+            status = service.restoreFoldersAround(id);
+        for (auto folder = service.folder(folderId); status.isOk() && folder && folder->trashed;
+             folder = service.folder(folderId))
             status = service.trashFolder(restoredWith(*folder).id, false);
         // A file that was deleted with its folder has been restored with it above. For an unknown id,
         // `trashItem` returns the error.
         const auto file = service.item(id);
-        if (status.isOk() && (file ? file->trashed : !folder && !project))
+        if (status.isOk() && (file ? file->trashed : !place && !project))
             status = service.trashItem(id, false);
         return status;
     });

@@ -4,8 +4,10 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
@@ -110,6 +112,27 @@ void tellOlderInserted(const Ks::Document& component, const Ks::Status& why) {
                                                     L"inserted_older", MessageBox::warningIcon));
 }
 
+/// Returns the configuration that a configured design shows now; empty for other designs. This one is
+/// inserted instead of the design, so that the assembly keeps it when another row is activated.
+Ks::HString shownConfiguration(const Ks::Document& design, Ks::Status& status) {
+    const auto* const table = Ks::ConfigurationTable::of(&design);
+    const Ks::Entity* const row = table ? table->activeRow() : nullptr;
+    if (!row || !design.isCloud() || !design.isConfiguredDesign())
+        return {};
+    const Ks::HString lineage = Ks::ToHString(design.lineageId());
+    Ks::CloudService::awaitLastSave(lineage, status);
+    const auto members = Ks::Store::configurationsOf(lineage);
+    const auto member = members.find(Ks::ConfigurationTable::keyOf(row));
+    if (member != members.end())
+        return member->second.id;
+    if (status.isOk())
+        status.addError(
+            (boost::wformat(text("InsertNewRow", "The configuration %1% is not in the project yet. %2%")) %
+             row->name() % Ks::CloudService::whatProjectLacks(lineage))
+                .str());
+    return {};
+}
+
 /// Opens a design that will be a component of `into`. When editing in place, `into` is the edited design.
 Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pathOrUrn, Ks::Document* into,
                             Ks::Status& status) {
@@ -140,6 +163,18 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
         if (isOnlyForThis)
             component->close();
         return nullptr;
+    }
+    if (const Ks::HString row = component ? shownConfiguration(*component, status) : Ks::HString();
+        !row.empty() || status.isError()) {
+        const Ks::StrongRef<Ks::Document> design = component;
+        const Ks::IString lacks = Ks::CloudService::whatProjectLacks(Ks::ToHString(design->lineageId()));
+        if (isOnlyForThis)
+            design->close();
+        Ks::Document* const inserted =
+            status.isOk() && !isLeft() ? openComponent(context, Ks::ToIString(row), into, status) : nullptr;
+        if (inserted && !lacks.empty())
+            tellOlderInserted(*inserted, Ks::StatusCode::makeError(lacks));
+        return inserted;
     }
     // There is only one link to each design. If it belongs to derived bodies, it can't show a component.
     const auto link = component ? into->linkMgr()->linkInfo(Ks::LinkMgr::getLinkName(component)) : nullptr;

@@ -268,6 +268,18 @@ void warnOnFailure(const Ks::Status& status) {
         showPageWarning(localizedString("MDOperationFailed", "Operation failed"), status.toString());
 }
 
+/// Leaves or archives a project and then deletes its copies on this computer. Files that still wait for their
+/// upload stay in the cache.
+void giveUp(void (*work)(const HString&, const ProjectWorkflows::Completion&), const HString& projectId) {
+    work(projectId, [projectId](const Ks::Status& status) {
+        warnOnFailure(status);
+        for (const auto& file : CloudFileStore::get()->files()) {
+            if (status.isOk() && !projectId.empty() && file.projectId == projectId)
+                CloudFileStore::get()->removeFromCache(file.lineageUrn);
+        }
+    });
+}
+
 template <class Task>
 void queue(Arguments arguments) {
     Ks::Application::get()->urgentTasks()->add(new Task(arguments));
@@ -313,9 +325,9 @@ void MainDashboardController::addDocumentMessages() {
     on("showWarning", &queue<CreateWarningTask>);
     on("showProjectConfirmationDialog", &queue<ProjectConfirmationTask>);
     on("leaveProject",
-       [](Arguments project) { ProjectWorkflows::leave(project["projectId"].asHString(), warnOnFailure); });
+       [](Arguments project) { giveUp(ProjectWorkflows::leave, project["projectId"].asHString()); });
     on("archiveProject",
-       [](Arguments project) { ProjectWorkflows::archive(project["projectId"].asHString(), warnOnFailure); });
+       [](Arguments project) { giveUp(ProjectWorkflows::archive, project["projectId"].asHString()); });
     on("displayNotification", &displayNotification);
 }
 

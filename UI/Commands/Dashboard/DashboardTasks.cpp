@@ -5,7 +5,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommand.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -23,7 +22,6 @@ namespace Ku::Commands {
 using Ks::HString;
 using Ks::IString;
 using Ks::JSONNode;
-using Ks::CloudService::CloudFileStore;
 using Ks::Strings::sanitizeName;
 
 // ---- tasks for the page
@@ -42,14 +40,6 @@ bool ask(const JSONNode& json) {
     const int yes = box.addButton(MessageBox::yes, true);
     box.addButton(MessageBox::no);
     return box.show() == yes;
-}
-
-/// Files that still wait for their upload stay in the cache.
-void deleteCachedProjectFiles(const HString& projectId) {
-    for (const auto& file : CloudFileStore::get()->files()) {
-        if (!projectId.empty() && file.projectId == projectId)
-            CloudFileStore::get()->removeFromCache(file.lineageUrn);
-    }
 }
 
 }  // namespace
@@ -81,7 +71,6 @@ void ProjectConfirmationTask::run(const JSONNode& json) {
     JSONNode answer;
     answer["accepted"] = accepted;
     if (accepted) {
-        deleteCachedProjectFiles(projectId);
         answer["projectId"] = projectId;
         answer["leave"] = json["leave"].asBool();
     }

@@ -221,9 +221,9 @@ bool DashboardUtils::SaveCurrentDocument(const HString& name, const HString& fol
         IString fileName = Ks::ToIString(name), description = DocumentUtils::defaultDescription;
         // A new design is saved to the chosen folder without asking for a place again.
         const bool isNew = !document->isOnDisk();
-        return DocumentUtils::saveDocument(document, status, fileName, false, Ks::ToHString(document->path()),
-                                           &description, nullptr, false, {}, isNew ? &folderId : nullptr,
-                                           false, !isNew) == Ks::IDocMgmtHandler::done;
+        return DocumentUtils::saveDocument(document, status, fileName, false, &description, nullptr, false,
+                                           {}, isNew ? &folderId : nullptr, false,
+                                           !isNew) == Ks::IDocMgmtHandler::done;
     });
 }
 

@@ -19,9 +19,14 @@ std::filesystem::path designFile(std::filesystem::path file, const Ks::Document&
 /// the program, or it is the file of an open design other than `writer`.
 Ks::Status checkTarget(const std::filesystem::path& file, const Ks::Document* writer = nullptr);
 
-/// Does the same for a file that a design is to be saved in. The name must not belong to another format, such
-/// as "part.step" or an archive.
-Ks::Status checkDesignFile(const std::filesystem::path& file, const Ks::Document& document);
+/// Returns an error if the file's name belongs to another format, such as "part.step" or an archive.
+Ks::Status checkFormat(const std::filesystem::path& file, const Ks::Document& document);
+
+/// Returns the file that a save of the design with this path writes: `designFile`, or the design's own path
+/// if `path` is a link to it. The status gets an error if the design can't be saved there.
+std::filesystem::path saveTarget(const Ks::IString& path, const Ks::Document& document, Ks::Status& status);
+/// Whether a save with this path writes another file than the design's own.
+bool isForOtherFile(const Ks::IString& path, const Ks::Document& document);
 
 /// A text command that runs a command which writes a design to a file. Its parameters are the
 /// `sessionWideID` of the document, which can be left out, and the path of the file.

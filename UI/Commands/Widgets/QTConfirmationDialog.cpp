@@ -49,8 +49,8 @@ QString leaveMessage(QTConfirmationDialog::ProjectKind kind) {
                             "Are you sure you want to leave <b>%1</b>?");
 }
 
-QString archiveMessage(QTConfirmationDialog::ProjectKind kind) {
-    QString message = localizedQString(
+QString archiveMessage() {
+    return localizedQString(
         "QTConfirmationDialog_deactivate_message",
         messageHead +
             "<p>You are about to deactivate the project: <p1>%1</p1></p><p></p><p>Once you archive this "
@@ -60,16 +60,6 @@ QString archiveMessage(QTConfirmationDialog::ProjectKind kind) {
             "The project and its content will no longer appear in search results or in the Projects list."
             "</li><li>Referenced files in this project will no longer be available.</li></ul><p></p>"
             "</body></html>");
-    if (const auto end = message.indexOf("</ul>");
-        end >= 0 && kind == QTConfirmationDialog::controlledProject) {
-        // Uses the theme's colour for errors, since pure red is hard to read in the dark theme.
-        const QString item =
-            QTStyleSheetMgr::compile(R"(<li style="color:designToken(error); font-style:italic;">%1</li>)");
-        message.insert(end, item.arg(localizedQString(
-                                "QTConfirmationDialog_deactivate_folderlevel_message",
-                                "Any previously assigned security roles will be permanently lost.")));
-    }
-    return message;
 }
 
 QPushButton* makeButton(const char* name, const QString& text) {
@@ -148,7 +138,7 @@ QTConfirmationDialog::ProjectKind QTConfirmationDialog::projectKindCode() const 
 QString QTConfirmationDialog::message() const {
     QString message = blocked_ ? openDocumentsMessage(leave_)
                       : leave_ ? leaveMessage(projectKindCode())
-                               : archiveMessage(projectKindCode());
+                               : archiveMessage();
     return message.replace("%1", Ks::toQString(projectName_).toHtmlEscaped());
 }
 

@@ -224,8 +224,19 @@ TEST_F(LocalServiceTest, TrashTakesAndReturnsWhatWasInside) {
         EXPECT_TRUE(Store::restore(thrown.itemId).matchingError("NO_PERMISSION"));
     }
     EXPECT_TRUE(service.project(other.id)->archived) << "its owner may restore it, but not the folder";
+    // What others have deleted with the folder stays in the trash, unless the file was deleted with it, too.
+    const auto former = service.folder(other.rootFolderId)->modified;
     EXPECT_TRUE(Store::restore(thrown.itemId).isOk());
     EXPECT_FALSE(service.project(other.id)->archived);
+    ASSERT_EQ(service.items(inner.id).size(), 1u);
+    EXPECT_EQ(service.items(inner.id)[0].id, thrown.itemId);
+    ASSERT_EQ(service.trashedItems(other.id).size(), 1u);
+    EXPECT_GT(service.deletionTime(kept.itemId), 0);
+    EXPECT_GT(service.folder(other.rootFolderId)->modified, former);
+    EXPECT_EQ(service.project(other.id)->modified, service.folder(inner.id)->modified);
+    EXPECT_TRUE(Store::restore(kept.itemId).isOk());
+    ASSERT_TRUE(service.trashFolder(outer.id).isOk());
+    EXPECT_TRUE(Store::restore(kept.itemId).isOk());
     EXPECT_EQ(service.items(inner.id).size(), 2u);
     EXPECT_TRUE(Store::restore("nothing").isError());
 }

@@ -194,4 +194,32 @@ TEST_F(EarlierAssemblies, GetANameForWhatTheUserSees) {
     EXPECT_FALSE(EarlierVersions::isShownHere(versionOf(pin, 1)));
 }
 
+TEST_F(EarlierAssemblies, GetTheNameOfAVersionOrNobodyDoes) {
+    const struct {
+        const char *trouble, *answer;
+    } cases[] = {{"lock", ""}, {"save", "Cancel"}, {"save", "Save As Latest"}};
+    const HString lineage = ToHString(rig->lineageId());
+    std::size_t named = 0;
+    for (const char* const line :
+         {"Commands.Start CreateVersionCommand isAccepted int::1 milestoneName string::1",
+          "Dashboard.SaveCmd Text Rig 2 1"}) {
+        for (const auto& [trouble, answer] : cases) {
+            SCOPED_TRACE(HString(line) + " after " + trouble + ": " + answer);
+            addBody(pin, L"Rib", 2);
+            activate(rig);
+            run(HString("Store.Colleague ") + trouble + " Rig");
+            Tests::waitUntil([&] { return rig->isReadOnly(ROType::locked) || !rig->isCloudTipVersion(); });
+            const bool isNamed = HString(answer) == "Save As Latest";
+            if (*answer)
+                ScriptedAnswers::get()->add(ToIString(answer));
+            EXPECT_EQ(attempt(line).code == 0, isNamed);
+            waitForUploads();
+            EXPECT_EQ(service.milestones(lineage).size(), named += isNamed);
+            EXPECT_EQ(pin->isDirty(), !isNamed) << "a part of the work would be saved without the name";
+            if (rig->isReadOnly(ROType::locked))
+                run("Store.Colleague unlock Rig");
+        }
+    }
+}
+
 }  // namespace

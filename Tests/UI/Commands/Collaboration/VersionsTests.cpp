@@ -1889,7 +1889,7 @@ TEST_F(Versions, CreateVersionRefusesInPagesWhatTheBrowsersMenuRefuses) {
     EXPECT_EQ(milestone(5), "From a page");
 }
 
-TEST_F(Versions, CreateVersionSavesNothingWhileOnlyAReservedComponentHasChanges) {
+TEST_F(Versions, CreateVersionTellsThatChangesOfAReservedComponentAreLeftOut) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
     const Document* const assembly = open(frame);
@@ -1901,8 +1901,13 @@ TEST_F(Versions, CreateVersionSavesNothingWhileOnlyAReservedComponentHasChanges)
     run("Store.Colleague reserve Bracket");
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     ASSERT_TRUE(assembly->isSmudge());
-    answerWithName(L"Release");
-    EXPECT_TRUE(start(L"CreateVersionCommand").isOk());
+    const HString line =
+        "Commands.Start CreateVersionCommand isAccepted int::1 milestoneName string::Release";
+    EXPECT_THAT(ToHString(attempt(line).message), testing::HasSubstr("Bracket"))
+        << "nobody reads the notice of a script";
+    ScriptedAnswers::get()->automated(false);
+    run(line);
+    EXPECT_TRUE(isTold("without your changes"));
     waitUntil([&] { return service.version(Store::versionId(frame, 1))->milestone == "Release"; });
     EXPECT_EQ(service.item(frame)->tipVersion, 1) << "a second version would be equal to the first";
 }

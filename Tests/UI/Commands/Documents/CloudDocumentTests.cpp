@@ -169,6 +169,38 @@ TEST_F(CloudDocuments, on_this_computer_show_no_error_when_save_as_is_cancelled)
     EXPECT_TRUE(cancelled.isOk() && cancelled.exitCode() == 1) << Ks::ToHString(cancelled.toString());
 }
 
+TEST_F(CloudDocuments, are_saved_to_the_file_that_a_script_names) {
+    const auto folder = Tests::newFolder();
+    std::filesystem::create_symlink("Own.v3d", folder / "Link.v3d");
+    const auto quoted = [&](const char* file) { return Ks::Strings::quote(Ks::ToIString(folder / file)); };
+    int run = 0;
+    for (const std::wstring start : {L"", L"Document.Save ", L"Dashboard.SaveCmd First Bracket"}) {
+        const bool isFile = start == L"Document.Save ";
+        for (const std::wstring save :
+             {L"Document.Save ", L"Document.SaveAs ", L"KuCommands.SaveDocumentCmd ",
+              L"KuCommands.SaveDocumentAsCmd ", L"Dashboard.SaveCmd Saved "}) {
+            SCOPED_TRACE(Ks::ToHString(start + L", " + save));
+            Tests::run(L"KuCommands.NewDocumentCmd");
+            if (!start.empty())
+                Tests::run(start + (isFile ? quoted("Own") : L"_" + std::to_wstring(run)));
+            const auto own = current()->path();
+            if (isFile) {
+                change(L"Arm");
+                Tests::run(save + quoted("Link.v3d"));
+                EXPECT_EQ(current()->path(), own);
+                EXPECT_FALSE(current()->isDirty());
+            }
+            const std::string other = "Other " + std::to_string(run++) + ".v3d";
+            Tests::run(save + quoted(other.c_str()));
+            EXPECT_EQ(current()->path(), Ks::ToIString(folder / other));
+            EXPECT_FALSE(current()->isCloud());
+            current()->close();
+        }
+    }
+    EXPECT_EQ(tryTo(L"Dashboard.SaveCmd Saved parts/Lamp").code, 1);
+    EXPECT_EQ(tryTo(L"Dashboard.SaveCmd Saved Lamp.step").code, 1);
+}
+
 TEST_F(CloudDocuments, that_were_deleted_meanwhile_come_back_when_the_user_wants_it) {
     const auto lineage = save(L"First Bracket");
     ASSERT_TRUE(service.trashItem(Ks::ToHString(lineage)).isOk());
@@ -252,10 +284,13 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
     };
     EXPECT_FALSE(rename(L"Coil"))
         << "a component that is a design of its own must not be renamed by accident";
+    const Ks::IString hide = L"Transcripting.Show false " + Ks::ToIString(spring.toString());
+    EXPECT_NE(Ks::TextCommandMgr::get()->executeCommand(hide).code, 0)
+        << "a part must not be hidden in its own design by accident";
     Tests::run(L"Commands.Start EditInPlaceCmd");
     EXPECT_TRUE(rename(L"Coil"));
     EXPECT_EQ(spring.leaf()->name(), L"Coil:1");
-    Tests::run(L"Transcripting.Show false " + Ks::ToIString(spring.toString()));
+    Tests::run(hide);
     EXPECT_FALSE(Ks::query<Ks::DesignObject>(spring.leaf())->isVisible());
     Tests::run(L"Commands.Start UndoCommand");
     EXPECT_TRUE(Ks::query<Ks::DesignObject>(spring.leaf())->isVisible());

@@ -267,11 +267,24 @@ TEST_F(HomeTabMessages, AFolderIsMadeAvailableOfflineWithAllBelowIt) {
     EXPECT_FALSE(row(project.rootFolderId, "alpha")["fileCached"].asBool());
     EXPECT_FALSE(row(inner.id, "deep")["onlyEarlierCached"].asBool());
     Tests::run(L"Store.Colleague save deep");
+    Tests::waitUntil([&] {
+        return CloudService::CloudFileStore::get()
+                   ->fileById(row(inner.id, "deep")["id"].asHString())
+                   ->versionNumber == 2;
+    });
+    EXPECT_FALSE(row(inner.id, "deep")["onlyEarlierCached"].asBool());
+    service.answers("failing", 0, "download");
+    Tests::run(L"Store.Colleague save deep");
     EXPECT_TRUE(row(inner.id, "deep")["onlyEarlierCached"].asBool());
 
-    service.answers("failing", 0, "download");
     EXPECT_THAT(ticket("cacheItems", object({{"id", project.id}}))["error_reason"].asHString(),
                 HasSubstr("alpha"));
+    // One file that can't be fetched doesn't hinder the others.
+    Tests::run(L"Store.Answers good");
+    Tests::run(L"Store.Processing alpha");
+    EXPECT_THAT(ticket("cacheItems", object({{"id", project.id}}))["error_reason"].asHString(),
+                testing::AllOf(HasSubstr("alpha"), testing::Not(HasSubstr("deep"))));
+    EXPECT_FALSE(row(inner.id, "deep")["onlyEarlierCached"].asBool());
 }
 
 TEST_F(HomeTabMessages, DeletingIsReportedForTheOpenFolderOnly) {

@@ -17,7 +17,7 @@ TEST(ConfirmationDialog, SaysWhatWillHappenToTheProject) {
         {true, 0, L"SECRET", "Leave Project", "Leave Project", "It is a secret project"},
         {true, 0, L"OPEN", "Leave Project", "Leave Project", "leave <b>&lt;img src=x&gt; %1</b>?"},
         {false, 0, L"OPEN", "Archive Project", "Archive", "no longer be available.</li></ul>"},
-        {false, 0, L"CONTROLLED", "Archive Project", "Archive", "permanently lost.</li></ul>"},
+        {false, 0, L"CONTROLLED", "Archive Project", "Archive", "no longer be available.</li></ul>"},
         {true, 2, L"OPEN", "Leave Project", "OK", "in the project <p1>&lt;img src=x&gt; %1</p1>"},
         {false, 2, L"OPEN", "Archive Project", "OK", "Documents of <b>&lt;img src=x&gt; %1</b>"},
     };

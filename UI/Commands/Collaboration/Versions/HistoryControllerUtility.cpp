@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -25,6 +26,18 @@ namespace Ku::Commands {
 static Ks::Document* documentInWork(const Ks::HString& lineage) {
     Ks::Document* const open = Ks::CloudService::openWorkingCopy(lineage);
     return open && Ks::EarlierVersions::isInWork(*open) ? open : nullptr;
+}
+
+static Ks::HString subTypeOf(const Ks::HString& lineage) {
+    const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineage);
+    return file ? file->subType() : Ks::HString();
+}
+
+/// Returns why the design can have no named versions, whatever its last save is.
+static Ks::IString whyUnsupported(const Ks::HString& lineage) {
+    const Ks::Document* const document = documentInWork(lineage);
+    return Ks::whyNoMilestone(subTypeOf(lineage), document ? Ks::DesignStates::get()->of(*document)
+                                                           : Ks::DesignStates::get()->ask(lineage));
 }
 
 Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::Document* document,
@@ -46,13 +59,11 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::Document*
 }
 
 Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& lineage) {
-    if (lineage.empty())
+    if (lineage.empty() || !whyUnsupported(lineage).empty())
         return "CV_UNSUPPORTED";
     Ks::Document* const document = documentInWork(lineage);
     const bool hasChanges = document && !Ks::UnsavedWork(document).isEmpty();
-    const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(lineage);
-    const Ks::HString code =
-        getCurrentVersionState(document, false, hasChanges, file ? file->subType() : Ks::HString());
+    const Ks::HString code = getCurrentVersionState(document, false, hasChanges, subTypeOf(lineage));
     // An older state would get the name.
     if (!code.empty() || Ks::CloudService::missingSave(lineage).empty())
         return code;
@@ -73,10 +84,9 @@ Ks::IString HistoryControllerUtility::whyNoVersion(const Ks::HString& state, con
     if (state == "CV_HISTORICAL")
         return localizedString("History_CV_HISTORICAL",
                                "An earlier state of the design is open. Close it, then try again.");
-    const Ks::Document* const document = documentInWork(lineage);
-    return document && document->isReadOnly()
-               ? Ks::DesignStates::get()->of(*document).reason()
-               : localizedString("History_CV_UNSUPPORTED", "This is not possible for this design.");
+    const Ks::IString reason = whyUnsupported(lineage);
+    return reason.empty() ? localizedString("History_CV_UNSUPPORTED", "This is not possible for this design.")
+                          : reason;
 }
 
 Ks::HString HistoryControllerUtility::getMaterializedTime(const Ks::HString& versionUrn) {

@@ -30,6 +30,7 @@
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
@@ -410,28 +411,21 @@ private:
         if (last.place == LastSave::onItsWay)
             return refuse("CreateVersionUploadingTooltip",
                           "Cannot create a version while a file is uploading.", L"Uploading");
-        // Unless the design is saved for the version, the name goes to what the project has.
-        if (last.place == LastSave::refused || !changedDesign()) {
-            if (const IString missing = Ks::CloudService::missingSave(lineage_); !missing.empty()) {
-                status.addError(missing);
-                return false;
-            }
-        }
-        // Pages may not know yet that the design is locked or reserved.
-        const auto file = Browser::get()->getCachedFileById(lineage_);
-        const Ks::Document* const open = openDesign();
-        const IString reason = Ks::whyNoMilestone(
-            file ? file->subType() : HString(),
-            open ? Ks::DesignStates::get()->of(*open) : Ks::DesignStates::get()->ask(lineage_));
+        Ks::Document* const open = openDesign();
         const HString state = History::getCurrentVersionState(lineage_);
-        if (!reason.empty() || state == "CV_HISTORICAL") {
-            status.addError(reason.empty() ? outOfDate() : reason);
+        const bool isOnlyUnsaved = state == "CV_NEEDSAVE" && last.place != LastSave::refused &&
+                                   (changedDesign() || Ks::CloudService::missingSave(lineage_).empty());
+        // A component that was changed inside an assembly can only be saved together with that.
+        if (isOnlyUnsaved && !open)
+            return refuse("CreateVersionDirtyTooltip", unsavedText, L"Unsaved");
+        if (!state.empty() && !isOnlyUnsaved) {
+            status.addError(History::whyNoVersion(state, lineage_));
             return false;
         }
-        // A component that was changed inside an assembly can only be saved together with that.
-        if (state == "CV_NEEDSAVE" && !open)
-            return refuse("CreateVersionDirtyTooltip", unsavedText, L"Unsaved");
-        if (!openDesign() && !Browser::get()->getFileById(lineage_))
+        // If there are other changes to save, the save itself tells which ones it leaves out.
+        if (open && !changedDesign() && !Utils::checkComponents(open, status))
+            return false;
+        if (!open && !Browser::get()->getFileById(lineage_))
             Ks::appLog(Ks::LogType::information,
                        "[CreateVersion] Could not retrieve file info for lineage: " + lineage_ +
                            ", proceeding with version creation");

@@ -148,6 +148,8 @@ QTCopyDocumentDialog::QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks
     m_reused = addSection(column, "reuseSummaryButton");
     m_libraryRow =
         m_reused.addRow(localizedQString("DeepCopyDialog_librayComponent", "Library components: "));
+    m_otherProjectsRow = m_reused.addRow(
+        localizedQString("DeepCopyDialog_OtherProjects", "Of other projects or configured designs: "));
     m_leftOut = addSection(column, "cannotCopyButton");
     m_inaccessibleRow = m_leftOut.addRow(
         localizedQString("DeepCopyDialog_ComponentsNotAccessible", "Documents not accessible: "));
@@ -398,6 +400,7 @@ void QTCopyDocumentDialog::_updateWidgets() const {
     m_reused.header->setText(
         localizedQString("DeepCopyDialog_Reuse", "Reuse Summary (%1%)", components.reuseCount()));
     m_libraryRow.show(components.libraryCount);
+    m_otherProjectsRow.show(components.otherProjectCount);
     m_leftOut.header->setText(
         localizedQString("DeepCopyDialog_CannotCopy", "Cannot Copy (%1%)", inaccessible));
     m_inaccessibleRow.show(inaccessible, inaccessibleText(inaccessible));
@@ -476,6 +479,7 @@ void QTCopyDocumentDialog::fetchDialogDetails() const {
     row(details["copySummaryWidget"], m_drawingsRow, "drawings");
     details["reuseSummaryWidget"]["TotalReuseCount"] = m_reused.header->text().toStdString();
     row(details["reuseSummaryWidget"], m_libraryRow, "libraryComponents");
+    row(details["reuseSummaryWidget"], m_otherProjectsRow, "otherProjectComponents");
     details["cannotCopyWidget"]["TotalCannotCopyCount"] = m_leftOut.header->text().toStdString();
     row(details["cannotCopyWidget"], m_inaccessibleRow, "componentsNotAccessible");
     details["isOkButtonEnabled"] = flag(m_okButton->isEnabled());

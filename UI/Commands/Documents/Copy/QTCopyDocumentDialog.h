@@ -78,7 +78,7 @@ private:
     Option m_components, m_drawings;
     QLineEdit* m_destinationText = nullptr;
     Section m_copied, m_reused, m_leftOut;
-    Row m_designsRow, m_drawingsRow, m_libraryRow, m_inaccessibleRow;
+    Row m_designsRow, m_drawingsRow, m_libraryRow, m_otherProjectsRow, m_inaccessibleRow;
     QPushButton *m_okButton = nullptr, *m_cancelButton = nullptr;
 };
 

@@ -2,6 +2,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -211,13 +212,14 @@ Result open(Document& design, const Parameters& parameters) {
     const Ks::Entity* const row = rowNamed(design, parameters[0]);
     if (!row)
         return noRow(parameters[0]);
-    const auto members =
-        Ks::Store::configurationsOf(Ks::Store::lineageOfVersion(Ks::LinkedDesigns::savedVersion(design)));
+    const auto members = Ks::Store::configurationsIn(Ks::LinkedDesigns::savedVersion(design));
     const auto member = members.find(ConfigurationTable::keyOf(row));
     if (member == members.end())
         return {1, L"The configuration is not in the project yet. Save the design first."};
     CommandContext context(CommandContext::programCode);
-    context.addArgument(Ks::UniqueString::find("fileUri", true), Ks::ToIString(member->second.id));
+    const Ks::Store::Version& stored = member->second;
+    const bool isEarlier = Ks::EarlierVersions::isEarlierVersion(design);
+    context.addArgument("fileUri", Ks::ToIString(isEarlier ? stored.id : stored.itemId));
     return CommandRun(L"CyclonOpenAttachmentCommand", context)
         .documentResult(L"The configuration can't be opened.");
 }

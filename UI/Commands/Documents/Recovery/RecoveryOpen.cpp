@@ -292,33 +292,49 @@ Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFile
     return copies;
 }
 
-/// Opens the copy in place of its original, which other open designs may show.
+/// The open designs that the copies replace, and which other designs may show as components. A component with
+/// unsaved changes isn't replaced: its copy remains in the list.
+std::vector<Ks::StrongRef<Ks::Document>> openOriginals(
+    const Ks::IString& design, const Ks::CrashRecoveryLinkResolver::Copies& components) {
+    const auto* const documents = Ks::DocumentMgr::get();
+    std::vector<Ks::StrongRef<Ks::Document>> open;
+    if (Ks::Document* const document = documents->document(design))
+        open.emplace_back(document);
+    for (const auto& [file, copy] : components) {
+        if (Ks::Document* const component = documents->document(copy.oriSourceFile);
+            component && !component->isDirty())
+            open.emplace_back(component);
+    }
+    return open;
+}
+
+/// Opens the copy in place of its original.
 Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params, Ks::Status& status) {
-    auto* const documents = Ks::DocumentMgr::get();
     const OpeningSession session;
     // Done before the checks below, since the user can open or delete the copy during the downloads.
     checkAndPrepareRGForRecoveryOpen(copy.autoSavedFile, params);
     auto components = copiesOfComponents(copy);
     if (!isLeft(copy))
         return nullptr;
-    if (const Ks::StrongRef<Ks::Document> open = documents->document(params.filePath);
-        open && !mayReplace(open.get())) {
-        status += Ks::LongWork::cancelled();
-        return nullptr;
+    for (const auto& open : openOriginals(params.filePath, components)) {
+        if (open->isOpen() && !mayReplace(open.get())) {
+            status += Ks::LongWork::cancelled();
+            return nullptr;
+        }
     }
     if (!session.goesOn(status))
         return nullptr;
-    // Closes the document if it is still open as a component of other designs, which will show the copy.
-    const Ks::StrongRef<Ks::Document> shownByOthers = documents->document(params.filePath);
-    if (shownByOthers)
-        shownByOthers->close();
+    // Closes those that are still open as components of other designs, which will show the copies.
+    const auto shownByOthers = openOriginals(params.filePath, components);
+    for (const auto& open : shownByOthers)
+        open->close();
     params.document = openFileFromCrashRecovery(copy, std::move(components), params, status);
     params.openedFromRecovery = params.document != nullptr;
     const Ks::StrongRef<Ks::Document> document = params.document ? completeOpen(params, status) : nullptr;
     if (document)
         warnOfNewerWork(document.get(), copy);
-    if (shownByOthers)
-        Ku::Commands::Utils::reopenForHolders(shownByOthers.get(), shownByOthers->lineageId());
+    for (const auto& closed : shownByOthers)
+        Ku::Commands::Utils::reopenForHolders(closed.get(), closed->lineageId());
     return document && document->isOpen() ? document.get() : nullptr;
 }
 

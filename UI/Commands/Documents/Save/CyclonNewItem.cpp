@@ -331,7 +331,7 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
     if (saved.isError() || !document->isOnDisk()) {
         status += saved;
         if (status.isOk())
-            fail(status, "SaveCancelledByUser", "Save was cancelled by the user.");
+            fail(status, "NothingSaved", "The design was not saved.");
         status.reported(saved.reported() || saved.isOk());
         return false;
     }

@@ -290,11 +290,13 @@ void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     if (saveAs_ && !canSaveAs(document, status))
         return;
     const bool getsItem = !commandContext().argumentAsString(Args::itemName()).empty();
-    const auto file = Ks::toPath(commandContext().argumentAsString(CommandContext::pathArgumentName()));
-    if (file.is_absolute() && file != Ks::toPath(document->path()) && !getsItem)
-        return saveLocally(document, file, status);
-    if (!document->path().empty() && !document->isCloud() && !getsItem)
-        return saveLocally(document, {}, status);
+    const Ks::IString path = commandContext().argumentAsString(CommandContext::pathArgumentName());
+    if (Ks::toPath(path).is_relative() && Ks::toPath(path).has_parent_path())
+        return status.addError(
+            localizedString("SaveNeedsFullPath", "%1% is neither a name nor the full path of a file.", path));
+    const bool isFile = Ks::toPath(path).is_absolute() && isForOtherFile(path, *document);
+    if (!getsItem && (isFile || (!document->path().empty() && !document->isCloud())))
+        return saveLocally(document, isFile ? path : Ks::IString(), status);
     if (!saveToProject(document, status) && status.isOk())
         explainCancel(status);
     targetDocType_ = extensionOf(document);
@@ -344,14 +346,10 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
 }
 
 /// Saves a design in an ordinary folder instead of a project, by default in its own file.
-void CyclonSaveCmd::saveLocally(Ks::Document* document, const std::filesystem::path& file,
-                                Ks::Status& status) const {
-    const Ks::IString line =
-        !file.empty() || (document->isOnDisk() && !saveAs_)
-            ? L"Document.Save " + Ks::Strings::quote(file.empty() ? document->path() : Ks::ToIString(file)) +
-                  L" " + std::to_wstring(document->sessionWideID())
-            : L"Document.SaveAs ";
-    const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(line);
+void CyclonSaveCmd::saveLocally(Ks::Document* document, const Ks::IString& file, Ks::Status& status) const {
+    const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
+        (saveAs_ ? L"Document.SaveAs " : L"Document.Save ") + Ks::Strings::quote(file) + L" " +
+        std::to_wstring(document->sessionWideID()));
     if (result.code == 0)
         return;
     // The status of a cancelled command says that it was cancelled, and isn't shown as an error.
@@ -370,13 +368,11 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     Ks::IString label = context.argumentAsString(Args::labelArgument());
     Ks::IString message = context.argumentAsString(Args::customMessage());
     // A file name without a folder is only the new name of the design.
-    std::filesystem::path path = Ks::toPath(context.argumentAsString(CommandContext::pathArgumentName()));
+    const auto path = Ks::toPath(context.argumentAsString(CommandContext::pathArgumentName()));
     if (!path.empty() && !path.has_parent_path()) {
-        name = Ks::ToIString(designFile(std::exchange(path, {}), *document).stem());
-    } else if (path.is_relative() && !path.empty()) {
-        status.addError(localizedString(
-            "SaveNeedsFullPath", "%1% is neither a name nor the full path of a file.", Ks::ToIString(path)));
-        return false;
+        name = Ks::ToIString(designFile(path, *document).stem());
+        if ((status += checkFormat(path, *document)).isError())
+            return false;
     }
     // Stores the given description and milestone, so that the user isn't asked for them again if the design
     // needs a new place.
@@ -394,7 +390,7 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     const bool dialogs = !context.runBatchMode() && !isPlaceInScript;
     const bool wasRecovered = document->isRecoveredFile();
     const auto result = Utils::DocumentUtils::saveDocument(
-        document, status, name, saveAs_, path, &label, &message, isSet(context, Args::closingNewDocument()),
+        document, status, name, saveAs_, &label, &message, isSet(context, Args::closingNewDocument()),
         requestInfo(), &folder, saveAsLatest_, dialogs, &context);
     if (result == Ks::IDocMgmtHandler::done)
         saved_ = document;
@@ -530,17 +526,17 @@ protected:
     }
 
 private:
-    /// Makes the command run Save As if the current design lies in an ordinary folder, or if `named` is a
-    /// name without a folder and differs from the name in the project. So the file or the item that it has
-    /// now stays unchanged.
+    /// Makes the command run Save As if the current design lies in an ordinary folder, or if `named` differs
+    /// from its name in the project. So the file or the item that it has now stays unchanged. A path with a
+    /// folder names a file instead.
     static void fileInProject(const Ks::IString& named, CommandContext& context) {
         const Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
-        if (!document || !document->isOnDisk())
+        if (!document || !document->isOnDisk() || Ks::toPath(named).has_parent_path())
             return;
         const Ks::IString name = named.empty()
                                      ? document->displayName()
                                      : Ks::ToIString(designFile(Ks::toPath(named), *document).stem());
-        if (document->isCloud() && (name == document->displayName() || Ks::toPath(named).has_parent_path()))
+        if (document->isCloud() && name == document->displayName())
             return;
         context.addArgument(Args::itemName(), name);
         context.addArgument(Args::isSaveAs(), 1);

@@ -73,7 +73,7 @@ protected:
 private:
     Ks::Document* documentToSave(Ks::Status& status);
     void save(Ks::Document* document, Ks::Status& status);
-    void saveLocally(Ks::Document* document, const std::filesystem::path& file, Ks::Status& status) const;
+    void saveLocally(Ks::Document* document, const Ks::IString& file, Ks::Status& status) const;
     bool saveToProject(Ks::Document* document, Ks::Status& status);
     void explainCancel(Ks::Status& status) const;
     void record(const Ks::Document* document, bool isNew);

@@ -53,7 +53,6 @@ struct Save {
     Ks::Status& status;
     Ks::IString& fileName;
     bool saveAs;
-    fs::path target;
     Ks::IString* description;
     const Ks::IString* customMessage;
     bool closing;
@@ -101,8 +100,9 @@ Ks::IString nameOfVersion(const Ks::Document* document) {
         return {};
     if (!version->milestone().empty())
         return Ks::ToIString(version->milestone());
-    const auto time = QDateTime::fromMSecsSinceEpoch(version->creationTime()).toUTC();
-    return Ks::timeText(time) + L" GMT";
+    // The description is stored, and people in other time zones read it.
+    const auto time = QDateTime::fromMSecsSinceEpoch(version->creationTime());
+    return Ks::timeText(time) + L" " + time.timeZoneAbbreviation().toStdWString();
 }
 
 Ks::IString usualDescription(const Save& save, ConfigurationState state) {
@@ -250,9 +250,9 @@ bool chooseLabel(const Save& save, ConfigurationState state, VersionLabel& label
     return true;
 }
 
-bool writeDocument(const Save& save, ConfigurationState state, bool inPlace) {
+bool writeDocument(const Save& save, ConfigurationState state) {
     Ks::Document* const document = save.document;
-    if (inPlace && save.asLatest) {
+    if (save.asLatest) {
         if (save.info) {
             save.info->isSaveAsLatest = true;
             save.info->sourceVersionUrn = Ks::ToHString(document->url());
@@ -261,12 +261,7 @@ bool writeDocument(const Save& save, ConfigurationState state, bool inPlace) {
         return document->saveAsLatest(save.status, save.info);
     }
     Ks::IConfigMemberUtil::get()->takeSaveState(document, int(state));
-    if (inPlace)
-        return document->save(save.status, save.info);
-    // Keeps what the user has entered into a running command, as the event before other saves does.
-    if (CommandMgr* const commands = CommandMgr::find(SessionMgr::assetSession(document->activeAsset())))
-        commands->finishSteps();
-    return document->saveAs(Ks::ToIString(save.target), save.status);
+    return document->save(save.status, save.info);
 }
 
 /// Saves the next version of a design. `save` is a copy, since `asLatest` is set in it when the user wants to
@@ -296,7 +291,7 @@ OpCode saveInPlace(Save save) {
     const auto savable = Ks::Utility::getSavableDocuments(document, save.asLatest);
     const NotifyDocumentTabOnSave tabs;
     std::error_code ignored;  // without the folder, writing the file fails and reports that
-    fs::create_directories(save.target.parent_path(), ignored);
+    fs::create_directories(Ks::toPath(document->path()).parent_path(), ignored);
     document->description(label.description);
     labelDocuments(savable, label, save.context);
     // Only the design itself is an earlier version that becomes the latest.
@@ -307,19 +302,18 @@ OpCode saveInPlace(Save save) {
         }
     }
 
-    const bool inPlace = save.target == Ks::toPath(document->path());
     const bool wasOnDisk = document->isOnDisk();
-    if (inPlace && wasOnDisk && configuration.state == ConfigurationState::convert)
+    if (wasOnDisk && configuration.state == ConfigurationState::convert)
         return saveAsConfiguredDesignWithConversion(document, label.description, label.isMilestone,
                                                     label.isDefaultName, label.milestoneName, save.closing,
                                                     save.status)
                    ? OpCode::done
                    : OpCode::keepOpen;
-    const bool saved = writeDocument(save, configuration.state, inPlace);
+    const bool saved = writeDocument(save, configuration.state);
     // If the design's file has moved since the last save, other open designs refer to the new path from now
     // on. This isn't done for a new item, since the design that it was copied from is still at its path.
     const Ks::IString& previous = document->previousSavePath();
-    if (saved && inPlace && wasOnDisk && !previous.empty() && previous != document->path())
+    if (saved && wasOnDisk && !previous.empty() && previous != document->path())
         Ks::DocumentMgr::get()->remap(previous, document->path());
 
     // Components are saved with their assembly, so they need new thumbnails too.
@@ -327,15 +321,12 @@ OpCode saveInPlace(Save save) {
     if (!saved || save.status.isError()) {
         save.status.addError(localizedString("DocumentUtils_ErrorSaving", "Save of document %1% failed",
                                              document->displayName()));
-        if (inPlace) {
-            reportFailedItem(document);
-            if (!document->isOnDisk())
-                document->clearPath();
-        }
+        reportFailedItem(document);
+        if (!document->isOnDisk())
+            document->clearPath();
         return OpCode::keepOpen;
     }
-    if (inPlace)
-        markReferring(document, savable);
+    markReferring(document, savable);
     sendConfiguredDesignProgress(document->path());
     return OpCode::done;
 }
@@ -453,22 +444,17 @@ void DocumentIdentity::restore() const {
 }
 
 OpCode DocumentUtils::saveDocument(Ks::Document* document, Ks::Status& status, Ks::IString& fileName,
-                                   bool saveAs, const fs::path& path, Ks::IString* description,
-                                   const Ks::IString* customMessage, bool closing, const RequestInfo& info,
-                                   const Ks::HString* parentFolder, bool asLatest, bool dialogs,
-                                   CommandContext* context) {
+                                   bool saveAs, Ks::IString* description, const Ks::IString* customMessage,
+                                   bool closing, const RequestInfo& info, const Ks::HString* parentFolder,
+                                   bool asLatest, bool dialogs, CommandContext* context) {
     if (!document) {
         appLog(Ks::LogType::error, "There is no design to save");
         return OpCode::keepOpen;
     }
-    const Save save{
-        document,    status,        fileName, saveAs, path.empty() ? Ks::toPath(document->path()) : path,
-        description, customMessage, closing,  info,   parentFolder,
-        asLatest,    dialogs,       context};
-    if (Ks::Strings::equalIgnoringCase(Ks::ToIString(save.target.extension()), L".zip"))
-        KS_BUG("A design is saved as a zip archive: " + save.target.string());
+    const Save save{document, status, fileName,     saveAs,   description, customMessage,
+                    closing,  info,   parentFolder, asLatest, dialogs,     context};
     warnOfFormerMaterial();
-    return saveAs || save.target.empty() ? saveAsNew(save) : saveInPlace(save);
+    return saveAs || document->path().empty() ? saveAsNew(save) : saveInPlace(save);
 }
 
 void DocumentUtils::updateLinks(Ks::Document* document) {

@@ -86,25 +86,23 @@ Result save(const Parameters& parameters, bool saveAs) {
         return {1, saveAs ? L"There is no active document to save"
                           : L"No document session associated with the document"};
 
-    fs::path path = designFile(Ks::toPath(target.hasPath ? parameters[0] : L""), *document);
     // For Save As of a design in a project, a path without a folder is the name of the new design in the
     // project.
-    const bool isName = saveAs && document->isCloud() && !path.has_parent_path();
-    if (target.hasPath && !isName)
-        path = fileToWrite(parameters, document);
-    const Ks::Document* const other = isName ? nullptr : Ks::DocumentMgr::get()->document(path);
-    if (other && other != document)
+    const bool isName = saveAs && document->isCloud() && !Ks::toPath(parameters[0]).has_parent_path();
+    const bool toProject = document->isCloud() && (isName || !target.hasPath);
+    const Ks::IString path = !target.hasPath ? Ks::IString()
+                             : isName        ? parameters[0]
+                                             : Ks::ToIString(fileToWrite(parameters, document));
+    const Ks::Document* const open = toProject ? document : Ks::DocumentMgr::get()->document(path);
+    if (open && open != document)
         return {1, L"A document has the same path, you need to modify the path."};
-    if (const Ks::Status status = checkDesignFile(path, *document); status.isError())
-        return Result(status);
     // A design that already has a file or a place in a project keeps it. The given path then gets a new
     // design.
-    const bool isElsewhere = !path.empty() && !other && (document->isCloud() || document->isOnDisk());
-    const bool toProject = document->isCloud() && !path.has_parent_path();
+    const bool isElsewhere = (document->isCloud() || document->isOnDisk()) && isForOtherFile(path, *document);
 
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     if (!path.empty() || !saveAs)
-        context.addArgument(CommandContext::pathArgumentName(), Ks::ToIString(path));
+        context.addArgument(CommandContext::pathArgumentName(), path);
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     if (saveAs)
         context.addArgument("isSaveAs", 1);

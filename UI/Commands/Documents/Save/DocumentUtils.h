@@ -40,18 +40,17 @@ public:
     /// For a new item, `fileName` is the proposed name and gets the chosen one. `parentFolder` is the folder
     /// if `dialogs` is false.
     ///
-    /// For other saves, `path` can name another file to write. `description` describes the new version. If it
-    /// is empty, the user is asked for it, with `customMessage` above the question, and it is returned. With
-    /// `asLatest`, an earlier version is saved as the newest one.
+    /// For other saves, `description` describes the new version. If it is empty, the user is asked for it,
+    /// with `customMessage` above the question, and it is returned. With `asLatest`, an earlier version is
+    /// saved as the newest one.
     ///
     /// Returns `done`, or `keepOpen` if the user has cancelled or the save has failed. If it has failed after
     /// the place for a new item was chosen, returns `saveFailed`.
     static OpCode saveDocument(Ks::Document* document, Ks::Status& status, Ks::IString& fileName,
-                               bool saveAs = false, const std::filesystem::path& path = {},
-                               Ks::IString* description = nullptr, const Ks::IString* customMessage = nullptr,
-                               bool closing = false, const RequestInfo& info = {},
-                               const Ks::HString* parentFolder = nullptr, bool asLatest = false,
-                               bool dialogs = true, CommandContext* context = nullptr);
+                               bool saveAs = false, Ks::IString* description = nullptr,
+                               const Ks::IString* customMessage = nullptr, bool closing = false,
+                               const RequestInfo& info = {}, const Ks::HString* parentFolder = nullptr,
+                               bool asLatest = false, bool dialogs = true, CommandContext* context = nullptr);
     /// Saves the design as a new item of a folder, without asking. If this fails, the design stays unchanged.
     /// `saveOptions` can contain these texts: "isMilestoneChecked:true" makes the first version a milestone,
     /// and "milestone:Release 1" gives the name of that milestone. "isMilestoneDefaultNameUsed:true" reports

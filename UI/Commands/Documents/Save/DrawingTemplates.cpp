@@ -114,7 +114,7 @@ OpCode DocumentUtils::saveDocumentTemplate(DocumentTemplateCreator& creator, Ks:
     if (description.empty())
         description = defaultDescription;
     Ks::IString unused;
-    return saveDocument(document, status, unused, false, {}, &description);
+    return saveDocument(document, status, unused, false, &description);
 }
 
 }  // namespace Ku::Commands::Utils

@@ -183,7 +183,7 @@ Ks::IString whyPlaceIsClosed(const Ks::DesignState& state) {
 
 bool tellWhyUnsavable(const Ks::Document* document) {
     // If only components have changes, Save As of the design itself would keep nothing.
-    if (document->isReadOnly() && tellUnsavableComponents(document) && !document->isDirty())
+    if (document->isReadOnly() && tellUnsavableComponents(document) && !Ks::Utility::mustBeSaved(*document))
         return true;
     constexpr const wchar_t* key = L"docutils_unsavable";
     const Ks::DesignState state = Ks::DesignStates::get()->of(*document);
@@ -257,13 +257,13 @@ void tellWhySaveIsDisabled(const Ks::Document* document) {
 
 bool checkSavable(const Ks::Document* document, Ks::Status& status) {
     // An unchanged design needn't be savable itself, since its components are saved without it.
-    const bool savesComponents =
-        !document->isDirty() && Ks::UnsavedWork(const_cast<Ks::Document*>(document)).canBeSaved();
+    const bool savesComponents = !Ks::Utility::mustBeSaved(*document) &&
+                                 Ks::UnsavedWork(const_cast<Ks::Document*>(document)).canBeSaved();
     if (savesComponents || !tellWhyUnsavable(document))
         return true;
     const auto components = unsavableComponents(document);
-    return refuse(document->isDirty() || components.empty() ? document : components.front(), status,
-                  "READ_ONLY");
+    return refuse(Ks::Utility::mustBeSaved(*document) || components.empty() ? document : components.front(),
+                  status, "READ_ONLY");
 }
 
 bool checkComponents(const Ks::Document* document, Ks::Status& status) {
@@ -287,7 +287,7 @@ bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Statu
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
     // Doesn't contain an earlier version that the user has opened, unless it is saved with Save As Latest.
     const auto savable = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), asLatest);
-    if (document->isDirty() && (savable.empty() || savable.back() != document))
+    if (Ks::Utility::mustBeSaved(*document) && (savable.empty() || savable.back() != document))
         return true;
     for (Ks::Document* const each : savable) {
         if (!each->isOvertaken() || (each == document && asLatest))

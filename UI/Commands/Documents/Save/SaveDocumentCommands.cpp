@@ -99,14 +99,26 @@ Ks::Status checkTarget(const std::filesystem::path& file, const Ks::Document* wr
     return Ks::FileUtil::checkFolder(file);
 }
 
-Ks::Status checkDesignFile(const std::filesystem::path& file, const Ks::Document& document) {
+Ks::Status checkFormat(const std::filesystem::path& file, const Ks::Document& document) {
+    const Ks::IString format = L"Designs are saved as " + document.documentType()->extension();
     if (Ks::ExportedDistributedDesignFile(file).isValid())
-        return Ks::StatusCode::makeError(L"Designs are saved as " + document.documentType()->extension() +
-                                         L". Document.CopyToDesktop writes archives.");
+        return Ks::StatusCode::makeError(format + L". Document.CopyToDesktop writes archives.");
     if (Ks::TranslatorFileRecognizer().translator(Ks::ToIString(file)))
-        return Ks::StatusCode::makeError(L"Designs are saved as " + document.documentType()->extension() +
-                                         L". KuCommands.ExportCmd writes files for other programs.");
-    return file.has_parent_path() ? checkTarget(file, &document) : Ks::Status();
+        return Ks::StatusCode::makeError(format + L". KuCommands.ExportCmd writes files for other programs.");
+    return {};
+}
+
+std::filesystem::path saveTarget(const Ks::IString& path, const Ks::Document& document, Ks::Status& status) {
+    const auto file = designFile(Ks::FileUtil::fullPath(path), document);
+    const Ks::Status format = checkFormat(file, document);
+    status += format.isError() ? format : checkTarget(file, &document);
+    return Ks::DocumentMgr::get()->document(Ks::ToIString(file)) == &document ? Ks::toPath(document.path())
+                                                                              : file;
+}
+
+bool isForOtherFile(const Ks::IString& path, const Ks::Document& document) {
+    Ks::Status ignored;
+    return !path.empty() && saveTarget(path, document, ignored) != Ks::toPath(document.path());
 }
 
 namespace {
@@ -153,15 +165,6 @@ bool isInProject(const Ks::IString& path) {
     return Ks::CloudService::CloudFileStore::get()->isCloudFile(Ks::toPath(path));
 }
 
-/// Whether the path in the arguments is another file than the design's own. Not checked in a replay, since
-/// the recorded path may be a former one.
-bool isForOtherFile(const CommandContext& context) {
-    const Ks::Document* const document = commandDocument(&context);
-    const Ks::IString path = context.argumentAsString(CommandContext::pathArgumentName());
-    return document && document->isOnDisk() && !path.empty() && !Ks::TranscriptMgr::get()->replaying() &&
-           Ks::DocumentMgr::get()->document(designFile(Ks::FileUtil::fullPath(path), *document)) != document;
-}
-
 }  // namespace
 
 /// Saves a design to its own file. For designs in projects, users have `CyclonSaveCommand` instead, but this
@@ -193,7 +196,10 @@ protected:
         return inDebugEnvironment() && onIsApplicable(context);
     }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        if (isForOtherFile(context))
+        const Ks::Document* const document = commandDocument(&context);
+        // In a replay, the recorded path may be a former one of the design.
+        if (document && document->isOnDisk() && !Ks::TranscriptMgr::get()->replaying() &&
+            isForOtherFile(context.argumentAsString(CommandContext::pathArgumentName()), *document))
             return std::make_unique<SaveDocumentAsCmd>(this, context);
         return std::make_unique<SaveDocumentCmd>(this, context);
     }
@@ -241,8 +247,8 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
             status += cancelledByUser();
             return;
         }
-        const auto file = designFile(Ks::toPath(target), *document);
-        if ((status += checkDesignFile(file, *document)).isError())
+        const auto file = saveTarget(target, *document, status);
+        if (status.isError())
             return;
         giveFile(*document, Ks::ToIString(file));
     }
@@ -431,12 +437,9 @@ void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
         return;
     }
     bool asLatest = false;
-    const bool isOwn = Ks::DocumentMgr::get()->document(path) == document.get();
-    // The user may have chosen a link to the design's file.
-    if (isOwn)
-        path = document->path();
-    if ((status += checkDesignFile(Ks::toPath(path), *document)).isError() ||
-        (isOwn && !Utils::checkNewerVersions(document.get(), asLatest, status)) ||
+    path = Ks::ToIString(saveTarget(path, *document, status));
+    if (status.isError() ||
+        (path == document->path() && !Utils::checkNewerVersions(document.get(), asLatest, status)) ||
         !save(*document, path, status))
         return;
     RecentDocumentMgr::get()->add(Ks::ToIString(to_string(document->identifier())), path,

@@ -54,8 +54,7 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
     const bool isCopy = std::ranges::none_of(
         saveOptions, [](const Ks::IString& option) { return option.starts_with(L"converts:"); });
     if (isCopy && !mayBeIn(document, folder)) {
-        status.addError(localizedString("SaveCancelledByUser", "Save was cancelled by the user."),
-                        "CANCELLED");
+        status.addError(localizedString("NothingSaved", "The design was not saved."), "CANCELLED");
         status.reported(true);
         return false;
     }

@@ -424,7 +424,7 @@ OpCode saveClosingDirtyDocument(Ks::Document* document) {
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
     Ks::Status status;
     Ks::IString fileName;
-    const OpCode result = DocumentUtils::saveDocument(document, status, fileName, false, {}, nullptr, nullptr,
+    const OpCode result = DocumentUtils::saveDocument(document, status, fileName, false, nullptr, nullptr,
                                                       true, {}, nullptr, false, true, &context);
     if (status.isError())
         return queryCloseWithoutSave(document, status);

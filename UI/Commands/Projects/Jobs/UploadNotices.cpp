@@ -104,7 +104,9 @@ struct QTUploadInfoDialog : UploadNotice {
                 "design is editable.</p> <p>The new versions will not contain changes introduced by versions "
                 "created while you were offline.</p>",
                 "<p>Your edits are being uploaded and will be saved as the latest change as soon as each "
-                "design is editable.</p> <p>Changes do not include edits made while you were offline.</p>"));
+                "design is editable.</p> <p>They don't contain what others have changed while you were "
+                "offline. "
+                "This stays in the history.</p>"));
         addButtons(localizedQString("UploadInfoDlgJobStatusButton", "Check Job Status"),
                    localizedQString("UploadInfoDlgOkButton", "OK"));
     }

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -97,8 +98,16 @@ Result show(const Parameters& parameters) {
     }
     if (objects.empty())
         return {};
+    // As in the browser, what belongs to an inserted design changes in its own tab, or while that design is
+    // edited in place.
+    const Ks::Asset* const edited = Ks::EIPMgr::get()->editingAsset(asset->document());
+    for (const Ks::DesignObject* object : objects) {
+        if (object->asset() != asset && object->asset() != edited)
+            return {1, object->name() + L" belongs to an inserted design. Edit that in place first."};
+        if (object->asset() != objects.front()->asset())
+            return {1, L"These objects belong to different designs. Use a line for each design."};
+    }
     const bool visible = parameters[0] == L"true";
-    // If a component is being edited in place, the objects belong to its own design, so the step does, too.
     Ks::TransactionScope step(objects.front()->asset()->transactionMgr(), visible ? L"Show" : L"Hide");
     for (Ks::DesignObject* object : objects)
         object->isVisible(visible);

@@ -226,10 +226,12 @@ TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
     waitUntil([] { return !browserIn("TeamPicker"); });
     EXPECT_GT(Store::retirementOf("personal")->skipUntil, Store::now());
 
+    const auto personal = service.projects("personal");
+    ASSERT_TRUE(service.archiveProject(personal.back().id).isOk());
     NotificationStore::get()->activate(TeamPickerMgr::retirementNoticeId);
     pageIn("TeamPicker").expect("(document.getElementById('name').value = 'Workshop', true)");
     page->click("button", "Create Team");
-    page->expect("texts('li')", "Project 1|Project 2");
+    page->expect("texts('li')", "Project 1|Project 2 (archived)");
     // The focus is on a check box, so that a second Enter doesn't move the projects.
     page->expect("document.activeElement.type", "checkbox");
     page->click("button", "Continue");

@@ -70,9 +70,9 @@ TEST_F(TransferWizard, MakesATeamSavesMovesAndRetries) {
     EXPECT_THAT(shownText(), HasSubstr("My First Team"));
     next("Next");
 
-    button("allProjects").click();
     EXPECT_TRUE(button("Gearbox <b>").isChecked())
         << "this project must be selected, since the wizard was opened for it";
+    EXPECT_FALSE(button("My First Project").isChecked()) << "projects can't be moved back";
     button("Workshop").click();
     run(L"Store.FailTransfer \"Gearbox <b>\"");
     button("proceed_btn").click();
@@ -149,7 +149,8 @@ TEST_F(TransferWizard, ALostConnectionOrAFailedSaveLosesNothing) {
 
     run(L"Store.Answers 503 0 jobs");
     next("Transfer");
-    EXPECT_THAT(shownText(), HasSubstr("It looks like you lost internet connection."));
+    EXPECT_THAT(shownText(), testing::AllOf(HasSubstr("It looks like you lost internet connection."),
+                                            HasSubstr("A transfer that has begun goes on")));
     run(L"Store.Answers good");
     next("Try Again");
     EXPECT_EQ(Store::transfers().size(), 2u) << "each project must have only one job";

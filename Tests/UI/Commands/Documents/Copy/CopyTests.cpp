@@ -443,6 +443,54 @@ TEST_F(Copies, OfDrawingsAndDerivedComponentsNoticeNewerComponents) {
     EXPECT_EQ(outdated("Plan", incomplete), 1u) << "without the pin, the crane can't be drawn";
 }
 
+TEST_F(Copies, ReferToNoOriginalThatWasCopiedWithThem) {
+    Document* const pin = design("Pin");
+    Document* const kit = design("Kit", {pin});
+    run("Configurations.Add With");
+    run("Configurations.Add Without");
+    run("Configurations.Show Without Block off");
+    Ku::ScriptedAnswers::get()->add(L"OK");
+    const HString kitId = save(kit);
+    const auto deriveFrom = [&](const HString& source, const HString& name) {
+        Document* const derived = newDesign(ToIString(name));
+        activate(derived);
+        run("Document.Derive " + source);
+        save(derived, name);
+    };
+    deriveFrom(kitId, "Casting");
+    deriveFrom(ToHString(pin->lineageId()), "Outdated");
+    drawingOf(kit, "Plan");
+    Document* const holder = newDesign(L"Holder");
+    activate(holder);
+    run("Commands.Start VeltraImportCommand path string::" + kitId);
+    const HString holderId = save(holder, "Holder");
+    addBody(pin, L"Tower", 8);
+    save(pin);
+    activate(kit);
+    run("Configurations.Activate Without");
+    save(kit);
+    EXPECT_EQ(root(open(holderId))->instances().at(0)->targetComponent()->asset()->document()->lineageId(),
+              ToIString(item("With", Store::configurationFolderId(kitId)).id))
+        << "an assembly keeps the configuration that was inserted";
+    closeAll();
+
+    const HString whole = copyOfAll("Whole"), related = folder("Related");
+    ASSERT_TRUE(transfer(false, request(holderId, R"(, "includes": ["XREFS"])"), related).isOk());
+    EXPECT_EQ(names(related), (Names{"Holder", "Kit", "Pin"}));
+    for (const HString& target : {whole, related}) {
+        const HString members = Store::configurationFolderId(item("Kit", target).id);
+        std::vector<Store::Item> copies = service.items(target);
+        std::ranges::copy(service.items(members), std::back_inserter(copies));
+        for (const Store::Item& copy : copies) {
+            for (const Store::Reference& reference : service.references(copy.tipVersionId())) {
+                const HString place = service.item(reference.toItemId)->folderId;
+                EXPECT_TRUE(place == target || place == members) << copy.name << " > " << reference.name;
+            }
+        }
+    }
+    EXPECT_EQ(LinkedDesigns::outOfDateLinks(*open(item("Outdated", whole).id)).size(), 1u);
+}
+
 TEST_F(Copies, OfAnEarlierVersionHaveDrawingsThatAreUpToDate) {
     Document* const pin = design("Pin");
     Document* const crane = design("Crane", {pin});

@@ -18,6 +18,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -209,6 +210,76 @@ TEST_F(LinkedDesignsTest, ANewDrawingShowsTheComponentsAsTheWindowDoes) {
     activate(holder);
     run("KuCommands.NewDrawingFromDesignCmd");
     EXPECT_NEAR(frontShape(shown()), 2, 0.01);
+}
+
+TEST_F(LinkedDesignsTest, AnUpdateKeepsWhatTheUserHasMadeOfViewsAndBodies) {
+    Document* const pin = newDesign(L"Pin");
+    const auto* const adapter = query<Comp::ComponentAssetAdapter>(pin->activeAsset()->adapter());
+    for (const wchar_t* const name : {L"Block", L"Rod", L"Ring", L"Bolt", L"Nut"})
+        addBody(pin, name, 1);
+    auto* const placed = adapter->newComponent(L"Arm");
+    pin->activeAsset()->create<Geometry::Body>(placed, L"Lever")->mesh(Shapes::box({0, 0, 0}, {1, 1, 1}));
+    auto* const arm = adapter->insert(placed, root(pin), DrGeMatrix3d::translation({9, 0, 0}));
+    save(pin, "Pin");
+    Document* const drawing = drawingOf(pin, "Plan");
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Pin");
+    save(holder, "Holder");
+
+    const auto objects = [](const Comp::Component* in) {
+        HString found;
+        for (const auto* object : in->children<DesignObject>())
+            found += ToHString(object->name()) + (object->isVisible() ? " " : " (hidden) ");
+        return found;
+    };
+    const auto views = root(drawing)->children<Geometry::Sketch>();  // the first one is the sheet's frame
+    views.at(1)->name(L"Elevation");
+    views.at(2)->isVisible(false);
+    drawing->activeAsset()->remove(views.at(3));
+    const Comp::Component* const derived = root(holder)->instances().at(0)->targetComponent();
+    const auto bodies = derived->bodies();
+    bodies.at(0)->name(L"Base");
+    bodies.at(1)->isVisible(false);
+    bodies.at(1)->appearance(L"Brass");
+    holder->activeAsset()->remove(bodies.at(2));
+    Comp::ComponentInstance* const lever = derived->instances().at(0);
+    activate(holder);
+    run("Configurations.Add Full");
+    run("Configurations.Add Empty");
+    run("Configurations.Show Empty Bolt off");
+
+    // The source changes, loses a body, and gets one.
+    activate(pin);
+    for (Geometry::Body* const body : root(pin)->bodies()) {
+        if (body->name() == L"Nut")
+            pin->activeAsset()->remove(body);
+        else
+            body->mesh(Shapes::box({0, 0, 0}, {4, 2, 8}));
+    }
+    root(pin)->bodies().at(3)->name(L"Screw");
+    arm->transform(DrGeMatrix3d::translation({20, 0, 0}));
+    addBody(pin, L"Cap", 8);
+    save(pin);
+    for (Document* const design : {drawing, holder}) {
+        activate(design);
+        run("Commands.Start XRefsBUComputeCmd");
+    }
+    EXPECT_EQ(objects(root(drawing)), ToHString(views.at(0)->name()) + " Elevation Top (hidden) ");
+    EXPECT_NEAR(views.at(1)->bounds().size().y / views.at(1)->bounds().size().x, 8. / 21, 0.01);
+    EXPECT_EQ(objects(derived), "Base Rod (hidden) Screw Arm:1 Cap ");
+    EXPECT_EQ(bodies.at(0)->bounds().size().z, 8);
+    EXPECT_EQ(bodies.at(1)->appearance(), L"Brass");
+    EXPECT_EQ(lever->transform().origin().x, 20);
+    EXPECT_THAT(run("Configurations.List"), HasSubstr("Empty\tScrew off"));
+
+    lever->transform(DrGeMatrix3d::translation({0, 0, 5}));
+    activate(pin);
+    run("Document.PartNumber P2");
+    save(pin);
+    activate(holder);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(lever->transform().origin().z, 5) << "the source still has it where it was";
+    EXPECT_EQ(objects(derived), "Base Rod (hidden) Screw Arm:1 Cap ");
 }
 
 TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
@@ -676,7 +747,12 @@ TEST_F(LinkedDesignsTest, ConfigurationsAddedToTheSameVersionAreNotTakenForEachO
     save(second);
     const HString large = item("Large", members).id;
     closeAll();
-    ASSERT_TRUE(open(Store::versionId(id, 1)));
+    Document* const earlier = open(Store::versionId(id, 1));
+    ASSERT_TRUE(earlier);
+    run("Configurations.Open Empty");
+    EXPECT_EQ(ToHString(shown()->url()), Store::versionId(item("Empty", members).id, 1))
+        << "an earlier version opens its configurations as they were then";
+    activate(earlier);
     run("Configurations.Add Small");
     click({L"save"});
     run("Commands.Start CyclonSaveAsLatestCommand");
@@ -874,6 +950,8 @@ TEST_F(LinkedDesignsTest, DerivedComponentsFollowOnRequestAndForeignOnesAfterAQu
     closeAll();
     ASSERT_TRUE(open(id));
     EXPECT_TRUE(notice(L"outOfDate"));
+    EXPECT_EQ(LinkUsers::shownName(*root(shown())->instances().at(0)), L"Pillar:1");
+    EXPECT_EQ(LinkUsers::shownName(*root(shown())->instances().at(1)), L"Housing:1");
     click({L"gotit_btn"});
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(heights(), before);

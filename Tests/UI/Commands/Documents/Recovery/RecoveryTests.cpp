@@ -54,10 +54,10 @@ protected:
     }
     /// Simulates a crash while a component is changed inside an assembly. Returns another assembly with the
     /// same component.
-    HString crashInsideAssembly() {
-        const HString pin = ToHString(design("Pin")->lineageId());
-        const HString holder = ToHString(design("Holder", {shown()})->lineageId());
-        const HString other = ToHString(design("Other", {open(pin)})->lineageId());
+    HString crashInsideAssembly(const HString& suffix = {}) {
+        const HString pin = ToHString(design("Pin" + suffix)->lineageId());
+        const HString holder = ToHString(design("Holder" + suffix, {shown()})->lineageId());
+        const HString other = ToHString(design("Other" + suffix, {open(pin)})->lineageId());
         closeAll();
         // The holder's recovery copy will equal this version. It must stay, as it leads to the changed pin.
         save(open(holder));
@@ -597,18 +597,47 @@ TEST_F(Recovery, SavingACopyThatContainsTheLastSaveNeedsNoOther) {
 }
 
 TEST_F(Recovery, AComponentThatIsOpenAlreadyGetsItsChangesBack) {
-    const Document* const meanwhile = open(crashInsideAssembly());
-    run("AutoSave.Recovery");
-    const Document* const back = shown();
-    ASSERT_EQ(autoSave->getAllRecoverFiles().size(), 1u)
-        << "the recovery copy of the component must still exist";
-    EXPECT_TRUE(command(L"NotifyAutoSaveFilesCommand")->isApplicable());
-    run("AutoSave.Recovery");
-    for (const Document* design : {meanwhile, back}) {
-        const Document* const component = componentOf(design);
-        ASSERT_TRUE(component && component->isOpen());
-        EXPECT_EQ(PartNumbers::of(*component), L"P-2");
+    for (const HString state : {"shown by another", "shown by a recovered one", "in a tab", "changed"}) {
+        SCOPED_TRACE(state);
+        const HString other = crashInsideAssembly(" " + state);
+        const Document* const meanwhile = open(other);
+        if (state == "shown by a recovered one") {
+            edit(shown(), "O-2");
+            crash(shown());
+        } else if (state == "in a tab") {
+            open(ToHString(componentOf(meanwhile)->lineageId()));
+            run("Test.Answer Recover");
+        } else if (state == "changed") {
+            PartNumbers::set(*componentOf(meanwhile), L"P-3");
+            componentOf(meanwhile)->markDirty(true);
+        }
+        run("AutoSave.Recovery");
+        const bool isKept = state == "changed";
+        EXPECT_EQ(autoSave->getAllRecoverFiles().size(), isKept ? 1u : 0u);
+        int assemblies = 0;
+        for (const Document* design : documents->openDocuments()) {
+            if (design->openedForReference())
+                continue;
+            ++assemblies;
+            ASSERT_TRUE(componentOf(design) && componentOf(design)->isOpen());
+            EXPECT_EQ(PartNumbers::of(*componentOf(design)), isKept ? L"P-3" : L"P-2");
+        }
+        EXPECT_EQ(assemblies, 2);
+        closeAll();
+        for (const auto& left : autoSave->getAllRecoverFiles())
+            autoSave->deleteARecoveryFile(left.autoSavedFile);
     }
+}
+
+TEST_F(Recovery, ABackupOfAnAssemblyIncludesAComponentThatHasATabToo) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString holder = ToHString(design("Holder", {shown()})->lineageId());
+    closeAll();
+    PartNumbers::set(*open(pin), L"P-2");
+    shown()->markDirty(true);
+    crash(open(holder));
+    run("AutoSave.Recovery");
+    EXPECT_EQ(PartNumbers::of(*open(pin)), L"P-2");
 }
 
 TEST_F(Recovery, ChangesInAComponentAreGivenUpWithTheRecoveredDesign) {

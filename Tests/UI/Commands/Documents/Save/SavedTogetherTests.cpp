@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 
@@ -38,6 +39,12 @@ protected:
             texts += ToHString(notice.message) + "\n";
         return texts;
     }
+    /// Whether a dialog or a notice has told the user that his version lacks what others have saved.
+    static bool isToldOfOthers() {
+        return told().find("are the latest now") != HString::npos ||
+               std::ranges::any_of(JobManager::Manager::get()->jobs(),
+                                   [](const auto& job) { return job->description().exists("saveAsLatest"); });
+    }
 
     Document* const pin = design("Pin");
     Document* const rig = design("Rig", {pin});
@@ -52,7 +59,7 @@ class SavedAlong : public SavedTogether, public testing::WithParamInterface<std:
 TEST_P(SavedAlong, LeavesTheWorkOfOthersAsItIs) {
     const auto& [deed, isOffline] = GetParam();
     const int pins = service.item(pinId)->tipVersion;
-    run(isOffline ? "KuCommands.WorkOffline 1" : "Store.Answers slow 5000 upload");
+    run(isOffline ? "KuCommands.WorkOffline 1" : "Store.Answers slow 300 upload");
     changeInPlace(pin);
     changeInPlace(pin);
     run("Store.Colleague "s + deed);
@@ -73,6 +80,76 @@ INSTANTIATE_TEST_SUITE_P(Uploads, SavedAlong,
                          testing::Combine(testing::Values("save Rig", "reserve Rig", "lock Rig", "trash Rig",
                                                           "convert Rig"),
                                           testing::Bool()));
+
+/// What happens to Rig, and what is expected of its newest version.
+struct Course {
+    /// The user changes only its component Pin ("along") or Rig itself ("own") and saves Top, or gives the
+    /// unchanged Rig a name ("named"). A colleague saves Rig ("colleague"), the uploads arrive ("arrive"), or
+    /// the program ends and starts again ("restart"). Until then, the uploads wait: "offline", or for a slow
+    /// service.
+    const char* steps;
+    enum Newest { colleagues, usersWithNotice } newest;
+    friend void PrintTo(const Course& course, std::ostream* text) { *text << course.steps; }
+};
+
+class OvertakenSave : public SavedTogether, public testing::WithParamInterface<Course> {};
+
+TEST_P(OvertakenSave, CountsAsMadeFromWhatItContains) {
+    QStringList steps = QString(GetParam().steps).split(' ');
+    const bool isOffline = steps.takeFirst() == "offline";
+    const auto hold = [&] {
+        run(isOffline ? "KuCommands.WorkOffline 1" : "Store.Answers slow 60000 upload");
+    };
+    const auto arrive = [&] {
+        run(isOffline ? "KuCommands.WorkOffline 0" : "Store.Answers good");
+        waitForUploads();
+    };
+    const std::map<QString, std::function<void()>> acts{
+        {"along", [&] { changeInPlace(pin); }},
+        {"own", [&] { changeInPlace(rig); }},
+        {"named",
+         [&] {
+             activate(rig);
+             run("Dashboard.SaveCmd Named Rig Released 1");
+         }},
+        {"colleague", [&] { run("Store.Colleague save Rig"); }},
+        {"arrive",
+         [&] {
+             arrive();
+             hold();
+         }},
+        {"restart",
+         [] {
+             CloudService::CloudFileStore::get()->logOut();
+             CloudService::CloudFileStore::get()->authenticate();
+         }},
+    };
+    hold();
+    for (const QString& step : steps)
+        acts.at(step)();
+    arrive();
+    const bool isUsers = GetParam().newest == Course::usersWithNotice;
+    EXPECT_EQ(service.item(rigId)->modifiedBy == service.currentUserId(), isUsers);
+    EXPECT_EQ(isToldOfOthers(), isUsers) << told();
+    if (isUsers)
+        EXPECT_EQ(bodies(rigId), 1 + steps.count("own"));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Uploads, OvertakenSave,
+    testing::Values(Course{"offline along along colleague", Course::colleagues},
+                    Course{"offline along arrive along colleague", Course::colleagues},
+                    Course{"offline own arrive along colleague restart", Course::colleagues},
+                    Course{"offline along own colleague", Course::usersWithNotice},
+                    Course{"offline along colleague own", Course::usersWithNotice},
+                    Course{"offline along own colleague restart", Course::usersWithNotice},
+                    Course{"offline along arrive own colleague", Course::usersWithNotice},
+                    Course{"offline own along colleague restart", Course::usersWithNotice},
+                    Course{"offline along named colleague", Course::usersWithNotice},
+                    Course{"online along along colleague", Course::colleagues},
+                    Course{"online along arrive along colleague", Course::colleagues},
+                    Course{"online along named colleague", Course::usersWithNotice},
+                    Course{"online named colleague restart", Course::usersWithNotice}));
 
 TEST_F(SavedTogether, AChangedComponentIsStoredAlthoughItsLastSaveHadNoChangesOfItsOwn) {
     run("KuCommands.WorkOffline 1");

@@ -303,6 +303,12 @@ TEST_F(Archives, OpensItsRootWithItsOwnComponents) {
     run("KuCommands.OpenDocCmd " + archive.string() + " Copy asTemplate");
     EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved Copy").message), HasSubstr("archive"));
     EXPECT_TRUE(shown()->path().empty());
+
+    save(bolt);
+    exported(drawingOf(cart, "Plan"));
+    run("KuCommands.OpenDocCmd " + archive.string() + " Copy asTemplate");
+    EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved Copy").message), HasSubstr("archive"))
+        << "the drawing could never be updated";
 }
 
 TEST_F(Archives, BringAssembliesOfThisComputerIntoAProjectWithTheirParts) {

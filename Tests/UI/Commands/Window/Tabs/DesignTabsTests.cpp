@@ -68,20 +68,20 @@ TEST_F(DesignTabs, mark_changes_that_were_made_inside_their_designs) {
     const auto inside = Ks::Utility::getTopologicallySortedChildren(holder);
     ASSERT_EQ(inside.size(), 1u);
     Ks::Document* const nut = inside.front();
-    const auto isMarked = [] {
-        QCoreApplication::processEvents();  // tabs follow changes of components a moment later
-        return Ku::ApplicationBar::get()->widget()->strip->tabs.front().dirty;
-    };
+    const auto isMarked = [] { return Ku::ApplicationBar::get()->widget()->strip->tabs.front().dirty; };
+    // Tabs follow changes of components a moment later.
+    const auto waitForMark = [&](bool marked) { Tests::waitUntil([&] { return isMarked() == marked; }); };
     holder->clearChange();
-    EXPECT_TRUE(isMarked());
+    waitForMark(true);
     nut->clearChange();
-    EXPECT_FALSE(isMarked());
+    waitForMark(false);
     {
         const Ku::NotifyDocumentTabOnSave saving;
         change(nut);
+        QCoreApplication::processEvents();
         EXPECT_FALSE(isMarked());
     }
-    EXPECT_TRUE(isMarked());
+    waitForMark(true);
 }
 
 TEST_F(DesignTabs, all_close_or_none) {

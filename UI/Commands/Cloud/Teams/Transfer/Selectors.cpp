@@ -214,7 +214,7 @@ QTProjectItem::QTProjectItem(ProjectInfo project)
                                localizedQString("QTProjectItemFail", "Transfer failed"),
                                localizedQString("QTProjectItemTransfered", "Transferred"),
                                localizedQString("QTProjectItemPaused", "Unable to transfer...")})) {
-    button_->setChecked(true);
+    button_->setChecked(info.isSelected);
     button_->setEnabled(info.selectable);
     statusControl_->setFixedWidth(230);
     row_->addWidget(statusControl_);

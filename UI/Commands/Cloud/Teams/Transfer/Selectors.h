@@ -86,6 +86,7 @@ struct ProjectInfo {
     QString name;
     /// Whether the user can change the selection. If not, the project is always selected.
     bool selectable = true;
+    bool isSelected = true;
 };
 
 class QTProjectItem : public SelectorRow {

@@ -283,7 +283,8 @@ void QTTransferProjectsPage::loadProjects(const std::vector<HString>& required) 
         const auto group = browser->getGroupByIdAsync(ids[i]);
         if (group && group->permission(Ks::CloudBrowser::Actions::PROJECT_ADMIN_ACTION) &&
             group->tenant() != transfer_->targetHub)
-            projects.push_back({group->id(), Ks::toQString(group->name()), i >= required.size()});
+            projects.push_back({group->id(), Ks::toQString(group->name()), i >= required.size(),
+                                required.empty() || i < required.size()});
     }
     projectSelector_->setProjects(projects);
 }
@@ -306,6 +307,7 @@ void QTTransferProjectsPage::onWizardButton(QTWizardDialog::WizardButtons button
 void QTTransferProjectsPage::startTransfer() {
     errorStrip()->hideStrip();
     resultLabel_->hide();
+    isAnyUnknown_ = false;
     projectSelector_->disableSelection();
     enableButtons(false);
     wizard_->setButtonText(Next, localizedQString("QTWizardDialogNextStr", "Next"), this);
@@ -331,7 +333,7 @@ bool QTTransferProjectsPage::saveDocumentsBeforeTransfer(const HString& projectI
         Ks::IString name,
             description = Commands::localizedString("QTWizardDialogSaveDescriptionBeforeTransfer",
                                                     "Automatic save before project transfer");
-        return Commands::Utils::DocumentUtils::saveDocument(document.get(), status, name, false, {},
+        return Commands::Utils::DocumentUtils::saveDocument(document.get(), status, name, false,
                                                             &description) == Ks::IDocMgmtHandler::done;
     });
 }
@@ -370,8 +372,10 @@ void QTTransferProjectsPage::updateProgress(QTProjectItem* project, const Ks::St
     Move& move = moves_[project];
     move.isPolling = false;
     move.failedPolls = status.isOk() ? 0 : move.failedPolls + 1;
-    if (move.failedPolls == mostFailedPolls)
-        return end(project, stateAfter(status));
+    if (move.failedPolls == mostFailedPolls) {
+        isAnyUnknown_ = true;
+        return end(project, QTProjectItem::unreachable);
+    }
     if (status.isError())
         return;
     if (jobStatus == "FAILED")
@@ -421,7 +425,11 @@ void QTTransferProjectsPage::onProjectsTransferProcessDone() {
          {}},
         {std::ranges::count(left, int(QTProjectItem::unreachable), &QTProjectItem::transferState) > 0,
          localizedQString("transferProjectsPageOfflineErrorRM",
-                          "<b>It looks like you lost internet connection.</b>."),
+                          "<b>It looks like you lost internet connection.</b>.") +
+             (isAnyUnknown_ ? ' ' + localizedQString("transferProjectsPageGoesOn",
+                                                     "A transfer that has begun goes on, also if you cancel "
+                                                     "here. Job Status shows when it ends.")
+                            : QString()),
          localizedQString("transferProjectsPageOfflineError",
                           "We are unable to transfer projects to <b>%1</b> Hub in offline mode.")
              .arg(hub)},

@@ -78,6 +78,8 @@ private:
     /// The transfers that are running in the service.
     std::map<QTProjectItem*, Move> moves_;
     bool allTransferred_ = false;
+    /// Whether the service has stopped answering about a transfer that it had begun.
+    bool isAnyUnknown_ = false;
 };
 
 class QTTransferOnSidePanelPage : public QTTransferProjectsPage {
