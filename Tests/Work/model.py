@@ -13,11 +13,13 @@ PROJECT = "My First Project"
 Step = namedtuple("Step", "number design tab before after undone_at", defaults=[0])
 
 # What a save has stored: its description, the components, the number of the next one, and the marks that were shown;
-# also when that was, as a growing number, and the name that the version has got.
-Version = namedtuple("Version", "description parts next shown time name", defaults=[""])
+# also when that was, as a growing number, whether the design itself had changes, and the name that the version has got.
+Version = namedtuple("Version", "description parts next shown time changed name", defaults=[""])
 
 
 class Mark:
+    folder = ""
+
     def __init__(self, number):
         self.name = f"M{number}"
         self.number = number
@@ -58,7 +60,8 @@ class Chosen:
 class Design:
     def __init__(self, name):
         self.name = name
-        self.is_drawing = False
+        self.folder = ""  # with a slash at its end
+        self.is_drawing = self.is_configured = False
         # The components as the user sees them, by their numbers: what each is, and how far it was moved.
         self.parts = self.saved = {}
         self.next = 6  # the number of the next component
@@ -66,8 +69,14 @@ class Design:
         self.growing = True  # whether the model can tell the numbers of further components
         self.versions = []
         self.known = 0  # how many versions there were when the user's copy was opened or saved
+        self.waiting = 0  # how many of the last versions wait until the user is online
+        self.others = []  # what colleagues have saved since he went offline
         self.reserved = False  # for the user, since he began to change it
         self.changed_in = None  # the assembly in which the user has changed it in place since its last save
+
+    @property
+    def changes_in_place(self):
+        return self.growing and not self.is_configured
 
     @property
     def is_overtaken(self):
@@ -82,9 +91,14 @@ class Design:
     def changed(self):
         return self.parts is not self.saved or not self.versions
 
+    @property
+    def in_project(self):
+        """The version that colleagues see."""
+        return (self.others or self.versions[:len(self.versions) - self.waiting])[-1]
+
     def shows(self, moved=0, stored=False):
-        """The marks in the design, at every depth, as the user sees them or as they were stored."""
-        parts = (self.saved if stored else self.parts).values()
+        """The marks in the design, at every depth, as the user sees them or as they are in the project."""
+        parts = (self.in_project.parts if stored else self.parts).values()
         return sorted(mark for what, by in parts for mark in what.shows(moved + by, stored))
 
     def within(self, removed=False):
@@ -99,12 +113,24 @@ class Design:
             found |= parts
         return found
 
-    def store(self, description, time):
+    def store(self, description, time, offline=False):
+        self.versions.append(Version(description, self.parts, self.next, self.shows(), time, self.changed))
         self.saved = self.parts
-        self.reserved = False
         self.changed_in = None
-        self.versions.append(Version(description, self.parts, self.next, self.shows(), time))
         self.known = len(self.versions)
+        self.waiting += offline
+        self.reserved &= offline
+
+    def arrive(self):
+        """The user is online again. A save without changes is dropped if it would replace the work of others."""
+        first = len(self.versions) - self.waiting
+        mine = self.versions[first:]
+        while self.others and mine and not mine[0].changed:
+            mine.pop(0)
+        self.versions[first:] = self.others + mine
+        self.known = len(self.versions) if mine or not self.others else first
+        self.waiting, self.others = 0, []
+        self.reserved = self.changed
 
 
 class Run:
@@ -123,6 +149,7 @@ class World:
         self.random = random.Random()
         self.designs = []
         self.tabs = []  # the open designs, the active one last
+        self.files = {}  # the marks in files of this computer
         self.runs = [Run()]
         self.offline = False
         self.automatic = False  # whether designs are saved when they are closed
@@ -167,17 +194,17 @@ class World:
         self.steps += 1
         design.done.append(Step(self.steps, design, self.active, design.parts, parts))
         design.undone.clear()
-        design.reserved = True
+        design.reserved |= not self.offline
         design.parts = parts
 
     def insert(self, design, what):
         self.change(design, design.parts | {design.next: (what, 0)})
         design.next += 1
 
-    def next_step(self, undo):
-        """The step that Undo or Redo reverses in the active tab, or None. Steps of another tab hide those before them."""
+    def next_step(self, tab, undo):
+        """The step that Undo or Redo reverses in a tab, or None. Steps of other tabs hide those before them."""
         def in_reach(steps):
-            return takewhile(lambda step: self.active in (step.design, step.tab), reversed(steps))
+            return takewhile(lambda step: tab in (step.design, step.tab), reversed(steps))
         done = [step for design in self.designs for step in in_reach(design.done)]
         undone = [step for design in self.designs for step in in_reach(design.undone)]
         if undo:
@@ -208,7 +235,7 @@ class World:
         time = self.number()
         for each in self.saved_with(design):
             if each in changed or not each.is_overtaken and (each == design or changed & each.within()):
-                each.store(description, time)
+                each.store(description, time, self.offline)
 
     def close(self, design):
         for each in self.unsaved(design):
@@ -219,10 +246,13 @@ class World:
             self.designs.remove(design)
         self.forget()
 
+    def loaded(self):
+        """The open designs, and those that they show or can show again."""
+        return set(self.tabs).union(*(tab.within(removed=True) for tab in self.tabs))
+
     def forget(self):
-        """Only designs that are still open, or shown in others, remember their steps."""
-        loaded = set(self.tabs).union(*(tab.within(removed=True) for tab in self.tabs))
-        for design in set(self.designs) - loaded:
+        """Only loaded designs remember their steps."""
+        for design in set(self.designs) - self.loaded():
             design.done, design.undone = [], []
             design.reserved = False
             if not design.changed:  # which recovered designs still are

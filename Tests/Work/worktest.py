@@ -30,22 +30,33 @@ class Failure(Exception):
     """What the program did wrong, in one line."""
 
 
+def do(world, act):
+    """Returns whether the act was possible."""
+    name, seed = act
+    world.random = random.Random(seed)
+    try:
+        ACTS[name][1](world)
+        return True
+    except Impossible:
+        return False
+
+
 def choose(seed, count):
-    """The acts of a sequence: the name of each, and the seed of its choices."""
+    """A sequence with this many possible acts: the name of each, and the seed of its choices."""
     chance = random.Random(seed)
     weights = [weight for weight, _ in ACTS.values()]
-    return [(chance.choices(list(ACTS), weights)[0], chance.random()) for _ in range(count)]
+    world, acts = World(""), []
+    while count:
+        acts.append((chance.choices(list(ACTS), weights)[0], chance.random()))
+        count -= do(world, acts[-1])
+    return acts
 
 
 def plan(acts, folder):
-    """Writes the script for these acts. Acts that make no sense in their place do nothing."""
+    """Writes the script for these acts. Those that make no sense in their place do nothing."""
     world = World(folder)
-    for name, seed in acts:
-        world.random = random.Random(seed)
-        try:
-            ACTS[name][1](world)
-        except Impossible:
-            pass
+    for act in acts:
+        do(world, act)
     if world.offline:
         work_online(world)
     restart(world)
@@ -129,7 +140,7 @@ def check_all(program, world):
     found = {item["name"]: [(version["description"], version["milestone"])
                             for version in reversed(item["versions"])]
              for hub in tree["hubs"] for project in hub["projects"] if project["name"] == PROJECT
-             for item in project["items"]}
+             for folder in [project, *project["folders"]] for item in folder["items"]}
     for design in world.stored:
         expected = [(version.description, version.name) for version in design.versions]
         if found.get(design.name) != expected:
