@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Windows/WorkspaceWindow.h"
 
 #include <QtCore/QDateTime>
 #include <QtCore/QDir>
@@ -45,9 +46,7 @@ QString Inbox::leave(const std::vector<std::string>& targets) {
     for (const std::string& target : targets)
         list["open"].push_back(absolute(Ks::toQString(target)).toStdString());
     const QString file = folder().filePath(QUuid::createUuid().toString(QUuid::Id128) + ".json");
-    const bool isLeft =
-        !targets.empty() && Ks::FileUtil::writeFile(file.toStdString(), list.stringify()).isOk();
-    return isLeft ? file : QString();
+    return Ks::FileUtil::writeFile(file.toStdString(), list.stringify()).isOk() ? file : QString();
 }
 
 void Inbox::clear() {
@@ -71,6 +70,8 @@ bool Inbox::take() {
         const Ks::JSONNode targets = Ks::readJSONFile(file.filePath().toStdString());
         if (const bool isFresh = file.lastModified() > oldest; !QFile::remove(file.filePath()) || !isFresh)
             continue;
+        if (auto* const window = Ku::WorkspaceWindow::activeWorkspaceWindow())
+            window->activateWindow();
         for (const Ks::JSONRef& target : targets["open"].children()) {
             Ku::CommandContext context(Ku::CommandContext::programCode);
             context.addArgument("url", target.asIString());

@@ -15,7 +15,7 @@ public:
     /// The absolute path or address, since the program that opens it may have another working folder.
     static QString absolute(const QString& target);
     /// Stores the targets in a file, which the program that opens them deletes, and returns its path. Empty
-    /// when there are no targets or they could not be stored.
+    /// when they could not be stored. Without targets, a running program only comes to the front.
     static QString leave(const std::vector<std::string>& targets);
     /// Forgets all waiting links and files, because the user has closed the program before it opened them.
     /// A process that was started to open some of them, and waits for this one to end, then ends too.

@@ -31,6 +31,7 @@
 #include <QtCore/QRegularExpression>
 #include <QtWidgets/QApplication>
 
+#include <malloc.h>
 #include <pwd.h>
 #include <unistd.h>
 
@@ -128,12 +129,16 @@ std::vector<Ks::IString> linesToExecute() {
 /// Opens the data folder. Returns no value if this process isn't needed, usually because a running program
 /// uses the folder and opens what the user has asked for.
 std::optional<Ks::Status> openUnlessHandedOver(bool isSuccessor) {
-    const QString left = Inbox::leave(Ks::CommandLineMgr::get()->targets());
+    const auto& targets = Ks::CommandLineMgr::get()->targets();
+    const QString left = targets.empty() && isSuccessor ? QString() : Inbox::leave(targets);
     Ks::Status data = Ks::LocalService::get()->open({}, patience);
     // If the running program is about to end, it no longer opens files from the inbox. Then this process
-    // waits for its end, and opens them later.
-    for (bool isTold = false; data.matchingError("ALREADY_RUNNING") && QFile::exists(left); isTold = true) {
-        if (!isTold)
+    // waits for its end, and opens them later. Without files, it doesn't wait for a program that hangs.
+    constexpr int mostRounds = 15;
+    for (int round = 0; data.matchingError("ALREADY_RUNNING") && QFile::exists(left) &&
+                        (round < mostRounds || !targets.empty());
+         ++round) {
+        if (round == 0 && !targets.empty())
             std::cerr << "The open window will take this as soon as it can, for example after the sign-in."
                       << std::endl;
         data = Ks::LocalService::get()->open({}, patience);
@@ -141,7 +146,7 @@ std::optional<Ks::Status> openUnlessHandedOver(bool isSuccessor) {
     if (!left.isEmpty() && !QFile::exists(left))
         return {};
     // The user is told to open them again, since a script opens no files of others.
-    if (data.matchingError("SCRIPT_RUNNING"))
+    if (!left.isEmpty() && (targets.empty() || data.matchingError("SCRIPT_RUNNING")))
         QFile::remove(left);
     // During a restart, the user may have started the program in another way, such as by opening a file. Then
     // this process isn't needed, unless it was started to clear the caches.
@@ -180,6 +185,9 @@ Program::Program(int& count, char** arguments)
       automated_(Ks::CommandLineMgr::get()->actionInCommandLine("execute")) {}
 
 int Program::run() {
+    // The meshes of closed designs go back to the system at once. Without this, the allocator would keep
+    // large blocks for each thread as soon as the first ones were freed.
+    ::mallopt(M_MMAP_THRESHOLD, 1'000'000);
     if (!findHome()) {
         std::cerr << "The variable HOME is missing. Set it, or name a data folder with the option -data."
                   << std::endl;

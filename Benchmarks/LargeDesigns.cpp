@@ -17,12 +17,30 @@
 
 namespace {
 
-/// A wavy sheet of 5.6 million triangles: 278 MB as an STL file, 100 MB as a design.
+/// A wavy sheet of triangles.
 class Sheet {
 public:
+    /// A sheet of 5.6 million triangles: 278 MB as an STL file, 100 MB as a design.
     static const Sheet& get() {
-        static const Sheet sheet;
+        static const Sheet sheet(1669);
         return sheet;
+    }
+    /// Makes a sheet with so many points along each side.
+    explicit Sheet(std::uint32_t side) {
+        for (std::uint32_t y = 0; y < side; ++y) {
+            for (std::uint32_t x = 0; x < side; ++x) {
+                points_.push_back(
+                    {float(x), float(y), 40 * std::sin(float(x) / 70) * std::cos(float(y) / 90)});
+                if (const std::uint32_t at = y * side + x; x > 0 && y > 0)
+                    triangles_.insert(triangles_.end(),
+                                      {{at, at - 1, at - side - 1}, {at, at - side - 1, at - side}});
+            }
+        }
+        points_.emplace_back();  // Embree reads four numbers at each point, also at the last
+        writeStl();
+        runProgram(path("data"),
+                   {"Document.Open " + path("Sheet.stl"), "Document.SaveAs " + path("Sheet.v3d")});
+        ::sync();
     }
     QString path(const QString& name) const { return folder_.filePath(name); }
 
@@ -62,24 +80,6 @@ public:
     }
 
 private:
-    Sheet() {
-        constexpr std::uint32_t side = 1669;
-        for (std::uint32_t y = 0; y < side; ++y) {
-            for (std::uint32_t x = 0; x < side; ++x) {
-                points_.push_back(
-                    {float(x), float(y), 40 * std::sin(float(x) / 70) * std::cos(float(y) / 90)});
-                if (const std::uint32_t at = y * side + x; x > 0 && y > 0)
-                    triangles_.insert(triangles_.end(),
-                                      {{at, at - 1, at - side - 1}, {at, at - side - 1, at - side}});
-            }
-        }
-        points_.emplace_back();  // Embree reads four numbers at each point, also at the last
-        writeStl();
-        runProgram(path("data"),
-                   {"Document.Open " + path("Sheet.stl"), "Document.SaveAs " + path("Sheet.v3d")});
-        ::sync();
-    }
-
     void writeStl() const {
         QFile file(path("Sheet.stl"));
         file.open(QFile::WriteOnly);
@@ -134,5 +134,23 @@ void autoSaving100MB(benchmark::State& state) {
             [&] { return sheet.millisecondsToWrite("Sheet.v3d"); });
 }
 BENCHMARK(autoSaving100MB)->Apply(inThreeRounds);
+
+/// Limit: opening and closing a design of 320,000 triangles a hundred times adds at most 50 MB.
+void memoryOfClosedDesigns(benchmark::State& state) {
+    const Sheet sheet(401);
+    const QString open = "Document.Open " + sheet.path("Sheet.v3d");
+    QStringList lines{measured(open), "Document.Close"};
+    for (int i = 0; i < 100; ++i)
+        lines << open << "Document.Close";
+    lines << measured(open);
+    for (auto _ : state) {
+        const auto found = runProgram(sheet.path("data"), lines);
+        if (found.size() != 2)
+            return state.SkipWithError("the program failed");
+        state.SetIterationTime(found.back().milliseconds / 1000);
+        state.counters["addedMB"] = found.back().peakMegabytes - found.front().peakMegabytes;
+    }
+}
+BENCHMARK(memoryOfClosedDesigns)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

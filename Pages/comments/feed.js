@@ -100,6 +100,9 @@ function clear() {
 
 const showSaving = () => cover(place, { icon: "spinner", text: text("Save in progress...") });
 
+/** The panel gets the keyboard when the user opens it to write a comment. */
+const beginWriting = () => document.activeElement === document.body && writing.querySelector("textarea")?.focus();
+
 function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEarlierVersion } }) {
     app.versionUrn = documentUri;
     const draft = isEarlierVersion ? documentUri : lineageUri;
@@ -110,6 +113,7 @@ function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEa
     app.design = lineageUri;
     app.draft = draft;
     put(writing, commentEditor());
+    if (document.hasFocus()) beginWriting();
     put(heading, make("h2", { className: "grow" }, text("Activity")), iconButton("refresh", text("Refresh"), refresh));
     getComments();
 }
@@ -163,7 +167,7 @@ listen("postingStatus", ({ requestToken, reason }) => requestToken || asking?.re
 listen("waitCursor", ({ show }) => (document.body.style.cursor = show ? "wait" : ""));
 // While a new design is being saved, the page says "Save in progress...". It isn't told if that fails. So without a
 // saved design, it asks for the state again whenever it gets the focus.
-addEventListener("focus", () => app.design || call("ActivityFeedRefresh"));
+addEventListener("focus", () => (app.design ? beginWriting() : call("ActivityFeedRefresh")));
 // While the panel is hidden, other people may have written comments.
 document.addEventListener("visibilitychange", () => comments && !document.hidden && refresh());
 ready.then(() => call("DashboardReady"));

@@ -119,7 +119,7 @@ const spinner = make("span", { className: "spinner" });
 const retry = make("button", { onclick: readStatus, hidden: true }, text("Try again"));
 const warning =
     "This design has references to one or more other designs. Sharing this design will also share the referenced designs. " +
-    "To avoid sharing referenced designs, perform a 'Break Link' on those references before sharing.";
+    "To avoid sharing referenced designs, share a copy of the design without them.";
 
 put(
     document.body,

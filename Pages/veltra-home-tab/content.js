@@ -171,8 +171,9 @@ async function lastProjectsSource() {
 }
 
 async function showPivot(name) {
-    // If Projects is already shown, another click on it opens the list of projects.
-    const isAgain = name === pivot && source;
+    // If Projects is already shown, another click on it opens the list of projects. While the last folder is still loading,
+    // the user doesn't know yet that it comes.
+    const isAgain = name === pivot && source && place.getAttribute("aria-busy") !== "true";
     const wanted = destination;
     pivot = name;
     destination = undefined;

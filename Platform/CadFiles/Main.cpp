@@ -1,26 +1,40 @@
 // veltra-cad-reader FILE FOLDER
 //
 // Reads a STEP or IGES file and writes a mesh file for each solid into the folder, named by its number from
-// 0, and a file "incomplete" if parts could not be read. Prints its progress in percent, a line each. Ends
-// with status 3 when there is no room for the mesh files. Any other end than status 0 means that the file is
-// damaged, or that reading it took more memory or processor time than is allowed.
+// 0. The file "solids" has a line for each: the place from which its points are measured, in centimetres, its
+// colour from 0 to 1, or -1 -1 -1, and its name. A file "incomplete" says that parts could not be read.
+// Prints its progress in percent, a line each. Ends with status 3 when there is no room for the mesh files.
+// Any other end than status 0 means that the file is damaged, or that reading it took more memory or
+// processor time than is allowed.
 
 #include "Platform/CadFiles/Tessellation.h"
 #include "Platform/Data/Documents/MeshFile.h"
+#include "Platform/Data/Documents/Triangles.h"
 
 #include <BRep_Builder.hxx>
-#include <IGESControl_Reader.hxx>
+#include <BRep_Tool.hxx>
+#include <IGESCAFControl_Reader.hxx>
 #include <Interface_CheckIterator.hxx>
 #include <Message.hxx>
 #include <Message_Messenger.hxx>
 #include <Message_ProgressIndicator.hxx>
 #include <Message_ProgressScope.hxx>
-#include <STEPControl_Reader.hxx>
+#include <STEPCAFControl_Reader.hxx>
+#include <StepRepr_RepresentationItem.hxx>
+#include <TCollection_HAsciiString.hxx>
+#include <TDataStd_Name.hxx>
+#include <TDocStd_Document.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
+#include <TransferBRep.hxx>
 #include <Transfer_TransientProcess.hxx>
+#include <XCAFDoc_DocumentTool.hxx>
+#include <XCAFDoc_ShapeTool.hxx>
+#include <XCAFPrs.hxx>
+#include <XCAFPrs_DocumentExplorer.hxx>
 #include <XSControl_TransferReader.hxx>
 #include <XSControl_WorkSession.hxx>
 
@@ -64,20 +78,110 @@ void limitMemory() {
     ::setrlimit(RLIMIT_AS, &memory);
 }
 
-/// The solids of a shape. All surfaces that belong to no solid form another one.
-std::vector<TopoDS_Shape> solidsOf(const TopoDS_Shape& shape) {
-    std::vector<TopoDS_Shape> solids;
-    for (TopExp_Explorer found(shape, TopAbs_SOLID); found.More(); found.Next())
-        solids.push_back(found.Current());
-    TopoDS_Compound surfaces;
-    const BRep_Builder builder;
-    builder.MakeCompound(surfaces);
-    for (TopExp_Explorer found(shape, TopAbs_FACE, TopAbs_SOLID); found.More(); found.Next())
-        builder.Add(surfaces, found.Current());
-    if (surfaces.NbChildren() > 0)
-        solids.push_back(surfaces);
-    return solids;
+struct Solid {
+    TopoDS_Shape shape;
+    std::string name;
+    std::optional<Quantity_Color> color = {};
+};
+
+/// The names that a file gives to its solids themselves, beside those of the parts that contain them.
+using OwnNames = std::unordered_map<const Standard_Transient*, std::string>;
+
+OwnNames namesOfSolids(const XSControl_Reader& reader) {
+    OwnNames names;
+    const auto& process = reader.WS()->TransferReader()->TransientProcess();
+    for (int i = 1; i <= process->NbMapped(); ++i) {
+        const auto item = Handle(StepRepr_RepresentationItem)::DownCast(process->Mapped(i));
+        if (item.IsNull() || item->Name().IsNull() || item->Name()->IsEmpty())
+            continue;
+        const TopoDS_Shape shape = TransferBRep::ShapeResult(process->MapItem(i));
+        if (!shape.IsNull() && shape.ShapeType() == TopAbs_SOLID)
+            names.emplace(shape.TShape().get(), item->Name()->ToCString());
+    }
+    return names;
 }
+
+/// Finds the solids of a document, with their names and colours. The surfaces of a part that belong to no
+/// solid form another one.
+class SolidFinder {
+public:
+    SolidFinder(const Handle(TDocStd_Document) & document, OwnNames names) : names_(std::move(names)) {
+        for (XCAFPrs_DocumentExplorer part(document, XCAFPrs_DocumentExplorerFlags_OnlyLeafNodes);
+             part.More(); part.Next())
+            add(part.Current());
+        for (Solid& each : loose_)
+            solids_.push_back(std::move(each));
+    }
+    std::vector<Solid> take() { return std::move(solids_); }
+
+private:
+    void add(const XCAFPrs_DocumentNode& part) {
+        const TopoDS_Shape shape = XCAFDoc_ShapeTool::GetShape(part.RefLabel);
+        if (shape.IsNull())
+            return;
+        styles_.Clear();
+        XCAFPrs::CollectStyleSettings(part.RefLabel, {}, styles_);
+        std::string name;
+        if (Handle(TDataStd_Name) known; part.RefLabel.FindAttribute(TDataStd_Name::GetID(), known)) {
+            name.resize(std::size_t(known->Get().LengthOfCString()));
+            Standard_PCharacter bytes = name.data();
+            known->Get().ToUTF8CString(bytes);
+        }
+        std::optional<Quantity_Color> color;
+        if (part.Style.IsSetColorSurf())
+            color = part.Style.GetColorSurf();
+        for (TopExp_Explorer found(shape, TopAbs_SOLID); found.More(); found.Next()) {
+            const auto own = names_.find(found.Current().TShape().get());
+            solids_.push_back({found.Current().Moved(part.Location), own == names_.end() ? name : own->second,
+                               colorOf(found.Current(), color)});
+        }
+        const BRep_Builder builder;
+        TopoDS_Compound surfaces;
+        builder.MakeCompound(surfaces);
+        for (TopExp_Explorer found(shape, TopAbs_FACE, TopAbs_SOLID); found.More(); found.Next())
+            builder.Add(surfaces, found.Current().Moved(part.Location));
+        if (surfaces.NbChildren() == 0)
+            return;
+        const Solid solid{surfaces, name, colorOf(surfaces.Moved(part.Location.Inverted()), color)};
+        if (shape.ShapeType() != TopAbs_FACE) {
+            solids_.push_back(solid);
+            return;
+        }
+        // Some files list each surface of a body by itself. Those of one colour are kept together.
+        const auto alike = std::ranges::find(loose_, solid.color, &Solid::color);
+        if (alike == loose_.end())
+            loose_.push_back(solid);
+        else
+            builder.Add(alike->shape, surfaces);
+    }
+
+    /// The colour of a solid: its own, or that of most of its faces, or that of its part.
+    std::optional<Quantity_Color> colorOf(const TopoDS_Shape& solid,
+                                          const std::optional<Quantity_Color>& ofPart) const {
+        const auto own = [this](const TopoDS_Shape& shape) {
+            const auto* const style = styles_.Seek(shape);
+            return style && style->IsSetColorSurf() ? std::optional(style->GetColorSurf()) : std::nullopt;
+        };
+        std::vector<std::pair<std::optional<Quantity_Color>, int>> counted;
+        for (TopExp_Explorer found(solid, TopAbs_FACE); found.More(); found.Next()) {
+            const auto color = own(found.Current());
+            const auto known = std::ranges::find(counted, color, &decltype(counted)::value_type::first);
+            if (known == counted.end())
+                counted.emplace_back(color, 1);
+            else
+                ++known->second;
+        }
+        const auto most = std::ranges::max_element(counted, {}, &decltype(counted)::value_type::second);
+        if (most != counted.end() && most->first)
+            return most->first;
+        const auto whole = own(solid);
+        return whole ? whole : ofPart;
+    }
+
+    const OwnNames names_;
+    XCAFPrs_IndexedDataMapOfShapeStyle styles_;
+    std::vector<Solid> solids_, loose_;
+};
 
 int facesOf(const TopoDS_Shape& shape) {
     TopTools_IndexedMapOfShape faces;
@@ -116,12 +220,49 @@ void triangulateAll(std::vector<TopoDS_Shape> solids, const Message_ProgressRang
     std::for_each(together, solids.end(), [&](const TopoDS_Shape& solid) { triangulate(solid, true); });
 }
 
-/// Writes the mesh files and returns their number.
-std::size_t writeAll(const std::vector<TopoDS_Shape>& solids, const fs::path& folder) {
+/// The places from which the points of each solid are measured: one for all, except for solids that lie more
+/// than a kilometre away from it.
+std::vector<DrGePoint3d> originsOf(const std::vector<Solid>& solids) {
+    constexpr double millimetre = 0.1, kilometre = 1e5;
+    std::vector<DrGePoint3d> origins;
+    for (const Solid& solid : solids) {
+        DrGePoint3d origin = origins.empty() ? DrGePoint3d() : origins.front();
+        if (const TopExp_Explorer corner(solid.shape, TopAbs_VERTEX); corner.More()) {
+            const gp_XYZ at = BRep_Tool::Pnt(TopoDS::Vertex(corner.Current())).XYZ() * millimetre;
+            const DrGePoint3d point{at.X(), at.Y(), at.Z()};
+            if (origins.empty() || point.distanceTo(origin) > kilometre)
+                origin = Ks::originNear(point);
+        }
+        origins.push_back(origin);
+    }
+    return origins;
+}
+
+TopoDS_Shape movedBy(const TopoDS_Shape& shape, const DrGePoint3d& origin) {
+    constexpr double centimetre = 10;
+    gp_Trsf shift;
+    shift.SetTranslation(gp_Vec(-origin.x, -origin.y, -origin.z) * centimetre);
+    return shape.Moved(shift);
+}
+
+void describe(const Solid& solid, const DrGePoint3d& origin, std::ostream& lines) {
+    double red = -1, green = -1, blue = -1;
+    if (solid.color)
+        solid.color->Values(red, green, blue, Quantity_TOC_sRGB);
+    std::string name = solid.name;
+    std::ranges::replace_if(
+        name, [](char each) { return each == '\n' || each == '\r'; }, ' ');
+    lines << origin.x << ' ' << origin.y << ' ' << origin.z << ' ' << red << ' ' << green << ' ' << blue
+          << ' ' << name << '\n';
+}
+
+/// Writes the mesh files and the file "solids". Returns the number of solids.
+std::size_t writeAll(const std::vector<Solid>& solids, const fs::path& folder) {
     const auto fileOf = [&folder](std::size_t number) { return folder / std::to_string(number); };
     std::vector<char> isWritten(solids.size());
+    const std::vector<DrGePoint3d> origins = originsOf(solids);
     tbb::parallel_for(std::size_t(0), solids.size(), [&](std::size_t i) {
-        const Ks::Mesh mesh = Ks::meshOf(solids[i]);
+        const Ks::Mesh mesh = Ks::meshOf(movedBy(solids[i].shape, origins[i]));
         if (mesh.triangles.empty())
             return;
         std::ofstream target(fileOf(i), std::ios::binary);
@@ -130,10 +271,16 @@ std::size_t writeAll(const std::vector<TopoDS_Shape>& solids, const fs::path& fo
         isWritten[i] = true;
     });
     std::size_t written = 0;
+    std::ofstream lines(folder / "solids");
+    lines.precision(15);
     for (std::size_t i = 0; i < solids.size(); ++i) {
-        if (isWritten[i])
-            fs::rename(fileOf(i), fileOf(written++));
+        if (!isWritten[i])
+            continue;
+        fs::rename(fileOf(i), fileOf(written++));
+        describe(solids[i], origins[i], lines);
     }
+    if (!lines.flush())
+        ::_exit(noRoom);
     return written;
 }
 
@@ -142,16 +289,37 @@ bool hasFailures(const XSControl_Reader& reader) {
            !reader.WS()->TransferReader()->TransientProcess()->CheckList(true).IsEmpty(true);
 }
 
-bool translate(XSControl_Reader&& reader, const fs::path& file, const fs::path& folder) {
+const XSControl_Reader& basis(STEPCAFControl_Reader& reader) {
+    // Only names and colours are needed.
+    reader.SetLayerMode(false);
+    reader.SetPropsMode(false);
+    reader.SetSHUOMode(false);
+    reader.SetGDTMode(false);
+    reader.SetMatMode(false);
+    reader.SetViewMode(false);
+    return reader.Reader();
+}
+
+const XSControl_Reader& basis(IGESCAFControl_Reader& reader) {
+    reader.SetLayerMode(false);
+    return reader;
+}
+
+template <class Reader>
+bool translate(Reader&& reader, const fs::path& file, const fs::path& folder) {
+    const XSControl_Reader& basic = basis(reader);
     if (reader.ReadFile(file.c_str()) != IFSelect_RetDone)
         return false;
     const Handle(PrintedProgress) progress = new PrintedProgress;
     Message_ProgressScope whole(progress->Start(), nullptr, 2);
-    reader.TransferRoots(whole.Next());
-    const auto solids = solidsOf(reader.OneShape());
-    triangulateAll(solids, whole.Next());
+    Handle(TDocStd_Document) document = new TDocStd_Document("XmlXCAF");
+    reader.Transfer(document, whole.Next());
+    const auto solids = SolidFinder(document, namesOfSolids(basic)).take();
+    std::vector<TopoDS_Shape> shapes;
+    std::ranges::transform(solids, std::back_inserter(shapes), &Solid::shape);
+    triangulateAll(shapes, whole.Next());
     const std::size_t written = writeAll(solids, folder);
-    return (written == solids.size() && !hasFailures(reader)) || std::ofstream(folder / "incomplete");
+    return (written == solids.size() && !hasFailures(basic)) || std::ofstream(folder / "incomplete");
 }
 
 }  // namespace
@@ -165,8 +333,8 @@ int main(int count, char** arguments) {
     const bool isIges = ::strncasecmp(file.extension().c_str(), ".ig", 3) == 0;
     bool translated;
     try {
-        translated = isIges ? translate(IGESControl_Reader(), file, folder)
-                            : translate(STEPControl_Reader(), file, folder);
+        translated = isIges ? translate(IGESCAFControl_Reader(), file, folder)
+                            : translate(STEPCAFControl_Reader(), file, folder);
     } catch (...) {
         // The library's exceptions are not derived from the standard ones.
         translated = false;

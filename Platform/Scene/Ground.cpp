@@ -43,7 +43,10 @@ void Ground::begin(const IRenderParams& params, std::shared_ptr<const TracedScen
     v_ = Vec(grid.v);
     light_ = {up, (up + u_ * 0.35f - v_ * 0.45f).unit(), params.objectShadowEnabled()};
     // The ground lies a little below the design, so that the design hides it.
-    height_ = float(grid.normal.dotProduct(grid.origin.asVector()) - scene->bounds().diameter() * 2e-5);
+    const DrGePoint3d& rayOrigin = scene->rayOrigin();
+    height_ = float(grid.normal.dotProduct(grid.origin - rayOrigin) - scene->bounds().diameter() * 2e-5);
+    uStart_ = float(std::remainder(grid.u.dotProduct(rayOrigin.asVector()), grid.major));
+    vStart_ = float(std::remainder(grid.v.dotProduct(rayOrigin.asVector()), grid.major));
 
     isShown_ = isShown && (params.groundPlaneEnabled() || params.layoutGrid());
     hasGrid_ = params.layoutGrid();
@@ -105,7 +108,9 @@ Ground::Sight Ground::look(const Rays& rays, float x, float y) const {
     };
     // The grid fades towards the horizon, and is fainter from below.
     const Floats clear = limited(abs(slope) * 6) * (slope < 0 ? all(1) : all(0.4f));
-    sight.line = isHit ? gridLines(u, v, perPixel(u_, uHeading), perPixel(v_, vHeading)) * clear : all(0);
+    sight.line =
+        isHit ? gridLines(u + uStart_, v + vStart_, perPixel(u_, uHeading), perPixel(v_, vHeading)) * clear
+              : all(0);
     return sight;
 }
 

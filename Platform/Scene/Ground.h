@@ -38,7 +38,9 @@ private:
     bool isShown_ = false, hasGrid_ = false, hasShadow_ = false;
     Daylight light_;
     Vec u_, v_;
-    float height_ = 0;
+    /// The height above the point from which rays are measured, and that point's place in its cell of the
+    /// grid.
+    float height_ = 0, uStart_ = 0, vStart_ = 0;
     /// The spacing of the fine and the coarse lines, and how clearly the fine ones show.
     float fineCell_ = 1, coarseCell_ = 10, fineness_ = 1;
     float scale_ = 1;

@@ -17,6 +17,8 @@ QString text(const char* key, const char* english) {
 
 QImage onWhite(const QImage& image) {
     QImage flat(image.size(), QImage::Format_RGB32);
+    flat.setDotsPerMeterX(image.dotsPerMeterX());
+    flat.setDotsPerMeterY(image.dotsPerMeterY());
     flat.fill(Qt::white);
     QPainter(&flat).drawImage(0, 0, image);
     return flat;

@@ -67,7 +67,7 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
     const auto before = std::exchange(scene_, TracedScene::of(fragment.scene(), params_->hiddenCategories()));
     const auto& camera = *fragment.camera();
     projection_ = Projection(camera.shown(), {width_, height_}, camera.mirrorX(), camera.mirrorY());
-    rays_.emplace(projection_, scene_->bounds());
+    rays_.emplace(projection_, *scene_);
     solidsShown_ = params_->visualStyle() < Lumo::Scene::wireframe;
     if (solidsShown_)
         colors_.edge = inkOnSolids;
@@ -343,7 +343,8 @@ bool Layer::areOverlapping(const Frame& frame, QPoint a, QPoint b, QPointF shift
         const float depth = frame.depths[indexOf(to.x(), to.y())], reach = 0.05f * rays_->pixelSize(depth);
         Vec origin, direction;
         rays_->at(float(to.x() + 0.5 + shift.x()), float(to.y() + 0.5 + shift.y()), origin, direction);
-        origin = toLocal(origin + direction * (depth - rays_->begin() - reach) - Vec(solid.toWorld.origin()));
+        origin = toLocal(origin + direction * (depth - rays_->begin() - reach) -
+                         Vec(solid.toWorld.origin() - scene_->rayOrigin()));
         direction = toLocal(direction);
         RTCRayHit ray{};
         ray.ray = {origin.x,    origin.y, origin.z,  0,   direction.x, direction.y,

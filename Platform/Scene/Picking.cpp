@@ -65,7 +65,7 @@ struct SolidHit {
 };
 
 SolidHit hitSolid(const Look& look, double x, double y) {
-    const Rays rays(look.projection, look.scene->bounds());
+    const Rays rays(look.projection, *look.scene);
     if (!rays.areTraceable())
         return {};
     Vec origin, direction;

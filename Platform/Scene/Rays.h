@@ -5,11 +5,11 @@
 
 namespace Ks::Scene {
 
-/// The rays through the pixels of a viewport. Their direction has length 1 along the view, so the depth of a
-/// hit is its distance plus `begin`.
+/// The rays through the pixels of a viewport, measured from the scene's `rayOrigin`. Their direction has
+/// length 1 along the view, so the depth of a hit is its distance plus `begin`.
 class Rays {
 public:
-    Rays(const Projection& projection, const BBox& scene);
+    Rays(const Projection& projection, const TracedScene& scene);
 
     /// The ray through a point of the picture; y runs downwards.
     void at(float x, float y, Vec& origin, Vec& direction) const {

@@ -72,7 +72,10 @@ QImage Renderer::picture(ViewNode& view, QSize size, const Picture& options) {
     auto colors = view.colors();
     if (options.transparentBackground)
         colors.top.alpha = colors.bottom.alpha = 0;
+    if (!options.showsSelection)
+        colors.selection.alpha = colors.highlight.alpha = 0;
     State state;
+    state.scale = options.scale;
     state.begin(view, size, colors);
     const int rounds = options.antiAliasing ? std::clamp(options.samples, 1, shadowRounds) : 0;
     const auto refine = [&](Progress& progress) {
@@ -85,7 +88,9 @@ QImage Renderer::picture(ViewNode& view, QSize size, const Picture& options) {
         refine(unwatched);
     else if (!LongWork::run(options.title, refine))
         return {};
-    return state.picture();
+    QImage picture = state.picture();
+    picture.setDevicePixelRatio(1);
+    return picture;
 }
 
 QImage Renderer::withOverlays(ViewNode& view, QSize size, const QImage& model, double scale) {

@@ -30,6 +30,10 @@ public:
         /// The number of rays through each pixel, at most 16. Shadows need many, edges few. Without
         /// `antiAliasing` it is always one, and solids have no shadows.
         int samples = 16;
+        /// How wide lines are, compared with those on the screen.
+        double scale = 1;
+        /// Whether selected objects look selected.
+        bool showsSelection = true;
         /// With a title, the user sees the progress under it. If he cancels, the picture is null.
         IString title;
     };

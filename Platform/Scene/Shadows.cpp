@@ -137,7 +137,7 @@ void GroundShadow::begin(std::shared_ptr<const TracedScene> scene, const Dayligh
     height_ = height;
 
     const BBox& box = scene_->bounds();
-    const Vec middle(box.midPt()), half(box.size() * 0.5);
+    const Vec middle(box.midPt() - scene_->rayOrigin()), half(box.size() * 0.5);
     const auto reach = [&](const Vec& axis) {
         return std::abs(half.x * axis.x) + std::abs(half.y * axis.y) + std::abs(half.z * axis.z);
     };

@@ -54,8 +54,7 @@ std::shared_ptr<const TracedScene> TracedScene::of(GroupNode* root, const std::v
 TracedScene::TracedScene(GroupNode& root, const std::vector<HString>& hidden)
     : revision_(root.revision()), hidden_(hidden), scene_(rtcNewScene(rayDevice())) {
     add(root, {});
-    commit(scene_);
-    met_ = {};
+    trace();
 }
 
 TracedScene::TracedScene(std::vector<const Placed*>& meshes)
@@ -64,8 +63,7 @@ TracedScene::TracedScene(std::vector<const Placed*>& meshes)
         if (add(*solid, nullptr))
             meshes.push_back(solid);
     }
-    commit(scene_);
-    met_ = {};
+    trace();
 }
 
 ShapeNode::Points TracedScene::Shape::pointsIn(const Projection& projection) const {
@@ -116,22 +114,32 @@ bool TracedScene::add(const Placed& solid, MeshNode* node) {
 
     // Only one of several copies in the same place is traced. Rays would hit one or the other at random.
     const std::size_t own = solids_.size() - 1;
-    if (const auto [met, isFirst] = met_.try_emplace(solid, own); !isFirst) {
-        if (!solids_[own].emphasized || solids_[met->second].emphasized)
-            return true;
-        rtcDetachGeometry(scene_, unsigned(std::exchange(met->second, own)));
-    }
-    const auto instance = rtcNewGeometry(rayDevice(), RTC_GEOMETRY_TYPE_INSTANCE);
-    rtcSetGeometryInstancedScene(instance, solid.mesh->scene());
-    float matrix[12];
-    for (int column = 0; column < 4; ++column)
-        for (int row = 0; row < 3; ++row)
-            matrix[3 * column + row] = float(toWorld.entry[row][column]);
-    rtcSetGeometryTransform(instance, 0, RTC_FORMAT_FLOAT3X4_COLUMN_MAJOR, matrix);
-    rtcCommitGeometry(instance);
-    rtcAttachGeometryByID(scene_, instance, unsigned(own));
-    rtcReleaseGeometry(instance);
+    const auto [met, isFirst] = met_.try_emplace(solid, own);
+    if (!isFirst && solids_[own].emphasized && !solids_[met->second].emphasized)
+        met->second = own;
     return true;
+}
+
+/// Gives the solids to the ray tracer.
+void TracedScene::trace() {
+    constexpr double far = 100;
+    if (!bounds_.isEmpty() && bounds_.midPt().asVector().length() > far * bounds_.diameter())
+        rayOrigin_ = bounds_.midPt();
+    for (const auto& [solid, number] : met_) {
+        const auto instance = rtcNewGeometry(rayDevice(), RTC_GEOMETRY_TYPE_INSTANCE);
+        rtcSetGeometryInstancedScene(instance, solid.mesh->scene());
+        const DrGeMatrix3d toRays = DrGeMatrix3d::translation(-rayOrigin_.asVector()) * solid.toWorld;
+        float matrix[12];
+        for (int column = 0; column < 4; ++column)
+            for (int row = 0; row < 3; ++row)
+                matrix[3 * column + row] = float(toRays.entry[row][column]);
+        rtcSetGeometryTransform(instance, 0, RTC_FORMAT_FLOAT3X4_COLUMN_MAJOR, matrix);
+        rtcCommitGeometry(instance);
+        rtcAttachGeometryByID(scene_, instance, unsigned(number));
+        rtcReleaseGeometry(instance);
+    }
+    met_ = {};
+    commit(scene_);
 }
 
 std::size_t TracedScene::PlaceHash::operator()(const Placed& solid) const {

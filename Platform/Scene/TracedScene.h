@@ -55,6 +55,9 @@ public:
     const std::vector<Shape>& shapes() const { return shapes_; }
     /// The box around the solids.
     const BBox& bounds() const { return bounds_; }
+    /// The point from which rays are measured. It is the world's origin unless the design lies far away from
+    /// it, where the ray tracer's single precision would leave stripes.
+    const DrGePoint3d& rayOrigin() const { return rayOrigin_; }
     /// Whether the same meshes stand at the same places, whatever their colours.
     bool hasSameSolids(const TracedScene& other) const;
 
@@ -65,6 +68,7 @@ private:
 
     void add(ARenderNode& node, const DrGeMatrix3d& toWorld);
     bool add(const Placed& solid, MeshNode* node);
+    void trace();
 
     const std::uint64_t revision_;
     const std::vector<HString> hidden_;
@@ -74,6 +78,7 @@ private:
     std::unordered_map<Placed, std::size_t, PlaceHash> met_;
     std::vector<Shape> shapes_;
     BBox bounds_;
+    DrGePoint3d rayOrigin_;
     std::uint32_t surfaces_ = 1;
 };
 

@@ -120,6 +120,9 @@ TEST(RecoveryJourney, a_file_goes_to_the_window_that_has_the_data_folder_and_nev
     user.start(program(), open);
     EXPECT_TRUE(user.waitForFinished(60000)) << "the window must take the file";
     EXPECT_EQ(user.exitCode(), 0);
+    user.start(program(), onData(data, {"-platform", "offscreen"}));
+    EXPECT_TRUE(user.waitForFinished(60000)) << "the window must come to the front";
+    EXPECT_EQ(user.exitCode(), 0);
     window.kill();
     window.waitForFinished();
 }

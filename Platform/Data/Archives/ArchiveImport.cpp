@@ -140,8 +140,8 @@ bool ArchiveImport::isUnpacked(const Path& file) {
 
 void ArchiveImport::makeFolder(const Path& source) {
     const Path unique = TemporaryFile::generate("import", {});
-    const Path name = TemporaryFile::generate(source.stem().string(), {}).filename();
-    folder_ = FileUtil::makePrivateFolder(unpackingFolder() / unique.filename() / name);
+    // Tabs show the name of this folder if another design with the same name is open.
+    folder_ = FileUtil::makePrivateFolder(unpackingFolder() / unique.filename() / source.stem());
 }
 
 Status ArchiveImport::unpack(const Path& archive) {

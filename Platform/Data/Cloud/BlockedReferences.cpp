@@ -119,7 +119,8 @@ static BlockedReferences blockedAmong(const std::vector<ReferencedItem>& items) 
             blocked.hasClosedFolder = true;
         }
     }
-    blocked.joinable = !blocked.inaccessibleProjects.empty() && allOpen;
+    // With an archived project, joining the others wouldn't help.
+    blocked.joinable = !blocked.inaccessibleProjects.empty() && allOpen && blocked.archivedProjects.empty();
     return blocked;
 }
 

@@ -29,7 +29,7 @@ struct BlockedReferences {
     int deletedProjects = 0;
     /// Whether the user has access to a project, but not to a folder in it.
     bool hasClosedFolder = false;
-    /// Whether everybody may join the inaccessible projects.
+    /// Whether everybody may join the inaccessible projects, and then reaches everything.
     bool joinable = false;
     /// The components in the trash. The user sees the design without them, but nobody can download it.
     std::vector<HString> inTrash;

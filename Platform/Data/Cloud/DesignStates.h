@@ -80,8 +80,9 @@ public:
     // no longer see it. They are empty if he has never seen it, or if it wasn't looked up yet.
     /// The result of `shownName` for the design's name in its project.
     IString name;
-    /// For a configuration, the name of its configured design.
+    /// For a configuration, the name and the lineage of its configured design.
     IString configuredDesign;
+    HString configuredDesignUrn;
     /// The names of the project and the folder in which users find the design.
     IString project, folder;
     int latestVersion = 0;
@@ -111,9 +112,10 @@ public:
     IString shownName(const LinkInfo& link);
     /// The state of a component, drawing view or derived body, as the design with this link shows it.
     DesignState of(const LinkInfo& link);
-    /// Returns the designs whose geometry a drawing view or derived component keeps in an outdated version:
-    /// its source and the components of that, at any depth. Leaves out those that aren't available.
-    std::vector<HString> newerSources(const LinkInfo& link);
+    /// Returns the versions that a drawing view or derived component shows although there is newer work: of
+    /// its source, and of the components of that at any depth. A save that waits for its upload counts.
+    /// Leaves out designs that aren't available. To find out what an open design shows, ask `NewerWork`.
+    std::vector<HString> overtakenVersions(const LinkInfo& link);
     /// The state of the design that an instance shows. A component that isn't linked has no conditions.
     DesignState of(const Comp::ComponentInstance& instance);
     /// The lineages of the designs on which that state depends.

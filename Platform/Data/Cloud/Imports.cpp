@@ -210,7 +210,8 @@ Status waitForImport(const HString& lineageUrn, int seconds) {
 void discardTranslation(const HString& lineageUrn) {
     const auto item = service().item(lineageUrn);
     const auto version = item ? service().version(item->tipVersionId()) : std::nullopt;
-    if (version && version->number == 1 && JSONNode(version->properties)["isTemporary"].asBool())
+    if (version && version->number == 1 && JSONNode(version->properties)["isTemporary"].asBool() &&
+        service().usedBy(lineageUrn).empty())
         service().trashItem(lineageUrn);
 }
 

@@ -68,6 +68,14 @@ LastSave awaitLastSave(const HString& urn, Status& status) {
     return lastSaveOf(lineage);
 }
 
+/// Returns the design with which this one is saved: for a configuration, its configured design.
+static HString savedWith(const HString& lineage) {
+    const auto item = LocalService::get()->item(lineage);
+    return item && Store::isConfigurationFolder(item->folderId)
+               ? Store::designOfConfigurations(item->folderId)
+               : lineage;
+}
+
 /// Returns a component of the stored design whose last save isn't in its project; empty if there is none.
 static HString componentOnItsWay(const HString& lineage) {
     const auto* const store = CloudFileStore::get();
@@ -86,8 +94,8 @@ static HString componentOnItsWay(const HString& lineage) {
              item ? LocalService::get()->references(item->tipVersionId()) : std::vector<Store::Reference>()) {
             if (reference.kind != "XREF" || !seen.insert(reference.toItemId).second)
                 continue;
-            if (absent.contains(reference.toItemId))
-                return reference.toItemId;
+            if (const HString saved = savedWith(reference.toItemId); absent.contains(saved))
+                return saved;
             next.push_back(reference.toItemId);
         }
     }
@@ -104,7 +112,7 @@ Document* openWorkingCopy(const HString& urn) {
 
 IString missingSave(const HString& urn) {
     const HString lineage = Store::lineageOf(urn);
-    if (const LastSave own = lastSaveOf(lineage); !own.isInProject())
+    if (const LastSave own = lastSaveOf(savedWith(lineage)); !own.isInProject())
         return own.reason();
     const HString component = componentOnItsWay(lineage);
     return component.empty()
@@ -112,8 +120,16 @@ IString missingSave(const HString& urn) {
                : DesignStates::get()->ask(component).name + L": " + lastSaveOf(component).reason();
 }
 
+void awaitMissingSaves(const HString& urn, Status& status) {
+    const HString lineage = Store::lineageOf(urn);
+    std::set<HString> awaited;
+    for (HString next = savedWith(lineage); !next.empty() && status.isOk() && awaited.insert(next).second;
+         next = componentOnItsWay(lineage))
+        awaitLastSave(next, status);
+}
+
 IString whatProjectLacks(const HString& urn) {
-    Document* const open = openWorkingCopy(urn);
+    Document* const open = openWorkingCopy(savedWith(Store::lineageOf(urn)));
     return open && !UnsavedWork(open).isEmpty()
                ? text("ChangesUnsaved", "There are unsaved changes. Save the design first.")
                : missingSave(urn);

@@ -39,8 +39,10 @@ LastSave awaitLastSave(const HString& urn, Status& status);
 /// called on the user-interface thread, like the following functions.
 Document* openWorkingCopy(const HString& urn);
 /// Returns where the last save of the design or of one of its components is, and what helps. Empty if all are
-/// in their projects.
+/// in their projects. A configuration is saved with its configured design.
 IString missingSave(const HString& urn);
+/// Waits up to ten seconds for each running upload that `missingSave` would report.
+void awaitMissingSaves(const HString& urn, Status& status);
 /// Returns why the project doesn't have all of the user's work on a design and its components: there are
 /// unsaved changes, or a last save hasn't arrived. Empty if it has everything.
 IString whatProjectLacks(const HString& urn);

@@ -102,8 +102,41 @@ Status draw(const HString& sourceUrn, Drawing& drawing) {
     return status;
 }
 
+/// Returns an error if the project doesn't have all of the user's work on a design. Waits for running uploads
+/// first.
+static Status checkIsStored(const HString& lineage) {
+    Status status;
+    CloudService::awaitMissingSaves(lineage, status);
+    const IString lacking = status.isOk() ? CloudService::whatProjectLacks(lineage) : IString();
+    if (!lacking.empty())
+        status.addError(DesignStates::get()->ask(lineage).name + L": " + lacking);
+    return status;
+}
+
+bool isMadeOf(const HString& versionUrn, const HString& lineageUrn) {
+    const auto* const service = LocalService::get();
+    std::set<HString> seen{versionUrn};
+    for (std::vector<HString> next{versionUrn}; !next.empty();) {
+        const HString version = next.back();
+        next.pop_back();
+        for (const Store::Reference& reference : service->references(version)) {
+            const auto item = service->item(reference.toItemId);
+            if (reference.toItemId == lineageUrn ||
+                (item && Store::designOfConfigurations(item->folderId) == lineageUrn))
+                return true;
+            if (item && seen.insert(item->tipVersionId()).second)
+                next.push_back(item->tipVersionId());
+        }
+    }
+    return false;
+}
+
 Status derive(Document& design, const HString& sourceUrn) {
     const StrongRef<Document> kept = &design;
+    if (!Store::isVersionId(sourceUrn) && CloudBrowser::Browser::get()->isOnline()) {
+        if (const Status status = checkIsStored(sourceUrn); status.isError())
+            return status;
+    }
     StoredDesign source;
     Status status = fetch(sourceUrn, source, nullptr);
     if (status.matchingError("UNKNOWN_FORMAT")) {
@@ -117,6 +150,9 @@ Status derive(Document& design, const HString& sourceUrn) {
     if (link->lineageId() == design.lineageId() || (former && former->linkType() != LinkInfo::derived))
         return StatusCode::makeError(
             text("DeriveItself", "A design can't be derived from itself or from one of its components."));
+    if (isMadeOf(ToHString(link->versionUrn()), ToHString(design.lineageId())))
+        return StatusCode::makeError(text(
+            "DeriveCircle", "This design contains parts of the open one, which can't be derived from it."));
     TransactionScope step(design.transactionMgr(), text("Derive", "Derive"));
     LinkedGeometry::derive(design, link, source.document());
     step.commit();
@@ -139,36 +175,6 @@ std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document, 
                                       (evenUncertain && isUncertain(*link))))
             found.push_back(link);
     }
-    return found;
-}
-
-std::map<HString, IString> overtakenSources(const Document& document) {
-    std::map<HString, IString> found;
-    std::set<const Document*> seen;
-    const std::function<void(const Document&)> visit = [&](const Document& holder) {
-        if (!seen.insert(&holder).second)
-            return;
-        for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
-            const Document* const component = link->keepsGeometry() ? nullptr : link->toDocument();
-            // Derived geometry inside a component can only be updated in the component itself.
-            const bool isOwn = link->keepsGeometry() && &holder == &document && !document.isReadOnly();
-            // This runs after each change, so the state of a component is only determined if the component is
-            // marked as outdated.
-            if (isOwn || (component && !component->isCloudTipVersion())) {
-                const DesignState state = DesignStates::get()->of(*link);
-                if (state.has(DesignState::newerVersion) && !state.isMissing()) {
-                    for (const HString& lineage : isOwn ? DesignStates::get()->newerSources(*link)
-                                                        : std::vector{ToHString(link->lineageId())}) {
-                        const DesignState newer = DesignStates::get()->of(lineage);
-                        found.emplace(Store::versionId(lineage, newer.latestVersion), newer.name);
-                    }
-                }
-            }
-            if (component)
-                visit(*component);
-        }
-    };
-    visit(document);
     return found;
 }
 
@@ -205,6 +211,9 @@ Status update(Document& document, bool evenUncertain) {
     TransactionScope step(document.transactionMgr(), text("UpdateReferences", "Update References"));
     for (std::size_t i = 0; i < links.size(); ++i) {
         const auto link = sources[i].link(links[i]->linkType());
+        // The newer work may not have arrived yet.
+        if (link->keptVersions() == links[i]->keptVersions())
+            continue;
         link->name(links[i]->name());
         if (link->linkType() == LinkInfo::derived) {
             LinkedGeometry::derive(document, link, sources[i].document());

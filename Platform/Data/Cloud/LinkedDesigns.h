@@ -22,15 +22,16 @@ struct Drawing {
 };
 Status draw(const HString& sourceUrn, Drawing& drawing);
 
-/// Inserts the bodies of a design, or of a file of another program, as one step that can be undone.
+/// Whether a stored version contains another design or geometry from it, at any depth.
+bool isMadeOf(const HString& versionUrn, const HString& lineageUrn);
+/// Inserts the bodies of a design, or of a file of another program, as one step that can be undone. Returns
+/// an error if the newest version is wanted and the project doesn't have all of the user's work on the
+/// source.
 Status derive(Document& design, const HString& sourceUrn);
 
 /// Returns the links of drawing views and derived components whose sources, or components of these, have
 /// newer versions. With `evenUncertain`, also those whose sources have components in unknown versions.
 std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document, bool evenUncertain = false);
-/// Returns the components and sources that an open design shows in an outdated version. The keys are their
-/// newest versions, the values their names. Sources are included only if the design can be saved.
-std::map<HString, IString> overtakenSources(const Document& document);
 /// Updates the drawing views and derived components that `outOfDateLinks` returns, all or none. If files of
 /// other programs are among the sources, asks the user first. If he refuses, nothing is updated, and there is
 /// no error.

@@ -82,6 +82,16 @@ bool isNeedless(const QueueItem& save, int base) {
                     passedVersions(save, save.lineageUrn, base).newest > 0);
 }
 
+bool isNeedless(const QueueItem& save, const Status& refusal) {
+    const auto isMissing = [](const JSONRef& component) {
+        return !Store::isVersionId(component.asHString()) && !service().version(component.asHString());
+    };
+    return !hasChanges(save) && service().item(save.lineageUrn) &&
+           (refusal.matchingError("RESERVED") ||
+            (refusal.matchingError("NO_PERMISSION") &&
+             std::ranges::none_of(save.arguments["properties"]["shown"].children(), isMissing)));
+}
+
 Status convertToConfiguredDesign(const Store::Item& item) {
     if (item.extension != "v3d" || !item.subType.empty())
         return StatusCode::makeError(L"Only a standard design can be converted.");

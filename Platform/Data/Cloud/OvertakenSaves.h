@@ -35,6 +35,10 @@ bool hasChanges(const QueueItem& save);
 /// based on.
 bool isNeedless(const QueueItem& save, int base);
 
+/// Whether the project has refused the design, and its save can be dropped. Nobody has to wait or to be asked
+/// for a design that has no changes of its own, unless it shows components that have not arrived either.
+bool isNeedless(const QueueItem& save, const Status& refusal);
+
 /// For `Store.Colleague convert`: converts a stored standard design to a configured design. The standard
 /// design becomes its first configuration.
 Status convertToConfiguredDesign(const Store::Item& item);

@@ -3,6 +3,8 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/FolderEntries.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StoredPath.h"
@@ -14,9 +16,18 @@
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 
+#include <QtCore/QDateTime>
+#include <QtCore/QFileInfo>
+#include <QtCore/QScopeGuard>
+
+#include <fcntl.h>
+#include <unistd.h>
 #include <fstream>
+#include <future>
+#include <thread>
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 namespace Ks::CloudService {
 
@@ -132,6 +143,46 @@ Status keepSaved(QueueItem& item) {
     return FileUtil::writeFile(folder / recordName, toJSON(item).stringify(true));
 }
 
+/// Whether another program is writing the file: it has the file open for that, and has written within the
+/// last seconds. Some programs keep a file open as long as they show it.
+bool isBeingWritten(const fs::path& file) {
+    const auto written = QFileInfo(file).lastModified();
+    if (written.secsTo(QDateTime::currentDateTime()) > 3)
+        return false;
+    const int handle = ::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    const auto close = qScopeGuard([handle] { ::close(handle); });
+    // The system grants this lease only if no program can write the file.
+    return handle >= 0 && ::fcntl(handle, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
+}
+
+/// Copies a file of the user, unless another program is still writing it. The copy would lack the rest.
+Status copyComplete(const fs::path& source, const fs::path& copy) {
+    const Status copied = isBeingWritten(source) ? Status() : FileUtil::copy(source, copy);
+    std::error_code error;
+    if (copied.isError() ||
+        (fs::exists(copy, error) && fs::file_size(copy, error) == fs::file_size(source, error)))
+        return copied;
+    return StatusCode::makeError(
+        text("FileBeingWritten",
+             "Another program is still writing this file. Upload it again when it is complete: ") +
+            ToIString(source),
+        "FILE");
+}
+
+/// Does the same on a thread of its own. When the user cancels the upload or ends the program, nobody waits
+/// for a file that can't be read to its end, as on a stalled network drive.
+Status copyUnlessCancelled(const fs::path& source, const fs::path& copy) {
+    std::packaged_task<Status()> task([=] { return copyComplete(source, copy); });
+    std::future<Status> copied = task.get_future();
+    std::thread(std::move(task)).detach();
+    while (copied.wait_for(100ms) != std::future_status::ready) {
+        if (Progress::current().isCancelled() ||
+            OperationContext::isOperationActive(OperationContext::eApplicationClosing))
+            return LongWork::cancelled();
+    }
+    return copied.get();
+}
+
 /// Stores an import without flushing, since there may be a thousand at once. After a power failure the user
 /// still has the source files.
 Status keepImport(const QueueItem& item) {
@@ -144,9 +195,10 @@ Status keepImport(const QueueItem& item) {
     for (std::size_t i = 0; i < item.arguments["sources"].size(); ++i) {
         const fs::path content = contentOf(item, i);
         fs::create_directory(content.parent_path(), error);
-        const Status status = FileUtil::copy(sourceOf(item, i), content);
+        const Status status = copyUnlessCancelled(sourceOf(item, i), content);
         // If a part of an assembly can't be read, the import names it and stores the others.
-        if (status.isError() && (i == 0 || status.matchingError("DISK_FULL")))
+        if (status.isError() &&
+            (i == 0 || status.matchingError("DISK_FULL") || LongWork::wasCancelled(status)))
             return status;
     }
     return {};

@@ -162,7 +162,13 @@ Status QueuedImport::prepareFile(Store::NewVersion version) {
 Status QueuedImport::add(Store::NewVersion version, std::map<HString, HString> members) {
     const bool isTop = version.itemId == item_.lineageUrn;
     if (isTop && existing_) {
-        if (!Strings::equalIgnoringCase(ToIString(version.extension), ToIString(existing_->extension)))
+        // Some programs count the versions of a file in its ending, as in "part.prt.3".
+        const auto isNumber = [](const HString& ending) {
+            return !ending.empty() &&
+                   std::ranges::all_of(ending, [](char c) { return c >= '0' && c <= '9'; });
+        };
+        if (!Strings::equalIgnoringCase(ToIString(version.extension), ToIString(existing_->extension)) &&
+            !(isNumber(version.extension) && isNumber(existing_->extension)))
             return refusal("ImportOtherKind", "The file can't be made into the kind of this item: ",
                            ToIString(existing_->name + "." + existing_->extension));
         // A configured design neither replaces another item nor is replaced by one, since other designs can

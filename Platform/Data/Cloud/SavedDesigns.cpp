@@ -199,7 +199,6 @@ private:
         // These belong only to the saved version.
         document->description({});
         document->milestone({});
-        document->replaceableVersion(0);
     }
 
     /// After a conversion to a configured design, the original design is no longer marked as being converted.

@@ -13,6 +13,7 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -80,6 +81,29 @@ private:
         if (const HString member = shownMember(*file); !member.empty())
             LocalService::get()->setThumbnail(member, picture);
         showInLists(file->versionUrn);
+        renewAssemblies(ToIString(file->lineageUrn));
+    }
+
+    /// Draws the open assemblies that show a component again, since they look different now.
+    static void renewAssemblies(const IString& component) {
+        static std::set<IString> waiting;
+        for (int i = 0; i < DocumentMgr::get()->documents(); ++i) {
+            Document* const assembly = DocumentMgr::get()->document(i);
+            const auto shows = [&](const Document* each) { return each->lineageId() == component; };
+            if (assembly->openedForReference() || !assembly->isCloud() ||
+                assembly->lineageId() == component || waiting.contains(assembly->lineageId()) ||
+                std::ranges::none_of(Utility::getTopologicallySortedChildren(assembly), shows))
+                continue;
+            waiting.insert(assembly->lineageId());
+            Application::get()->idleTasks()->add(
+                [assembly = PassiveRef<Document>(assembly), id = assembly->lineageId()] {
+                    waiting.erase(id);
+                    if (assembly && assembly->isOpen() && assembly->isCloudTipVersion() &&
+                        UnsavedWork(assembly.get()).isEmpty())
+                        drawVersion(*assembly.get(), ToHString(assembly->url()));
+                },
+                "Picture of an assembly");
+        }
     }
 };
 

@@ -44,8 +44,9 @@ fs::path recordOf(const fs::path& copy) {
 }
 
 /// Returns the time with milliseconds, since a script can make several copies within a second.
+constexpr char stampFormat[] = "yyyyMMddThhmmss.zzz";
 IString stampOf(const QDateTime& time) {
-    return time.toString("yyyyMMddThhmmss.zzz").toStdWString();
+    return time.toString(stampFormat).toStdWString();
 }
 
 struct Record {
@@ -62,7 +63,9 @@ Status write(const Record& record) {
     node["original"] = toStoredPath(toPath(info.oriSourceFile)).string();
     node["name"] = info.fileName;
     node["nameWithExtension"] = info.fileNameWithExt;
-    node["time"] = info.fileSavedTime;
+    // Stored as a moment, since the computer's time zone may change.
+    node["moment"] =
+        std::int64_t(QDateTime::fromString(toQString(info.fileSavedTime), stampFormat).toMSecsSinceEpoch());
     node["contextFolder"] = info.contextFolderName;
     node["lineage"] = info.lineageID;
     node["version"] = info.versionUrn;
@@ -94,7 +97,10 @@ Record read(const fs::path& copy) {
              .oriSourceFile = ToIString(fromStoredPath(node["original"].asHString())),
              .fileName = node["name"].asIString(ToIString(copy.stem())),
              .fileNameWithExt = node["nameWithExtension"].asIString(ToIString(copy.filename())),
-             .fileSavedTime = node["time"].asIString(),
+             // Earlier program versions have stored the local time.
+             .fileSavedTime = node.exists("moment")
+                                  ? stampOf(QDateTime::fromMSecsSinceEpoch(node["moment"].asInt64()))
+                                  : node["time"].asIString(),
              .contextFolderName = node["contextFolder"].asIString(),
              .lineageID = node["lineage"].asHString(),
              .versionUrn = node["version"].asHString(),
@@ -199,10 +205,10 @@ AutoSaveController* AutoSaveController::get() {
 
 AutoSaveController::AutoSaveController() : watch_(new Watch(this)) {}
 
-void AutoSaveController::start() {
-    // `saveChanged` runs once a minute and reads the interval each time, since the user may change it. Tests
-    // set it to 0 for backups every few seconds.
-    const int seconds = AutoSaveOptionsGroup::get()->crashRecoveryTime() > 0 ? 60 : 2;
+void AutoSaveController::start(bool everyFewSeconds) {
+    everyFewSeconds_ = everyFewSeconds;
+    // `saveChanged` runs once a minute and reads the interval each time, since the user may change it.
+    const int seconds = everyFewSeconds ? 2 : 60;
     Utility::Scheduler::get()->addIntervalSchedule([this] { saveChanged(); }, "AutoSave", seconds * 1000);
     resetRecoverySaveScanTime();
 }
@@ -243,8 +249,8 @@ bool AutoSaveController::isBackupDue(Document* document) {
 }
 
 void AutoSaveController::saveChanged() {
-    if (++minutes_ < AutoSaveOptionsGroup::get()->crashRecoveryTime() || disabled_ ||
-        inFileRecoveryProcess() || !isAutoSaveCrashRecoveryEnabled())
+    const bool isDue = ++minutes_ >= AutoSaveOptionsGroup::get()->crashRecoveryTime() || everyFewSeconds_;
+    if (!isDue || disabled_ || inFileRecoveryProcess() || !isAutoSaveCrashRecoveryEnabled())
         return;
     const int waited = std::exchange(minutes_, 0);
     const auto backUp = [&](Document* document) {

@@ -80,8 +80,9 @@ class AutoSaveController {
 public:
     static AutoSaveController* get();
 
-    /// Starts the backups of open documents. Called when the program has started.
-    void start();
+    /// Starts the backups of open documents. Called when the program has started. For tests, documents can be
+    /// backed up every few seconds instead of at the interval that the user has chosen.
+    void start(bool everyFewSeconds = false);
     bool isAutoSaveCrashRecoveryEnabled() const {
         return AutoSaveOptionsGroup::get()->performCrashRecovery();
     }
@@ -177,6 +178,7 @@ private:
     std::map<const Document*, IString> contexts_;
     std::map<const Document*, std::shared_ptr<Backup>> inBackground_;
     int disabled_ = 0;
+    bool everyFewSeconds_ = false;
     int minutes_ = 0;
     class Watch;
     Watch* const watch_;

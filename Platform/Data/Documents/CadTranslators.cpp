@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/MeshFile.h"
 #include "Platform/Data/Documents/Translator.h"
+#include "Platform/Data/Documents/Triangles.h"
 
 #include <QtCore/QDeadlineTimer>
 #include <QtCore/QProcess>
@@ -33,7 +34,7 @@ Status error(const char* key, const char* english, const IString& path) {
     return StatusCode::makeError(StringTable::getLocalizedString("Platform", key, english) + path);
 }
 
-/// Runs the reader, which writes a mesh file for each solid into `folder`, named by its number from 0.
+/// Runs the reader. `Platform/CadFiles/Main.cpp` says what it writes into `folder`.
 Status translate(const IString& path, const fs::path& folder) {
     std::error_code unreadable;
     const auto bytes = fs::file_size(toPath(path), unreadable);
@@ -96,13 +97,20 @@ protected:
         const fs::path folder = temporary.path().toStdString();
         if (status.isError() || (status += translate(path, folder)).isError())
             return false;
-        auto* const root = query<Comp::ComponentAssetAdapter>(into->adapter())->rootComponent();
+        BodyAdder adder(into);
+        std::ifstream lines(folder / "solids");
         int solids = 0;
         for (; const auto content = FileUtil::readTextFile(folder / std::to_string(solids)); ++solids) {
             const auto mesh = MeshFile::read(*content);
             if (!mesh)
                 return false;
-            into->create<Geometry::Body>(root, L"Body")->mesh(mesh);
+            DrGePoint3d origin;
+            Color color;
+            std::string name;
+            lines >> origin.x >> origin.y >> origin.z >> color.red >> color.green >> color.blue;
+            std::getline(lines, name);
+            adder.add(Strings::trimmed(ToIString(name)), mesh, origin,
+                      color.red < 0 ? std::nullopt : std::optional(color));
         }
         if (solids > 0 && fs::exists(folder / "incomplete"))
             status.addWarning(StringTable::getLocalizedString(

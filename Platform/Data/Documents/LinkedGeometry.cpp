@@ -132,7 +132,7 @@ Curves project(const std::vector<PlacedBody>& bodies, const BBox& box, const DrG
     const DrGeMatrix3d wholeToPixels = DrGeMatrix3d::scaling(pixelsPerCentimetre) * toSheet;
     DepthMap depths(box.transformedBy(wholeToPixels));
     std::vector<std::pair<DrGePoint3d, DrGePoint3d>> lines;
-    for (const auto& [name, mesh, place, body, way] : bodies) {
+    for (const auto& [name, mesh, place, body, way, color] : bodies) {
         const DrGeMatrix3d toPixels = wholeToPixels * place;
         std::vector<DrGePoint3d> points;
         for (const auto& [x, y, z] : mesh->points)
@@ -167,10 +167,9 @@ public:
         }
     }
 
-    /// Returns the objects that show a part of the source. If the part is new, makes one in `holder`. There
-    /// are several if the user has pasted copies, and none if he has deleted them.
-    std::vector<T*> of(const HString& part, const IString& name) {
-        parts_.push_back(part);
+    /// Returns the objects that show a part of the source. If the part is new and visible there, makes one in
+    /// `holder`. There are several if the user has pasted copies, and none if he has deleted them.
+    std::vector<T*> of(const HString& part, const IString& name, bool isVisible = true) {
         auto [first, last] = objects_.equal_range(part);
         if (first == last) {
             first = last = objects_.find(ToHString(name));
@@ -181,8 +180,10 @@ public:
         for (auto object = first; object != last; ++object)
             found.push_back(object->second.get());
         objects_.erase(first, last);
-        if (found.empty() && !former_.contains(part))
+        if (found.empty() && isVisible && !former_.contains(part))
             found.push_back(holder_->asset()->create<T>(holder_, name));
+        if (!found.empty() || former_.contains(part))
+            parts_.push_back(part);
         for (T* const object : found) {
             object->set(mark_, linkName_);
             object->set("sourcePart", part);
@@ -236,7 +237,7 @@ double usualScale(double largest) {
 std::vector<View> drawViews(const Document& design) {
     const std::vector<PlacedBody> bodies = visibleBodies(design.activeAsset());
     BBox box;
-    for (const auto& [name, mesh, place, body, way] : bodies) {
+    for (const auto& [name, mesh, place, body, way, color] : bodies) {
         for (const auto& [x, y, z] : mesh->points)
             box.add(place * DrGePoint3d{x, y, z});
     }
@@ -301,11 +302,13 @@ void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Docum
     follow(derived, name, {});
     TakenObjects<Geometry::Body> taken(derived, "derivedFrom", linkName);
     std::map<const Entity*, std::pair<IString, DrGeMatrix3d>> places;
-    for (const auto& [bodyName, mesh, place, body, way] : visibleBodies(source.activeAsset())) {
+    for (const auto& [bodyName, mesh, place, body, way, color] : allBodies(source.activeAsset())) {
         const std::map<const char*, Property> look{{"color", body->property("color")},
                                                    {"appearance", body->property("appearance")}};
-        for (Geometry::Body* const copy : taken.of(way, bodyName)) {
-            copy->mesh(mesh);
+        for (Geometry::Body* const copy : taken.of(way, bodyName, mesh != nullptr)) {
+            // A body that is hidden in the source stays without a mesh, so that it is the same one when it is
+            // shown again.
+            copy->set("mesh", mesh ? Property(mesh) : Property());
             follow(copy, bodyName, look);
             // Bodies have no position. A component gives them one.
             if (copy->parent() == derived && place != DrGeMatrix3d()) {

@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/MeshReaders.h"
 
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Geometry.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
@@ -10,6 +11,7 @@
 #include "Platform/Data/Documents/DesignLimits.h"
 
 #include <QtCore/QByteArray>
+#include <QtGui/QColor>
 
 #include <charconv>
 #include <cmath>
@@ -61,6 +63,20 @@ Corner cornerAt(const DrGePoint3d& point) {
     return {narrow(point.x), narrow(point.y), narrow(point.z)};
 }
 
+/// Converts the points of a file to single precision. All are measured from a place near the first one.
+class Corners {
+public:
+    Corner operator()(const DrGePoint3d& point) {
+        if (!origin_)
+            origin_ = originNear(point);
+        return cornerAt(point - origin_->asVector());
+    }
+    DrGePoint3d origin() const { return origin_.value_or(DrGePoint3d()); }
+
+private:
+    std::optional<DrGePoint3d> origin_;
+};
+
 /// The words of a text, line by line.
 class Words {
 public:
@@ -94,9 +110,9 @@ public:
                 return word;
         }
     }
-    Corner corner() {
-        return cornerAt({decimalFrom(next()) * millimetre, decimalFrom(next()) * millimetre,
-                         decimalFrom(next()) * millimetre});
+    DrGePoint3d point() {
+        return {decimalFrom(next()) * millimetre, decimalFrom(next()) * millimetre,
+                decimalFrom(next()) * millimetre};
     }
     IString remainder() const { return Strings::trimmed(ToIString(line_)); }
     bool isLastLine() const { return rest_.empty(); }
@@ -168,7 +184,9 @@ public:
         const XMLNode root = model(start).root;
         const auto unit = DrGeMatrix3d::scaling(centimetresIn(root["unit"]));
         for (const XMLNode& item : root.child("build").getChildren("item"))
-            add(item, start, unit, 0);
+            add(item, start, unit, {});
+        for (Triangles& solid : solids_)
+            solid.origin = corners_.origin();
         return std::move(solids_);
     }
 
@@ -176,6 +194,14 @@ private:
     struct Model {
         XMLNode root;
         std::map<HString, XMLNode> objects;
+        /// The colours of each group of materials.
+        std::map<HString, std::vector<std::optional<Color>>> colors;
+    };
+    /// What an object takes from those that contain it.
+    struct Outer {
+        int depth = 0;
+        IString name = {};
+        std::optional<Color> color = {};
     };
 
     /// Returns an invalid node when the part is missing. The file may write a blank in the name as "%20".
@@ -204,10 +230,40 @@ private:
         if (isNew) {
             model.root = parse(part);
             require(bool(model.root));
-            for (const XMLNode& object : model.root.child("resources").getChildren("object"))
-                model.objects.emplace(object["id"].value(), object);
+            for (const XMLNode& each : model.root.child("resources").getChildren()) {
+                if (each.name() == "object")
+                    model.objects.emplace(each["id"].value(), each);
+                // "basematerials", or "colorgroup" with the prefix of an extension
+                for (const XMLNode& entry : each.getChildren()) {
+                    for (const char* key : {"displaycolor", "color"}) {
+                        if (const HString value = entry[key]; !value.empty())
+                            model.colors[each["id"].value()].push_back(colorFrom(value));
+                    }
+                }
+            }
         }
         return model;
+    }
+
+    /// "#RRGGBB", or "#RRGGBBAA" with the opacity.
+    static std::optional<Color> colorFrom(const HString& text) {
+        const QColor color(QString::fromStdString(text.substr(0, 7)));
+        return color.isValid() ? std::optional(Color{color.redF(), color.greenF(), color.blueF()})
+                               : std::nullopt;
+    }
+
+    /// The colour of an object, or of its first triangle.
+    static std::optional<Color> colorOf(const XMLNode& object, const Model& model) {
+        const XMLNode triangle = object.child("mesh").child("triangles").child("triangle");
+        for (const auto& [node, key] : {std::pair(object, "pindex"), std::pair(triangle, "p1")}) {
+            const auto group = model.colors.find(node ? node["pid"].value() : HString());
+            if (group == model.colors.end())
+                continue;
+            const HString index = node[key];
+            if (const auto i = numberFrom<std::size_t>(index.empty() ? "0" : index); i < group->second.size())
+                return group->second[i];
+        }
+        return {};
     }
 
     static double centimetresIn(const HString& unit) {
@@ -230,20 +286,26 @@ private:
     }
 
     /// Adds the object that an item or a component refers to.
-    void add(const XMLNode& reference, HString part, const DrGeMatrix3d& around, int depth) {
+    void add(const XMLNode& reference, HString part, const DrGeMatrix3d& around, Outer outer) {
         constexpr int deepest = 32;
         for (const auto& [name, value] : reference.attributes()) {
             if (name.ends_with(":path"))
                 part = value;
         }
-        const auto& objects = model(part).objects;
-        const auto found = objects.find(reference["objectid"]);
-        require(found != objects.end() && depth <= deepest && !Progress::current().isCancelled());
+        const Model& file = model(part);
+        const auto found = file.objects.find(reference["objectid"]);
+        require(found != file.objects.end() && outer.depth++ <= deepest &&
+                !Progress::current().isCancelled());
+        if (const HString name = found->second["name"]; !name.empty())
+            outer.name = ToIString(name);
+        if (const auto color = colorOf(found->second, file))
+            outer.color = color;
         const DrGeMatrix3d place = around * transformFrom(reference["transform"]);
         for (const XMLNode& component : found->second.child("components").getChildren("component"))
-            add(component, part, place, depth + 1);
-        solids_.push_back(
-            {ToIString(found->second["name"].value()), cornersOf(found->second.child("mesh"), place)});
+            add(component, part, place, outer);
+        solids_.push_back({.name = outer.name,
+                           .corners = cornersOf(found->second.child("mesh"), place),
+                           .color = outer.color});
     }
 
     std::vector<Corner> cornersOf(const XMLNode& mesh, const DrGeMatrix3d& place) {
@@ -255,7 +317,7 @@ private:
 
         std::vector<Corner> points, corners;
         for (const XMLNode& vertex : vertices)
-            points.push_back(cornerAt(place * DrGePoint3d{decimalFrom(vertex["x"].value()),
+            points.push_back(corners_(place * DrGePoint3d{decimalFrom(vertex["x"].value()),
                                                           decimalFrom(vertex["y"].value()),
                                                           decimalFrom(vertex["z"].value())}));
         // Mirroring turns a solid inside out, so the corners of its triangles are taken in reverse order.
@@ -273,6 +335,7 @@ private:
     const ZipPackage& package_;
     std::map<HString, Model> models_;
     std::vector<Triangles> solids_;
+    Corners corners_;
     /// How many more points and corners may be read; each object counts as 1000. Objects may contain others
     /// many times, so a small file could grow without limit.
     std::size_t budget_ = 100'000'000;
@@ -287,6 +350,7 @@ static void warnOfEarlyEnd(const IString& path, Status& status) {
 
 std::vector<Triangles> textStl(std::string_view content, const IString& path, Status& status) {
     std::vector<Triangles> solids;
+    Corners corners;
     bool isOpen = false;
     Words words(content);
     try {
@@ -299,7 +363,7 @@ std::vector<Triangles> textStl(std::string_view content, const IString& path, St
                 require(isOpen);
                 // A corner in the last line is left out, since its last number may be incomplete.
                 if (!words.isLastLine())
-                    solids.back().corners.push_back(words.corner());
+                    solids.back().corners.push_back(corners(words.point()));
             } else if (isKeyword(word, "endloop") || isKeyword(word, "endsolid")) {
                 require(isOpen && solids.back().corners.size() % 3 == 0);
                 isOpen = isKeyword(word, "endloop");
@@ -309,26 +373,60 @@ std::vector<Triangles> textStl(std::string_view content, const IString& path, St
         status += refusal(path, words.lineNumber());
         return {};
     }
+    for (Triangles& solid : solids)
+        solid.origin = corners.origin();
     if (!isOpen)
         return solids;
-    auto& corners = solids.back().corners;
-    corners.resize(corners.size() / 3 * 3);
+    auto& last = solids.back().corners;
+    last.resize(last.size() / 3 * 3);
     warnOfEarlyEnd(path, status);
     return solids;
+}
+
+/// The colours in a file of materials beside an OBJ file, by their names.
+static std::map<HString, Color> materialsIn(const std::filesystem::path& file) {
+    std::map<HString, Color> colors;
+    std::error_code ignored;
+    const HString content = std::filesystem::is_regular_file(file, ignored)
+                                ? FileUtil::readTextFile(file).value_or(HString())
+                                : HString();
+    Words words(content);
+    Color* color = nullptr;
+    while (words.nextLine()) {
+        const auto word = words.next();
+        if (word == "newmtl")
+            color = &colors[ToHString(words.remainder())];
+        else if (word == "Kd" && color)
+            *color = {numberFrom<float>(words.next()), numberFrom<float>(words.next()),
+                      numberFrom<float>(words.next())};
+    }
+    return colors;
 }
 
 std::vector<Triangles> obj(std::string_view content, const IString& path, Status& status) {
     constexpr std::size_t longestOutline = 20'000;
     std::vector<Corner> points, outline;
     std::vector<Triangles> solids(1);
+    Corners toCorner;
+    std::map<HString, Color> materials;
+    std::optional<Color> color;
+    bool hasObjects = false;
     Words words(content);
     try {
         while (words.nextLine()) {
             const auto word = words.next();
             if (word == "v") {
-                points.push_back(words.corner());
-            } else if (word == "o") {
+                points.push_back(toCorner(words.point()));
+            } else if (word == "o" || (word == "g" && !hasObjects)) {
+                // Groups are parts of objects. In a file without objects, they are the objects.
+                hasObjects = hasObjects || word == "o";
                 solids.push_back({words.remainder(), {}});
+            } else if (word == "mtllib") {
+                const auto name = std::filesystem::path(ToHString(words.remainder())).filename();
+                materials = materialsIn(toPath(path).parent_path() / name);
+            } else if (word == "usemtl") {
+                const auto known = materials.find(ToHString(words.remainder()));
+                color = known == materials.end() ? std::nullopt : std::optional(known->second);
             } else if (word == "f") {
                 outline.clear();
                 for (auto corner = words.next(); !corner.empty(); corner = words.next()) {
@@ -341,6 +439,8 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
                 if (outline.size() < 3 && words.isLastLine())
                     warnOfEarlyEnd(path, status);
                 auto& corners = solids.back().corners;
+                if (corners.empty())
+                    solids.back().color = color;
                 if (outline.size() == 3)
                     corners.insert(corners.end(), outline.begin(), outline.end());
                 else
@@ -351,6 +451,8 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
         status += refusal(path, words.lineNumber());
         return {};
     }
+    for (Triangles& solid : solids)
+        solid.origin = toCorner.origin();
     return solids;
 }
 

@@ -18,10 +18,29 @@ namespace Ks {
 namespace {
 
 /// Files without a unit are in millimetres; designs are in centimetres.
-constexpr float millimetre = 0.1F;
+constexpr double millimetre = 0.1;
 
-std::array<float, 3> scaled(const std::array<float, 3>& point, float factor) {
-    return {point[0] * factor, point[1] * factor, point[2] * factor};
+/// A corner of a solid in millimetres, measured from the origin of the file.
+std::array<double, 3> inMillimetres(const Triangles& solid, std::size_t corner) {
+    const auto& [x, y, z] = solid.corners[corner];
+    const DrGePoint3d& origin = solid.origin;
+    return {(origin.x + x) / millimetre, (origin.y + y) / millimetre, (origin.z + z) / millimetre};
+}
+
+/// Numbers equal names, since other programs join solids with the same name into one.
+void makeNamesDistinct(std::vector<Triangles>& solids) {
+    std::set<IString> taken;
+    std::map<IString, int> numbers;
+    for (const Triangles& solid : solids)
+        taken.insert(solid.name);
+    for (Triangles& solid : solids) {
+        const IString name = solid.name;
+        for (int& number = numbers[name]; ++number > 1;) {
+            solid.name = name + L" " + std::to_wstring(number);
+            if (taken.insert(solid.name).second)
+                break;
+        }
+    }
 }
 
 /// Reads solids from files and writes them to files.
@@ -44,6 +63,7 @@ public:
             std::vector<Triangles> solids;
             for (const PlacedBody& body : bodies)
                 solids.push_back(body.triangles());
+            makeNamesDistinct(solids);
             written = write(solids, path);
         });
         status += written;
@@ -81,7 +101,7 @@ public:
 
 private:
     std::vector<Triangles> solidsFrom(const IString& path, Status& status) const override {
-        auto binary = BinaryStl::read(toPath(path), millimetre);
+        auto binary = BinaryStl::read(toPath(path), float(millimetre));
         if (!binary)
             return MeshReaders::textStl(contentOf(path, status), path, status);
         std::vector<Triangles> solids;
@@ -95,10 +115,11 @@ private:
         std::uint32_t count = 0;
         for (const Triangles& solid : solids) {
             for (std::size_t i = 0; i + 2 < solid.corners.size(); i += 3, ++count) {
-                const std::array<std::array<float, 3>, 4> triangle{
-                    std::array<float, 3>{}, scaled(solid.corners[i], 1 / millimetre),
-                    scaled(solid.corners[i + 1], 1 / millimetre),
-                    scaled(solid.corners[i + 2], 1 / millimetre)};
+                std::array<std::array<float, 3>, 4> triangle{};
+                for (std::size_t corner = 0; corner < 3; ++corner) {
+                    const auto [x, y, z] = inMillimetres(solid, i + corner);
+                    triangle[corner + 1] = {float(x), float(y), float(z)};
+                }
                 content.append(reinterpret_cast<const char*>(triangle.data()), sizeof triangle);
                 content.append(2, '\0');
             }
@@ -120,18 +141,46 @@ private:
     Status write(const std::vector<Triangles>& solids, const IString& path) const override {
         std::ostringstream text;
         text.imbue(std::locale::classic());
-        text.precision(9);
+        std::map<HString, Color> colors;
+        for (const Triangles& solid : solids) {
+            if (solid.color)
+                colors.emplace(materialOf(solid), *solid.color);
+        }
+        const auto file = toPath(path);
+        auto materials = std::filesystem::path(file).replace_extension(".mtl");
+        // A new file takes no materials away from a design of another program.
+        if (std::filesystem::exists(materials) && !std::filesystem::exists(file))
+            materials.replace_filename(file.filename().string() + ".mtl");
+        if (!colors.empty())
+            text << "mtllib " << materials.filename().string() << '\n';
         std::size_t next = 1;
         for (const Triangles& solid : solids) {
-            text << "o " << ToHString(solid.name) << '\n';
-            for (const auto& corner : solid.corners) {
-                const auto [x, y, z] = scaled(corner, 1 / millimetre);
+            text << "o " << ToHString(solid.name) << '\n' << "usemtl " << materialOf(solid) << '\n';
+            // Nine digits are all that single precision has, but solids far away need more.
+            text.precision(solid.origin == DrGePoint3d() ? 9 : 15);
+            for (std::size_t i = 0; i < solid.corners.size(); ++i) {
+                const auto [x, y, z] = inMillimetres(solid, i);
                 text << "v " << x << ' ' << y << ' ' << z << '\n';
             }
             for (std::size_t i = 0; i + 2 < solid.corners.size(); i += 3, next += 3)
                 text << "f " << next << ' ' << next + 1 << ' ' << next + 2 << '\n';
         }
-        return FileUtil::writeFile(toPath(path), text.str());
+        const Status status = colors.empty() ? Status() : writeMaterials(colors, materials);
+        return status.isOk() ? FileUtil::writeFile(file, text.str()) : status;
+    }
+
+    /// The name of a solid's colour in the file beside it.
+    static HString materialOf(const Triangles& solid) {
+        return solid.color ? "color_" + solid.color->toHex().substr(1) : "none";
+    }
+
+    static Status writeMaterials(const std::map<HString, Color>& colors, const std::filesystem::path& file) {
+        std::ostringstream text;
+        text.imbue(std::locale::classic());
+        for (const auto& [name, color] : colors)
+            text << "newmtl " << name << "\nKd " << color.red << ' ' << color.green << ' ' << color.blue
+                 << '\n';
+        return FileUtil::writeFile(file, text.str());
     }
 };
 
@@ -156,9 +205,21 @@ private:
         root["xml:lang"] = "en-US";
         root["xmlns"] = "http://schemas.microsoft.com/3dmanufacturing/core/2015/02";
         const XMLNode resources = element(root, "resources"), build = element(root, "build");
-        int id = 0;
+        constexpr int materialsId = 1;
+        int id = materialsId, colors = 0;
+        const bool isColored = std::ranges::any_of(solids, [](const auto& solid) { return !!solid.color; });
+        const XMLNode materials = isColored ? element(resources, "basematerials") : XMLNode();
+        if (isColored)
+            materials["id"] = materialsId;
         for (const Triangles& solid : solids) {
             const XMLNode object = element(resources, "object");
+            if (solid.color) {
+                const XMLNode material = element(materials, "base");
+                material["name"] = solid.color->toHex();
+                material["displaycolor"] = solid.color->toHex();
+                object["pid"] = materialsId;
+                object["pindex"] = colors++;
+            }
             object["id"] = ++id;
             object["type"] = "model";
             object["name"] = solid.name;
@@ -172,8 +233,10 @@ private:
                 if (!isNew)
                     continue;
                 const XMLNode vertex = element(vertices, "vertex");
-                for (std::size_t axis = 0; axis < 3; ++axis)
-                    vertex[std::string(1, "xyz"[axis])] = textOf(corner[axis]);
+                const DrGePoint3d& from = solid.origin;
+                for (const auto& [axis, own, start] :
+                     {std::tuple("x", corner[0], from.x), {"y", corner[1], from.y}, {"z", corner[2], from.z}})
+                    vertex[axis] = start == 0 ? textOf(own) : textOf(start + own);
             }
             for (std::size_t i = 0; i + 2 < corners.size(); i += 3) {
                 const XMLNode triangle = element(triangles, "triangle");
@@ -194,7 +257,8 @@ private:
         return status;
     }
 
-    static HString textOf(float number) {
+    template <class Number>
+    static HString textOf(Number number) {
         std::array<char, 32> text;
         const auto end = std::to_chars(text.data(), text.data() + text.size(), number).ptr;
         return {text.data(), end};

@@ -9,28 +9,52 @@
 
 namespace Ks {
 
-/// Collects the bodies of a component, to which `way` leads. `above` holds the components that contain it, so
-/// that a circle of references ends.
-static void collect(const Comp::Component& component, const DrGeMatrix3d& place, const HString& way,
-                    std::vector<const Comp::Component*>& above, std::vector<PlacedBody>& bodies) {
-    if (std::ranges::count(above, &component))
-        return;
-    above.push_back(&component);
-    for (DesignObject* object : component.children<DesignObject>()) {
-        if (!object->isVisible())
-            continue;
-        const HString own = way + "/" + std::to_string(object->id());
-        if (const auto* instance = query<Comp::ComponentInstance>(object)) {
-            if (const auto* target = instance->targetComponent())
-                collect(*target, place * instance->transform(), own, above, bodies);
-            continue;
-        }
-        const auto* body = query<Geometry::Body>(object);
-        if (const auto mesh = body ? body->mesh() : nullptr)
-            bodies.push_back({body->name(), mesh, place, body, own});
-    }
-    above.pop_back();
+namespace {
+
+std::optional<Color> colorOf(const Geometry::Body& body) {
+    const auto color = body.color();
+    return color.size() >= 3 ? std::optional(Color{float(color[0]), float(color[1]), float(color[2])})
+                             : std::nullopt;
 }
+
+struct BodyCollector {
+    const bool withHidden;
+    std::vector<PlacedBody> bodies;
+    /// The components that contain the present one, so that a circle of references ends.
+    std::vector<const Comp::Component*> above;
+
+    /// Adds the bodies of a component, to which `way` leads.
+    void add(const Comp::Component& component, const DrGeMatrix3d& place, const HString& way, bool isShown) {
+        if (std::ranges::count(above, &component))
+            return;
+        above.push_back(&component);
+        for (DesignObject* object : component.children<DesignObject>()) {
+            const bool isVisible = isShown && object->isVisible();
+            if (!isVisible && !withHidden)
+                continue;
+            const HString own = way + "/" + std::to_string(object->id());
+            if (const auto* instance = query<Comp::ComponentInstance>(object)) {
+                if (const auto* target = instance->targetComponent())
+                    add(*target, place * instance->transform(), own, isVisible);
+                continue;
+            }
+            const auto* const body = query<Geometry::Body>(object);
+            const auto mesh = body && isVisible ? body->mesh() : nullptr;
+            if (mesh || (body && withHidden))
+                bodies.push_back({body->name(), mesh, place, body, own, colorOf(*body)});
+        }
+        above.pop_back();
+    }
+};
+
+std::vector<PlacedBody> collect(const Asset* asset, bool withHidden) {
+    BodyCollector collector{withHidden};
+    if (const auto* root = Comp::rootComponentOf(asset))
+        collector.add(*root, {}, {}, true);
+    return std::move(collector.bodies);
+}
+
+}  // namespace
 
 BBox boundsOf(const std::vector<std::array<float, 3>>& points) {
     using Range = tbb::blocked_range<std::size_t>;
@@ -61,7 +85,11 @@ BBox boundsOf(const std::vector<std::array<float, 3>>& points) {
 }
 
 Triangles PlacedBody::triangles() const {
-    Triangles solid{name, {}};
+    Triangles solid{.name = name, .corners = {}, .color = color};
+    if (!mesh->points.empty()) {
+        const auto& [x, y, z] = mesh->points.front();
+        solid.origin = originNear(place * DrGePoint3d{x, y, z});
+    }
     solid.corners.reserve(3 * mesh->triangles.size());
     const bool mirrored = place.determinant() < 0;
     for (auto triangle : mesh->triangles) {
@@ -69,34 +97,57 @@ Triangles PlacedBody::triangles() const {
             std::swap(triangle[1], triangle[2]);
         for (const auto corner : triangle) {
             const auto& [x, y, z] = mesh->points[corner];
-            const DrGePoint3d point = place * DrGePoint3d{x, y, z};
+            const DrGeVector3d point = place * DrGePoint3d{x, y, z} - solid.origin;
             solid.corners.push_back({float(point.x), float(point.y), float(point.z)});
         }
     }
     return solid;
 }
 
+DrGePoint3d originNear(const DrGePoint3d& point) {
+    constexpr double width = 1e4;
+    const auto nearest = [](double value) { return std::round(value / width) * width + 0.0; };
+    return {nearest(point.x), nearest(point.y), nearest(point.z)};
+}
+
+void BodyAdder::add(const IString& name, std::shared_ptr<const Mesh> mesh, const DrGePoint3d& origin,
+                    const std::optional<Color>& color) {
+    const auto* const adapter = query<Comp::ComponentAssetAdapter>(into_->adapter());
+    const IString ownName = name.empty() ? IString(L"Body") : name;
+    Comp::Component*& place = places_[{origin.x, origin.y, origin.z}];
+    if (!place && origin == DrGePoint3d()) {
+        place = adapter->rootComponent();
+    } else if (!place) {
+        place = adapter->newComponent(ownName);
+        adapter->insert(place, adapter->rootComponent(), DrGeMatrix3d::translation(origin.asVector()));
+    }
+    auto* const body = into_->create<Geometry::Body>(place, ownName);
+    body->mesh(std::move(mesh));
+    if (color)
+        body->color({color->red, color->green, color->blue});
+}
+
 bool addBodies(std::vector<Triangles> solids, Asset* into) {
-    auto* const root = query<Comp::ComponentAssetAdapter>(into->adapter())->rootComponent();
+    BodyAdder adder(into);
     bool found = false;
     for (std::size_t i = 0; i < solids.size(); ++i) {
         const Progress::Step step(double(i) / double(solids.size()), double(i + 1) / double(solids.size()));
-        const IString name = solids[i].name.empty() ? IString(L"Body") : solids[i].name;
+        const Triangles kept{solids[i].name, {}, solids[i].origin, solids[i].color};
         const auto mesh = joinTriangles(std::move(solids[i]));
         if (!mesh)
             continue;
-        into->create<Geometry::Body>(root, name)->mesh(mesh);
+        adder.add(kept.name, mesh, kept.origin, kept.color);
         found = true;
     }
     return found;
 }
 
 std::vector<PlacedBody> visibleBodies(const Asset* asset) {
-    std::vector<PlacedBody> bodies;
-    std::vector<const Comp::Component*> above;
-    if (const auto* root = Comp::rootComponentOf(asset))
-        collect(*root, {}, {}, above, bodies);
-    return bodies;
+    return collect(asset, false);
+}
+
+std::vector<PlacedBody> allBodies(const Asset* asset) {
+    return collect(asset, true);
 }
 
 }  // namespace Ks

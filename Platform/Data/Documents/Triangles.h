@@ -5,14 +5,24 @@
 
 namespace Ks {
 
+namespace Comp {
+class Component;
+}
 namespace Geometry {
 class Body;
 }
 
+/// The place from which to measure the points of a body: the nearest point of a grid with a width of 100
+/// metres. Points have single precision, in which a body that lies far away would become a jagged lump.
+DrGePoint3d originNear(const DrGePoint3d& point);
+
 /// A solid as separate triangles of three corners each, as in files of other programs, but in centimetres.
 struct Triangles {
     IString name;
+    /// Measured from `origin`.
     std::vector<std::array<float, 3>> corners;
+    DrGePoint3d origin = {};
+    std::optional<Color> color = {};
 };
 
 /// Joins triangles to a mesh. Faces end at sharp bends, where edges are added. Triangles without area are
@@ -20,7 +30,20 @@ struct Triangles {
 /// the thread's progress is cancelled.
 std::shared_ptr<const Mesh> joinTriangles(Triangles solid);
 
-/// Adds a body for each solid to the root of the design. Returns false when no body was added.
+/// Adds bodies to a new design. Those that lie far from its origin get a component at their place.
+class BodyAdder {
+public:
+    explicit BodyAdder(Asset* into) : into_(into) {}
+    /// The points of the mesh are measured from `origin`. Without a name, the body is called "Body".
+    void add(const IString& name, std::shared_ptr<const Mesh> mesh, const DrGePoint3d& origin,
+             const std::optional<Color>& color);
+
+private:
+    Asset* const into_;
+    std::map<std::array<double, 3>, Comp::Component*> places_;
+};
+
+/// Adds a body for each solid to the design. Returns false when no body was added.
 bool addBodies(std::vector<Triangles> solids, Asset* into);
 
 /// The box around the points. Points that aren't finite are left out.
@@ -36,10 +59,14 @@ struct PlacedBody {
     /// The ids of the instances that contain it, from the outermost, and its own, each after a slash. They
     /// are the same in all versions of the design.
     HString way;
+    /// The body's own colour, if it has one.
+    std::optional<Color> color = {};
 
     Triangles triangles() const;
 };
 
 std::vector<PlacedBody> visibleBodies(const Asset* asset);
+/// Also returns hidden bodies, without their meshes.
+std::vector<PlacedBody> allBodies(const Asset* asset);
 
 }  // namespace Ks

@@ -175,7 +175,8 @@ Scene::Shot SceneFile::stage(Progress& progress) const {
                      .up = Scene::Vec(up.normal())};
     for (const Placed* solid : shown)
         shot.appearances.push_back(solids[std::size_t(solid - placed.data())].appearance);
-    shot.ground = float(Scene::groundHeightUnder(shot.scene->bounds(), up.normal()) + groundOffset);
+    shot.ground = float(Scene::groundHeightUnder(shot.scene->bounds(), up.normal()) + groundOffset -
+                        up.normal().dotProduct(shot.scene->rayOrigin().asVector()));
     return shot;
 }
 

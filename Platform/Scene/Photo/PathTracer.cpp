@@ -46,7 +46,7 @@ struct Studio {
 
 Studio::Studio(const Shot& shot)
     : shot(shot),
-      rays(Projection(shot.camera, shot.size), shot.scene->bounds()),
+      rays(Projection(shot.camera, shot.size), *shot.scene),
       upright(shot.up),
       size(float(shot.scene->bounds().diameter())),
       onGround(shot.sky.horizon.mix(shot.sky.zenith, 5 / 6.0f)) {

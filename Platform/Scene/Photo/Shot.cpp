@@ -53,7 +53,8 @@ Shot Shot::of(const ViewFragment& fragment, Size2 size) {
         const auto* const body = dynamic_cast<const Geometry::Body*>(solid.node->source());
         shot.appearances.push_back(body ? Appearance::of(*body) : Appearance::named({}, solid.node->color()));
     }
-    shot.ground = shot.up.dot(Vec(params.calculateGroundPlane(shot.scene->bounds()).pointOnPlane()));
+    const DrGePoint3d onGround = params.calculateGroundPlane(shot.scene->bounds()).pointOnPlane();
+    shot.ground = shot.up.dot(Vec(onGround - shot.scene->rayOrigin()));
     return shot;
 }
 

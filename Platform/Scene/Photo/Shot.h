@@ -55,7 +55,7 @@ struct Shot {
     /// One for each solid of the scene.
     std::vector<Appearance> appearances;
     Vec up{0, 0, 1};
-    /// The height of the ground, which is invisible except for the shadows on it.
+    /// The height of the ground above the scene's `rayOrigin`. Only the shadows on it are visible.
     std::optional<float> ground;
     Sky sky;
 

@@ -1,5 +1,7 @@
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/SampleDesigns.h"
+#include "Platform/Data/Documents/Shapes.h"
 #include "Platform/Scene/Renderer.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "Tests/Support/Designs.h"
@@ -106,6 +108,27 @@ TEST_P(Pictures, AreAsTheyWere) {
     painter.end();
     const QString folder = qEnvironmentVariable("VELTRA_WRITE_PICTURES");
     EXPECT_TRUE(folder.isEmpty() || sheet.save(folder + name));
+}
+
+TEST(FarPictures, LookAsThoseAtTheOrigin) {
+    const StrongRef<Document> document = DesignFile::makeNew(
+        DocumentMgr::get()->documentType(AssetTypeMgr::get()->assetType(veltraAssetType)->defaultDocType()),
+        AssetTypeMgr::get()->assetType(veltraAssetType));
+    Asset* const asset = document->activeAsset();
+    const auto* const adapter = query<Comp::ComponentAssetAdapter>(asset->adapter());
+    auto* const part = adapter->newComponent(L"Part");
+    asset->create<Geometry::Body>(part, L"Block")->mesh(Shapes::box({0, 0, 0}, {1, 1, 1}));
+    auto* const block = adapter->insert(part, adapter->rootComponent(), {});
+    const auto picture = [&] {
+        const auto fragment = ViewFragment::make();
+        SceneAssetAdapter::of(asset)->show(fragment.get());
+        const auto view = makeViewNode();
+        view->addFragment(fragment.get());
+        return Renderer::picture(*view, wide);
+    };
+    const QImage near = picture();
+    block->transform(DrGeMatrix3d::translation({3e7, -2e7, 0}));
+    EXPECT_LE(difference(near, picture()), 0.001);
 }
 
 INSTANTIATE_TEST_SUITE_P(

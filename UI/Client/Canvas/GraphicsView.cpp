@@ -83,8 +83,15 @@ QImage GraphicsView::renderImage(QSize size, bool antiAliasing, bool transparent
     // `.antiAliasing` below also gives solids their shadows, so it is on even if the caller wants no smooth
     // edges. In that case, only huge pictures do without it, since it doubles the memory.
     const bool isHuge = !antiAliasing && std::max(size.width(), size.height()) > 4096;
+    const QSize shown = this->size();
     return Ks::Scene::Renderer::picture(
-        *node_, size, {.transparentBackground = transparent, .antiAliasing = !isHuge, .title = title});
+        *node_, size,
+        {.transparentBackground = transparent,
+         .antiAliasing = !isHuge,
+         .scale = std::max(
+             1.0, std::min(double(size.width()) / shown.width(), double(size.height()) / shown.height())),
+         .showsSelection = false,
+         .title = title});
 }
 
 AssetGraphicsView::AssetGraphicsView(AssetSession* session) : session_(session) {

@@ -2,15 +2,14 @@
 
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/FunctionCommand.h"
-#include "UI/Client/Sessions/ActiveAssetUtils.h"
-#include "UI/Client/Support/Icons.h"
-#include "UI/Client/Toolbars/Toolbar.h"
+#include "UI/Client/Toolbars/Menus.h"
 
 #include <QtCore/QTimer>
 #include <QtGui/QKeyEvent>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QListWidget>
+#include <QtWidgets/QMenu>
 #include <QtWidgets/QVBoxLayout>
 
 namespace Ku {
@@ -27,31 +26,54 @@ SearchItemEventSource* SearchItemEventSource::get() {
 
 namespace {
 
-/// The commands of the toolbars, and those that sites add to the event.
-std::vector<Info*> searchItems() {
-    SearchItemEvent event;
-    const auto context = CommandContext::activeContext(CommandContext::menu);
-    const ToolbarManager& toolbars = *ToolbarManager::get();
-    for (const Toolbar* toolbar :
-         {toolbars.commandToolbar(), toolbars.toolbarById("NavToolbar"), toolbars.QAT()}) {
-        for (const Ks::IString& id : toolbar ? toolbar->commands() : std::vector<Ks::IString>()) {
-            CommandDefinition* const command = CommandDefinitionMgr::get()->findCommandDefinitionById(id);
-            // Commands with lists and menus are left out, since they only run for one of their entries.
-            const InputControl* const control = command ? CmdDefUIUtility::inputControl(command) : nullptr;
-            const bool isPlain =
-                toolbar->item(id)->items.empty() && control && typeid(*control) == typeid(InputControl);
-            if (isPlain && command->isAvailable(context))
-                event.addCommand(command->info());
+/// Something that the search can find. `name` begins with the title of its list, as in "Orbit: Free Orbit".
+struct Entry {
+    QString name;
+    QAction* action;
+};
+
+/// Adds what the user could choose in the menu and in the menus below it.
+void collect(const QMenu& menu, const QString& title, std::vector<Entry>& entries) {
+    for (QAction* const action : menu.actions()) {
+        const QString name =
+            title + action->text().section('\t', 0, 0).replace("&&", "\x01").remove('&').replace('\x01', '&');
+        QMenu* const below = action->menu();
+        if (!action->isEnabled() || action->isSeparator() || action->text().isEmpty())
+            continue;
+        if (!below) {
+            if (std::ranges::count(entries, name, &Entry::name) == 0)
+                entries.push_back({name, action});
+            continue;
         }
+        // The menus of toolbars are filled already. The list of a command is filled when it opens.
+        const bool isList = below->isEmpty();
+        if (isList)
+            Q_EMIT below->aboutToShow();
+        collect(*below, isList ? name + ": " : title, entries);
     }
+}
+
+/// Puts everything that the toolbars and their menus offer into one menu, and what sites add to the event.
+std::shared_ptr<QMenu> searchMenu() {
+    auto menu = std::make_shared<QMenu>();
+    const ToolbarManager& toolbars = *ToolbarManager::get();
+    for (const Toolbar* toolbar : {toolbars.commandToolbar(), toolbars.toolbarById("NavToolbar"),
+                                   toolbars.QAT(), toolbars.QATRight()}) {
+        if (toolbar)
+            Menus::fill(menu.get(), toolbar->items());
+    }
+    SearchItemEvent event;
     SearchItemEventSource::get()->fireWantToAddToSearchItems(event);
-    return event.commands();
+    for (const Info* info : event.commands())
+        Menus::add(menu.get(), CommandDefinitionMgr::get()->findCommandDefinitionById(info->key()));
+    return menu;
 }
 
 /// A search field at the mouse. A few letters and Enter run a command.
 class CommandSearch : public QWidget {
 public:
-    CommandSearch() : QWidget(QApplication::activeWindow(), Qt::Popup), items_(searchItems()) {
+    CommandSearch() : QWidget(QApplication::activeWindow(), Qt::Popup), menu_(searchMenu()) {
+        collect(*menu_, {}, entries_);
         setObjectName("commandSearch");
         setAttribute(Qt::WA_DeleteOnClose);
         auto* column = new QVBoxLayout(this);
@@ -64,7 +86,7 @@ public:
         list_->setFocusPolicy(Qt::NoFocus);
         column->addWidget(field_);
         column->addWidget(list_);
-        resize(280, 260);
+        resize(360, 260);
         connect(field_, &QLineEdit::textChanged, this, &CommandSearch::find);
         connect(field_, &QLineEdit::returnPressed, this, [this] { run(list_->currentItem()); });
         connect(list_, &QListWidget::itemClicked, this, &CommandSearch::run);
@@ -75,32 +97,32 @@ public:
 private:
     void find(const QString& text) {
         list_->clear();
-        for (const Info* info : items_) {
-            const QString name = Ks::toQString(info->name());
-            if (!name.contains(text, Qt::CaseInsensitive))
-                continue;
-            auto* item = new QListWidgetItem(Icons::of(info->icon()), name, list_);
-            item->setData(Qt::UserRole, Ks::toQString(info->key()));
+        // Names with a word that begins with the text come first: "Sign Out" before "New Design".
+        for (const bool atBeginning : {true, false}) {
+            for (const auto& [name, action] : entries_) {
+                if (name.contains(text, Qt::CaseInsensitive) &&
+                    (' ' + name).contains(' ' + text, Qt::CaseInsensitive) == atBeginning)
+                    (new QListWidgetItem(action->icon(), name, list_))
+                        ->setData(Qt::UserRole, QVariant::fromValue(action));
+            }
         }
         if (list_->count() == 0) {
             const auto nothing =
                 Ks::toQString(ClientCommands::text("NoCommandAvailable", "No command available"));
             (new QListWidgetItem(nothing, list_))->setFlags(Qt::NoItemFlags);
         }
-        list_->setCurrentRow(0);
+        // Enter runs nothing before the user has typed or chosen something.
+        list_->setCurrentRow(text.isEmpty() ? -1 : 0);
     }
     void run(const QListWidgetItem* item) {
-        const Ks::IString id = item->data(Qt::UserRole).toString().toStdWString();
-        // The entry that says that nothing was found has no id.
-        if (id.empty())
+        // The entry that says that nothing was found has no action.
+        auto* const action = item ? item->data(Qt::UserRole).value<QAction*>() : nullptr;
+        if (!action)
             return;
         close();
         // Delayed, since the command may show a dialog, and this field would be deleted while it still
         // handles the key.
-        QTimer::singleShot(0, qApp, [id] {
-            if (CommandDefinition* command = CommandDefinitionMgr::get()->findCommandDefinitionById(id))
-                command->onClicked();
-        });
+        QTimer::singleShot(0, qApp, [menu = menu_, action] { action->trigger(); });
     }
     bool eventFilter(QObject*, QEvent* event) override {
         const auto* const key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
@@ -110,7 +132,8 @@ private:
         return step != 0;
     }
 
-    const std::vector<Info*> items_;
+    const std::shared_ptr<QMenu> menu_;
+    std::vector<Entry> entries_;
     QLineEdit* field_;
     QListWidget* list_;
 };

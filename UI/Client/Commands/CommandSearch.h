@@ -7,8 +7,8 @@
 
 namespace Ku {
 
-/// The user starts to search for a command. Besides the commands of the toolbars, he can find those that
-/// sites add to this event.
+/// The user starts to search for a command. Besides what the toolbars and their menus offer, he can find the
+/// commands that sites add to this event.
 class SearchItemEvent : public Ks::Event {
 public:
     /// Adding a command twice has no effect.

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -112,23 +113,24 @@ void tellOlderInserted(const Ks::Document& component, const Ks::Status& why) {
                                                     L"inserted_older", MessageBox::warningIcon));
 }
 
-/// Returns the configuration that a configured design shows now; empty for other designs. This one is
-/// inserted instead of the design, so that the assembly keeps it when another row is activated.
-Ks::HString shownConfiguration(const Ks::Document& design, Ks::Status& status) {
-    const auto* const table = Ks::ConfigurationTable::of(&design);
-    const Ks::Entity* const row = table ? table->activeRow() : nullptr;
-    if (!row || !design.isCloud() || !design.isConfiguredDesign())
-        return {};
-    const Ks::HString lineage = Ks::ToHString(design.lineageId());
+/// The row that a configured design in a project shows now; null for other designs.
+const Ks::Entity* shownRow(const Ks::Document* design) {
+    const auto* const table = Ks::ConfigurationTable::of(design);
+    return table && design->isCloud() && design->isConfiguredDesign() ? table->activeRow() : nullptr;
+}
+
+/// Returns the lineage of the row's configuration; empty, with an error, if the project doesn't have it yet.
+Ks::HString configurationOf(const Ks::Document& design, const Ks::Entity* row, Ks::Status& status) {
+    const Ks::HString lineage = Ks::ToHString(design.lineageId()), key = Ks::ConfigurationTable::keyOf(row);
+    const Ks::IString name = row->name();
     Ks::CloudService::awaitLastSave(lineage, status);
     const auto members = Ks::Store::configurationsOf(lineage);
-    const auto member = members.find(Ks::ConfigurationTable::keyOf(row));
-    if (member != members.end())
+    if (const auto member = members.find(key); status.isOk() && member != members.end())
         return member->second.id;
     if (status.isOk())
         status.addError(
             (boost::wformat(text("InsertNewRow", "The configuration %1% is not in the project yet. %2%")) %
-             row->name() % Ks::CloudService::whatProjectLacks(lineage))
+             name % Ks::CloudService::whatProjectLacks(lineage))
                 .str());
     return {};
 }
@@ -164,14 +166,17 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
             component->close();
         return nullptr;
     }
-    if (const Ks::HString row = component ? shownConfiguration(*component, status) : Ks::HString();
-        !row.empty() || status.isError()) {
+    // The assembly gets the configuration, so that it keeps this one when another row is activated.
+    if (const Ks::Entity* const row = shownRow(component)) {
         const Ks::StrongRef<Ks::Document> design = component;
+        const Ks::HString configuration = configurationOf(*design, row, status);
         const Ks::IString lacks = Ks::CloudService::whatProjectLacks(Ks::ToHString(design->lineageId()));
         if (isOnlyForThis)
             design->close();
         Ks::Document* const inserted =
-            status.isOk() && !isLeft() ? openComponent(context, Ks::ToIString(row), into, status) : nullptr;
+            configuration.empty() || isLeft()
+                ? nullptr
+                : openComponent(context, Ks::ToIString(configuration), into, status);
         if (inserted && !lacks.empty())
             tellOlderInserted(*inserted, Ks::StatusCode::makeError(lacks));
         return inserted;
@@ -185,7 +190,11 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
         return nullptr;
     }
     std::set<const Ks::Document*> seen;
-    if (!component || !shows(component, into, seen)) {
+    const auto isDerived = [&] {
+        return into->isCloud() &&
+               Ks::LinkedDesigns::isMadeOf(Ks::ToHString(component->url()), designOf(*into));
+    };
+    if (!component || (!shows(component, into, seen) && !isDerived())) {
         if (component && whyOlder.isError())
             tellOlderInserted(*component, whyOlder);
         return component;
@@ -231,6 +240,9 @@ bool takesDesigns(const CommandContext& context) {
 
 /// An object that is this many times smaller or larger than the view can easily be overlooked.
 constexpr double findable = 200;
+/// A new component that is more than this many times larger than the view would fill it, or surround the
+/// camera.
+constexpr double coverable = 4;
 
 /// Whether a component is visible in the view at a reasonable size.
 bool isSeen(const GraphicsView& view, const Ks::BBox& component) {
@@ -247,7 +259,7 @@ bool isSeen(const GraphicsView& view, const Ks::BBox& component) {
     };
     const double usual = extentAt(camera.position.distanceTo(camera.target));
     return depth > -size / 2 && !isBeside(camera.right(), view.aspect()) &&
-           !isBeside(camera.upright(), 1 / view.aspect()) && size < usual * findable &&
+           !isBeside(camera.upright(), 1 / view.aspect()) && size < usual * coverable &&
            usual < size * findable;
 }
 

@@ -1,10 +1,13 @@
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/NewerWork.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
@@ -175,7 +178,8 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
 
 constexpr wchar_t upToDateNotice[] = L"references_uptodate";
 
-Ks::IString whyNothingIsNewer(Ks::Document& document) {
+/// Tells the user which references still show an older state, and why. `left` is what the update has left.
+Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork>& left) {
     // Without a connection, the program doesn't know what others have saved.
     if (CloudFileStore::get()->isOffline())
         return text("ReferencesOffline", "You are working offline. Go online to look for newer changes.");
@@ -185,26 +189,52 @@ Ks::IString whyNothingIsNewer(Ks::Document& document) {
         return text("ReferencesMissing",
                     "All references that can be had are up to date. These are missing:") +
                L"<br>" + MissingXRefDIUtil::listOf(blocked.missing, L"<br>");
-    if (document.isReadOnly() && !Ks::LinkedDesigns::outOfDateLinks(document).empty())
+    const auto any = [&](Ks::NewerWork::Remedy remedy) {
+        return std::ranges::count(left, remedy, &Ks::NewerWork::remedy) > 0;
+    };
+    if (document.isReadOnly() && any(Ks::NewerWork::update))
         return text("ReferencesReadOnly",
                     "There are newer changes, but this design can't be updated while it is read-only.") +
                L" " + Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(document).reason());
-    std::vector<Ks::IString> outdated;
-    for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(&document, false)) {
-        if (!Ks::LinkedDesigns::outOfDateLinks(*component, false).empty())
-            outdated.push_back(
-                L"<b>" + Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*component)) + L"</b>");
-    }
-    if (!outdated.empty())
-        return text("ReferencesOfComponents",
-                    "These components contain parts of designs that have newer changes. To update one, open "
-                    "it in its own tab, choose Update References there, and save it:") +
-               L"<br>" + MissingXRefDIUtil::listOf(outdated, L"<br>");
+    const auto listed = [&](const std::set<Ks::NewerWork::Remedy>& remedies) {
+        std::vector<Ks::IString> lines;
+        for (const Ks::NewerWork& each : left) {
+            const Ks::IString line = L"<b>" + Ks::Strings::sanitizeName(each.name) + L"</b>" +
+                                     (each.reason.empty() ? L"" : L": ") +
+                                     Ks::Strings::sanitizeName(each.reason);
+            if (remedies.contains(each.remedy) && std::ranges::count(lines, line) == 0)
+                lines.push_back(line);
+        }
+        return L"<br>" + MissingXRefDIUtil::listOf(lines, L"<br>");
+    };
+    if (any(Ks::NewerWork::updateBetween))
+        return text(
+                   "ReferencesOfComponents",
+                   "These designs contain parts of others that have newer changes. To update one, open it in "
+                   "its own tab, choose Update References there, and save it:") +
+               listed({Ks::NewerWork::updateBetween});
+    if (any(Ks::NewerWork::store) || any(Ks::NewerWork::replace))
+        return text("ReferencesNotStored", "All references that can be had are up to date, except these:") +
+               listed({Ks::NewerWork::store, Ks::NewerWork::replace});
     return Ks::MissingXRefUtil::missingLinks(document, true).empty()
                ? text("ReferencesUpToDate", "All references are up to date already.")
                : text("ReferencesNotLoaded",
                       "All loaded references are up to date, but some are missing. To look for them, choose "
                       "Find References.");
+}
+
+/// Waits for uploads that will bring newer versions of what the design shows.
+void awaitUploads(const Ks::Document& document, Ks::Status& status) {
+    const Ks::LongWork::Series uploads(text("UpdateReferences", "Update References"));
+    for (const Ks::NewerWork& each : Ks::NewerWork::all(document)) {
+        if (each.remedy != Ks::NewerWork::store || status.isError())
+            continue;
+        Ks::CloudService::awaitMissingSaves(each.urn, status);
+        // An open configuration hears of its new version a moment after the upload.
+        const Ks::PassiveRef<Ks::Document> row = each.link->toDocument();
+        if (Ks::CloudService::missingSave(each.urn).empty())
+            Ks::waitFor([&] { return !row || !row->isCloudTipVersion(); }, 1000);
+    }
 }
 
 /// Updates components, drawing views and derived components.
@@ -220,6 +250,10 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     const auto end = qScopeGuard([&] { updating.erase(kept.get()); });
     Ks::NotificationStore::get()->deleteNotification(upToDateNotice);
     const bool isOpening = context.hasArgument("OpenAsLatestBUCompute");
+    if (!isOpening)
+        awaitUploads(*kept, status);
+    if (status.isError() || !hasTab(kept.get()))
+        return;
     const bool evenUncertain = !isOpening && !kept->isReadOnly();
     bool anyNews = !kept->isReadOnly() && !Ks::LinkedDesigns::outOfDateLinks(*kept, evenUncertain).empty();
     // A design that is just being opened has the newest available components already.
@@ -230,15 +264,28 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     if (!hasTab(kept.get()))
         return;
     status += outcome;
-    if (!anyNews && context.commandAccessPoint() == CommandContext::click) {
+    if (!kept->isReadOnly() && !Ks::LongWork::wasCancelled(status))
+        status += Ks::LinkedDesigns::update(*kept, evenUncertain);
+    if (isOpening || status.isError() || !hasTab(kept.get()))
+        return;
+    const auto left = Ks::NewerWork::all(*kept);
+    const bool isClick = context.commandAccessPoint() == CommandContext::click;
+    // Scripts have to know that they go on with an older state.
+    for (const Ks::NewerWork& each : left) {
+        if (!isClick && !CloudFileStore::get()->isOffline() && each.remedy == Ks::NewerWork::store &&
+            !Ks::CloudService::missingSave(each.urn).empty())
+            status.addError(each.name + L": " + each.reason);
+    }
+    const auto isNews = [](const Ks::NewerWork& each) {
+        return each.remedy == Ks::NewerWork::updateBetween || each.remedy == Ks::NewerWork::store;
+    };
+    if (isClick && (!anyNews || std::ranges::any_of(left, isNews))) {
         // The user may have closed the notice that offers to restore missing designs.
         MissingXRefDIUtil::showWarningForMissingXRefs(kept.get());
-        auto message = Message::make(whyNothingIsNewer(*kept), upToDateNotice, MessageBox::informationIcon);
+        auto message = Message::make(whatStaysOld(*kept, left), upToDateNotice, MessageBox::informationIcon);
         message.isAboutThisDesign = true;
         MessageManager::get()->addMessage(message);
     }
-    if (!asset->document()->isReadOnly() && !Ks::LongWork::wasCancelled(status))
-        status += Ks::LinkedDesigns::update(*asset->document(), evenUncertain);
 }
 
 bool hasLinks(const CommandContext& context) {

@@ -112,13 +112,14 @@ void LabelDescriptionDialog::addMilestone(Ks::Document* document, bool asLatest)
     documents_->setObjectName("milestoneDocuments");
     documents_->setAccessibleName(worded("MilestoneDocuments", "Designs that the milestone belongs to",
                                          "Designs that get the version"));
-    // The components that are saved with a configured design can become milestones, even though it can't.
-    const bool onlyComponents = !Ks::takesMilestone(*document);
     std::vector<const Ks::Document*> offered;
     for (const Ks::Document* other : Ks::Utility::getSavableDocuments(document, asLatest)) {
         if (Ks::takesMilestone(*other))
             offered.push_back(other);
     }
+    // A configured design can't become a milestone, but the components that are saved with it can. Others are
+    // saved without their assembly, if that is locked or others have changed it.
+    const bool onlyComponents = std::ranges::find(offered, document) == offered.end();
     const auto names = Ks::distinctNames(offered);
     for (std::size_t i = 0; i < offered.size(); ++i) {
         auto* entry = new QListWidgetItem(Ks::toQString(names[i]), documents_);

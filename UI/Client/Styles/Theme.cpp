@@ -7,10 +7,12 @@
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 
+#include <QtGui/QKeyEvent>
 #include <QtGui/QPainter>
 #include <QtGui/QPalette>
 #include <QtSvg/QSvgRenderer>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QMenu>
 #include <QtWidgets/QStyleFactory>
 #include <QtWidgets/QToolTip>
 
@@ -44,6 +46,27 @@ std::vector<const IStyleCollector*>& collectors() {
     static auto& all = *new std::vector<const IStyleCollector*>;
     return all;
 }
+
+/// In an open menu, a letter selects the next entry that begins with it.
+class MenuLetters : public QObject {
+    bool eventFilter(QObject* object, QEvent* event) override {
+        auto* const menu = event->type() == QEvent::KeyPress ? qobject_cast<QMenu*>(object) : nullptr;
+        const QString letter = menu ? static_cast<QKeyEvent*>(event)->text() : QString();
+        if (letter.isEmpty() || !letter[0].isLetterOrNumber())
+            return false;
+        const QList<QAction*> actions = menu->actions();
+        const qsizetype active = actions.indexOf(menu->activeAction());
+        for (qsizetype i = 1; i <= actions.size(); ++i) {
+            QAction* const next = actions[(active + i) % actions.size()];
+            if (next->isVisible() && next->isEnabled() &&
+                next->text().startsWith(letter, Qt::CaseInsensitive)) {
+                menu->setActiveAction(next);
+                return true;
+            }
+        }
+        return false;
+    }
+};
 
 }  // namespace
 
@@ -125,6 +148,8 @@ Ks::HString Theme::cssVariables() const {
 
 void Theme::apply() {
     QApplication::setStyle(QStyleFactory::create("Fusion"));
+    static auto* const letters = new MenuLetters;
+    qApp->installEventFilter(letters);
     dress();
 }
 

@@ -16,6 +16,11 @@ QString Menus::withAmpersands(const Ks::IString& text) {
     return Ks::toQString(text).replace('&', "&&");
 }
 
+/// Menus have room for one shortcut.
+static QString keysOf(const Info& info) {
+    return QKeySequence::listFromString(QString::fromStdString(info.shortcut())).value(0).toString();
+}
+
 bool Menus::hasVisible(const std::vector<std::unique_ptr<ToolbarItem>>& items,
                        const CommandContext& context) {
     return std::any_of(items.begin(), items.end(), [&](const auto& item) {
@@ -54,7 +59,7 @@ void Menus::add(QMenu* menu, CommandDefinition* definition, const Ks::IString& t
     action->setEnabled(applicable);
     // The menu only shows the keys. The window's shortcuts handle them.
     if (!info->shortcut().empty())
-        action->setText(name + '\t' + QKeySequence(QString::fromStdString(info->shortcut())).toString());
+        action->setText(name + '\t' + keysOf(*info));
     if (auto* box = dynamic_cast<CheckboxControl*>(control)) {
         action->setCheckable(true);
         action->setChecked(box->value());
@@ -198,7 +203,7 @@ void Menus::fill(QMenu* menu, InputControl* control) {
                 menu->addSeparator();
                 continue;
             }
-            const QString keys = QKeySequence(QString::fromStdString(item->shortcut())).toString();
+            const QString keys = keysOf(*item);
             const QString text = withAmpersands(item->name());
             // An icon would hide the check mark.
             const QIcon icon = item == list->selectedItem() ? QIcon() : Icons::of(item->icon());

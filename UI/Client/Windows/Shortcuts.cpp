@@ -22,6 +22,11 @@ static bool isForDesign(const Ks::HString& keys) {
     return (keys != "Del" && keys != "Ctrl+X" && keys != "Ctrl+V") || Shortcuts::isDesignFocused();
 }
 
+/// A command can have several shortcuts, as in "Ctrl+/; F1".
+static QList<QKeySequence> shortcutsOf(const CommandDefinition& definition) {
+    return QKeySequence::listFromString(QString::fromStdString(definition.info()->shortcut()));
+}
+
 Shortcuts::Shortcuts(QWidget* window) : QObject(window), window_(window) {
     connect(CommandWatch::get(), &CommandWatch::changed, this, &Shortcuts::follow);
     follow();
@@ -31,9 +36,7 @@ CommandDefinition* Shortcuts::commandFor(const Ks::HString& keys) {
     const CommandContext context = CommandContext::activeContext(CommandContext::shortcut);
     const QKeySequence wanted(QString::fromStdString(keys));
     for (CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions()) {
-        const Ks::HString& own = definition->info()->shortcut();
-        if (!own.empty() && QKeySequence(QString::fromStdString(own)) == wanted &&
-            definition->isAvailable(context))
+        if (shortcutsOf(*definition).contains(wanted) && definition->isAvailable(context))
             return definition;
     }
     return nullptr;
@@ -61,9 +64,8 @@ bool Shortcuts::isDesignFocused() {
 void Shortcuts::follow() {
     std::set<Ks::HString> wanted;
     for (const CommandDefinition* definition : CommandDefinitionMgr::get()->commandDefinitions()) {
-        if (const Ks::HString& own = definition->info()->shortcut(); !own.empty())
-            wanted.insert(
-                QKeySequence(QString::fromStdString(own)).toString(QKeySequence::PortableText).toStdString());
+        for (const QKeySequence& keys : shortcutsOf(*definition))
+            wanted.insert(keys.toString(QKeySequence::PortableText).toStdString());
     }
     std::erase_if(keys_, [&](const auto& entry) {
         if (wanted.contains(entry.first))

@@ -205,6 +205,7 @@ void QTDestinationsDlg::onFolderSelected(std::shared_ptr<Folder>) {
 
 void QTDestinationsDlg::onFolderChanged() {
     m_files.clear();
+    updateSaveButtonState();
 }
 
 void QTDestinationsDlg::updateLabels() {

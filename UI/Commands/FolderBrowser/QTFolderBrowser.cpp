@@ -23,6 +23,7 @@ QTFolderBrowser::QTFolderBrowser(QWidget* parent, bool showSamples, bool showLoc
     });
     Ks::OnlineStatusEventSource::get()->subscribe(this);
     Ks::LocalServiceEventSource::get()->subscribe(this);
+    Ks::CloudFileStoreEventSource::get()->subscribe(this);
     checkOffline();
 }
 
@@ -114,6 +115,15 @@ void QTFolderBrowser::serviceChanged(Ks::LocalServiceEvent& event) {
         updateNewFolderButtonState();
         updateLabels();
     }));
+}
+
+/// A dialog that isn't modal can be open during the switch. Then it shows the projects of the new team.
+void QTFolderBrowser::hubSwitched(Ks::CloudFileStoreEvent&) {
+    m_path.clear();
+    m_bUserNavigated = false;
+    // Later, since the data panel also has to open the new team, and the dialog begins at its place.
+    QMetaObject::invokeMethod(
+        this, [this] { initializeProjectList(true, false); }, Qt::QueuedConnection);
 }
 
 // ---- buttons

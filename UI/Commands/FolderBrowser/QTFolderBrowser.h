@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
@@ -34,7 +35,8 @@ namespace Ku {
 class QTFolderBrowser : public QTFrameWindow,
                         public Sortable,
                         public Ks::OnlineStatusEventSite,
-                        public Ks::LocalServiceEventSite {
+                        public Ks::LocalServiceEventSite,
+                        public Ks::CloudFileStoreEventSite {
     Q_OBJECT
 public:
     using File = Ks::CloudBrowser::File;
@@ -73,6 +75,7 @@ public:
     void done(int result) override;
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override;
     void serviceChanged(Ks::LocalServiceEvent& event) override;
+    void hubSwitched(Ks::CloudFileStoreEvent& event) override;
 
 protected:
     // ---- building the dialog

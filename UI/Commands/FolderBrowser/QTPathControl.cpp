@@ -187,8 +187,8 @@ void QTPathControl::mouseMoveEvent(QMouseEvent* event) {
     if (hiddenPathText.isEmpty() || itemAt(event->position().toPoint(), left) != &shownItems[1])
         return;
     const QRect place(left, 0, shownItems[1].width, frameRect().height());
-    QToolTip::showText(mapToGlobal(QPoint(left, place.center().y())), hiddenPathText.toHtmlEscaped(), this,
-                       place);
+    QToolTip::showText(mapToGlobal(QPoint(left, place.center().y())), "<qt>" + hiddenPathText.toHtmlEscaped(),
+                       this, place);
 }
 
 }  // namespace Ku

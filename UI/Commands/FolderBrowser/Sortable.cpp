@@ -1,5 +1,7 @@
 #include "UI/Commands/FolderBrowser/Sortable.h"
 
+#include "Platform/Base/OptionGroups.h"
+
 #include <QtGui/QKeyEvent>
 
 namespace Ku {
@@ -10,8 +12,15 @@ void QTSortableItem::setData(int role, const QVariant& value) {
 }
 
 const QTSortableItem::Key& QTSortableItem::key() const {
+    // As on the home tab, "Part 2" comes before "Part 10".
+    static const QCollator order = [] {
+        QCollator numeric{QLocale(Ks::toQString(Ks::BootstrapOptionGroup::get()->userLanguage()))};
+        numeric.setNumericMode(true);
+        numeric.setCaseSensitivity(Qt::CaseInsensitive);
+        return numeric;
+    }();
     if (!key_)
-        key_ = Key{data(folderItemIsFolderRole()).toBool(), text().toUpper(),
+        key_ = Key{data(folderItemIsFolderRole()).toBool(), order.sortKey(text()),
                    data(folderItemTimeRole()).toLongLong()};
     return *key_;
 }

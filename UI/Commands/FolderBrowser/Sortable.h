@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QtCore/QCollator>
 #include <QtWidgets/QTableWidget>
 
 namespace Ku {
@@ -56,7 +57,7 @@ private:
     /// hundred thousand times.
     struct Key {
         bool isFolder;
-        QString name;
+        QCollatorSortKey name;
         qlonglong time;
     };
     const Key& key() const;

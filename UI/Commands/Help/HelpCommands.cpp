@@ -261,7 +261,7 @@ struct LearningAndTutorialsCmdDef : SimpleCommand {
     LearningAndTutorialsCmdDef()
         : SimpleCommand({.id = "LearningAndTutorialsCommand",
                          .name = localizedString("LearningAndTutorialsCommand", "Product Documentation"),
-                         .shortcut = "Ctrl+/",
+                         .shortcut = "Ctrl+/; F1",
                          .textCommand = {"LearningAndtutorialsCmd", "LearningAndTutorials."},
                          .undisturbing = true,
                          .applies = canShowDocumentation,

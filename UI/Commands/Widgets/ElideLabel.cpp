@@ -27,8 +27,7 @@ void ElideLabel::paintEvent(QPaintEvent* event) {
     QFrame::paintEvent(event);
     QPainter painter(this);
     const QRect room = contentsRect();
-    painter.drawText(room, int(alignment()) | Qt::TextShowMnemonic,
-                     fontMetrics().elidedText(text(), Qt::ElideMiddle, room.width(), Qt::TextShowMnemonic));
+    painter.drawText(room, int(alignment()), fontMetrics().elidedText(text(), Qt::ElideMiddle, room.width()));
 }
 
 }  // namespace Ku

@@ -224,7 +224,7 @@ void QtWidgetsListView::hideLoading() {
 void QtWidgetsListView::showMessage(const QString& text) {
     loadingLabel_->show();
     loadingLabel_->setFullText(text);
-    loadingLabel_->setToolTip(text.toHtmlEscaped());
+    loadingLabel_->setToolTip("<qt>" + text.toHtmlEscaped());
 }
 
 }  // namespace Ku

@@ -64,9 +64,8 @@ TEST(RecoveryCopies, GoWhenAllChangesAreUndone) {
         DocumentMgr::get()->create(AssetTypeMgr::get()->assetType(veltraAssetType), status);
     document->saveAs(ToIString(Tests::newFolder() / "Lamp.v3d"), status);
     document->activeAsset()->create("Body", nullptr, L"Shade");
-    AutoSaveOptionsGroup::get()->crashRecoveryTime(0);
     auto* const controller = AutoSaveController::get();
-    controller->start();
+    controller->start(true);
     Tests::waitUntil([&] { return !controller->getAutoSavedFile(document).empty(); });
     document->transactionMgr()->undo();
     EXPECT_FALSE(document->isDirty());

@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Shapes.h"
 #include "Platform/Data/Documents/Translator.h"
+#include "Platform/Data/Documents/Triangles.h"
 #include "Tests/Support/MeshFormats.h"
 #include "Tests/Support/TestSupport.h"
 
@@ -75,6 +76,42 @@ TEST_P(Translators, RefuseDamagedFilesAndLeaveNoDocument) {
 INSTANTIATE_TEST_SUITE_P(Formats, Translators, testing::ValuesIn(Tests::meshFormats()),
                          [](const auto& info) { return info.param.substr(1); });
 
+TEST(Translators, KeepNamesColorsAndFarPlaces) {
+    // Both blocks have the same name, by which other programs would join them.
+    const DrGePoint3d far{5e7, -3e7, 0};
+    const std::vector<double> red{1, 0.2, 0.4}, none;
+    for (const char* extension : {".obj", ".3mf"}) {
+        SCOPED_TRACE(extension);
+        Status status;
+        Document* design =
+            DocumentMgr::get()->create(AssetTypeMgr::get()->assetType(veltraAssetType), status);
+        const auto* adapter = query<Comp::ComponentAssetAdapter>(design->activeAsset()->adapter());
+        auto* part = adapter->newComponent(L"Part");
+        for (const auto& color : {red, none}) {
+            auto* body = design->activeAsset()->create<Geometry::Body>(part, L"Block");
+            body->mesh(Shapes::box({0, 0, 0}, {0.1, 0.2, 0.3}));
+            body->color(color);
+        }
+        adapter->insert(part, adapter->rootComponent(), DrGeMatrix3d::translation(far.asVector()));
+        const auto file = Tests::newFolder() / (std::string("Site") + extension);
+        ASSERT_TRUE(TranslatorFileRecognizer()
+                        .translator(ToIString(file))
+                        ->save(design->activeAsset(), ToIString(file), status));
+        const Document* again = import(file, status);
+        ASSERT_TRUE(again) << ToHString(status.toString());
+        const auto bodies = visibleBodies(again->activeAsset());
+        ASSERT_EQ(bodies.size(), 2u);
+        EXPECT_EQ(bodies[0].name, L"Block");
+        EXPECT_EQ(bodies[1].name, L"Block 2");
+        ASSERT_TRUE(bodies[0].color);
+        EXPECT_EQ(bodies[0].color->toHex(), "#ff3366");
+        EXPECT_FALSE(bodies[1].color);
+        const BBox box = bodies[0].body->bounds().transformedBy(bodies[0].place);
+        EXPECT_LT(box.minPt().distanceTo(far), 1e-3);
+        EXPECT_LT((box.size() - DrGeVector3d{0.1, 0.2, 0.3}).length(), 1e-3);
+    }
+}
+
 TEST(Translators, ReadExactSolids) {
     const char* const wedge =
         R"(ISO-10303-21;HEADER;FILE_DESCRIPTION((''),'2;1');FILE_NAME('','',(''),(''),'','','');
@@ -96,9 +133,13 @@ GLOBAL_UNIT_ASSIGNED_CONTEXT((#8,#9,#10))REPRESENTATION_CONTEXT('',''));#13=CART
 #35=AXIS2_PLACEMENT_3D('',#13,#33,#34);#36=PLANE('',#35);#37=FACE_SURFACE('',(#32),#36,.T.);
 #38=POLY_LOOP('',(#14,#15,#16));#39=FACE_OUTER_BOUND('',#38,.T.);#40=DIRECTION('',(1.,1.,1.));
 #41=DIRECTION('',(-1.,1.,0.));#42=AXIS2_PLACEMENT_3D('',#14,#40,#41);#43=PLANE('',#42);
-#44=FACE_SURFACE('',(#39),#43,.T.);#45=CLOSED_SHELL('',(#23,#30,#37,#44));#46=FACETED_BREP('',#45);
+#44=FACE_SURFACE('',(#39),#43,.T.);#45=CLOSED_SHELL('',(#23,#30,#37,#44));#46=FACETED_BREP('Gr\X2\00FC\X0\n',#45);
 #47=SHAPE_REPRESENTATION('',(#46,#51),#12);#48=SHAPE_DEFINITION_REPRESENTATION(#7,#47);
-#49=FACE_SURFACE('',(#25),#29,.T.);#50=OPEN_SHELL('',(#49));#51=SHELL_BASED_SURFACE_MODEL('',(#50));ENDSEC;
+#49=FACE_SURFACE('',(#25),#29,.T.);#50=OPEN_SHELL('',(#49));#51=SHELL_BASED_SURFACE_MODEL('',(#50));
+#60=COLOUR_RGB('',1.,0.2,0.4);#61=FILL_AREA_STYLE_COLOUR('',#60);#62=FILL_AREA_STYLE('',(#61));
+#63=SURFACE_STYLE_FILL_AREA(#62);#64=SURFACE_SIDE_STYLE('',(#63));#65=SURFACE_STYLE_USAGE(.BOTH.,#64);
+#66=PRESENTATION_STYLE_ASSIGNMENT((#65));#67=STYLED_ITEM('',(#66),#46);
+#68=MECHANICAL_DESIGN_GEOMETRIC_PRESENTATION_REPRESENTATION('',(#67),#12);ENDSEC;
 END-ISO-10303-21;)";
     const auto folder = Tests::newFolder();
     if (!TranslatorFileRecognizer().translator(L"part.stp"))
@@ -113,6 +154,9 @@ END-ISO-10303-21;)";
         << "the surface that belongs to no solid must become a body too";
     EXPECT_LT(bodiesOf(design)[0]->bounds().maxPt().distanceTo({2, 2, 2}), 1e-5)
         << "the size must be 20 millimetres";
+    EXPECT_EQ(bodiesOf(design)[0]->name(), L"Gr\u00FCn");
+    EXPECT_EQ(bodiesOf(design)[1]->name(), L"Wedge") << "it has only the name of its part";
+    EXPECT_EQ(visibleBodies(design->activeAsset())[0].color.value_or(Color()).toHex(), "#ff3366");
     for (const char* name : {"bad.step", "bad.igs"}) {
         FileUtil::writeFile(folder / name, "nonsense");
         Status refused;

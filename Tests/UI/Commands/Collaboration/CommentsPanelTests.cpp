@@ -284,6 +284,14 @@ TEST_F(CommentsPanel, ACommentOnAnAssemblyBringsItsChangedComponentAlong) {
     waitUntil([&] { return hasNotice(L"<b>Bracket</b>: It is locked"); });
     EXPECT_EQ(service.comments(frame).at(1).version, version);
     EXPECT_EQ(service.item(frame).value().tipVersion, version);
+
+    // The component is saved without the assembly, which would replace the colleague's work.
+    run("Store.Colleague unlock Bracket");
+    run("Store.Colleague save Frame");
+    waitUntil([&] { return !bracket->isReadOnly() && !shown()->isCloudTipVersion(); });
+    say("Comments.postText", R"({"comment": "Too thin for me"})");
+    waitUntil([&] { return hasNotice(L"the state before them"); });
+    EXPECT_FALSE(bracket->isDirty());
 }
 
 TEST_F(CommentsPanel, APostDoesNotWaitForASaveThatWentIntoACopy) {
@@ -554,6 +562,23 @@ TEST_F(CommentsPanel, ANoticeNamesTheDesignWhicheverVersionIsOpen) {
     waitUntil([] { return shown()->documentName() == L"Bracket"; });
     run("Store.Colleague comment Bracket Soon");
     EXPECT_THAT(awaitNotice(2).heading, testing::StartsWith(L"Robin Berg commented on Bracket \u2013 "));
+}
+
+TEST_F(CommentsPanel, APictureIsPostedAsItsPreviewHasShownIt) {
+    const auto picture = (Tests::newFolder() / "Sketch.png").string();
+    const auto draw = [&](int size) { QImage(size, size, QImage::Format_RGB32).save(picture.c_str()); };
+    draw(8);
+    ScriptedAnswers::get()->add(ToIString(picture));
+    const JSONNode chosen(say("Comments.chooseImage")), comment;
+    draw(16);
+    comment["comment"] = "x";
+    comment["localFilePath"] = chosen["localFilePath"];
+    say("Comments.postImage", comment.stringify());
+    waitUntil([&] { return !service.comments(lineage).empty(); });
+    const JSONNode kept(service.comments(lineage)[0].properties);
+    HString file;
+    ASSERT_TRUE(ossServiceFactory({})->downloadFile(kept["image"]["originalUrn"].asHString(), file));
+    EXPECT_EQ(QImage(file.c_str()).width(), 8);
 }
 
 TEST_F(CommentsPanel, MessagesThatLackSomethingPostNothing) {

@@ -4,10 +4,13 @@
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/ProductData.h"
 #include "Platform/Data/Service/VersionDeletion.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
+
+#include <thread>
 
 using namespace Ks;
 using namespace Ku;
@@ -176,6 +179,29 @@ TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {
     EXPECT_EQ(state(open(saved)), "2/2");
 }
 
+TEST_F(EarlierAssemblies, ShowAComponentThatArrivesBeforeTheyAreSaved) {
+    struct Uploads : DocumentEventSite {
+        Uploads() { DocumentEventSource::get()->subscribe(this); }
+        void documentPreSave(DocumentEvent&) override {
+            while (CloudService::CloudFileStore::get()->numQueuedFiles() > 0)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    };
+    run("Store.Colleague save Pin");
+    Tests::waitUntil([&] { return !pin->isCloudTipVersion(); });
+    addBody(pin, L"Rib", 2);
+    activate(rig);
+    ScriptedAnswers::get()->add(L"Save As Latest");
+    {
+        const Uploads arriveAtOnce;
+        run("Dashboard.SaveCmd Both");
+    }
+    waitForUploads();
+    change(pin);
+    change(rig);
+    EXPECT_EQ(state(open(versionOf(rig, 2))), "1/2");
+}
+
 TEST_F(EarlierAssemblies, GetANameForWhatTheUserSees) {
     activate(pin);
     change(pin);
@@ -220,6 +246,35 @@ TEST_F(EarlierAssemblies, GetTheNameOfAVersionOrNobodyDoes) {
                 run("Store.Colleague unlock Rig");
         }
     }
+}
+
+TEST_F(EarlierAssemblies, LeaveTheNameToAComponentThatIsSavedWithoutThem) {
+    addBody(pin, L"Rib", 2);
+    activate(rig);
+    run("Store.Colleague lock Rig");
+    Tests::waitUntil([&] { return rig->isReadOnly(ROType::locked); });
+    click({L"milestone"});
+    DialogScript::get()->add(L"milestoneName", L"Only the pin");
+    click({L"save"});
+    run("Commands.Start CyclonSaveCommand");
+    waitForUploads();
+    EXPECT_EQ(service.version(versionOf(pin, 2)).value_or(Store::Version()).milestone, "Only the pin");
+}
+
+TEST_F(EarlierAssemblies, GetNoNameWhileTheyAreClosedAndShowNewerComponents) {
+    const HString lineage = ToHString(rig->lineageId());
+    const HString naming = " extUrn string::" + lineage + " fileUri string::" + lineage +
+                           " name string::Rig isAccepted int::1 milestoneName string::R";
+    change(pin);
+    closeAll();
+    for (const char* const command :
+         {"Commands.Start CreateVersionCommand", "Dashboard.CreateMilestoneCmd /o"})
+        EXPECT_THAT(ToHString(attempt(command + naming).message),
+                    testing::HasSubstr("components were changed"));
+    open(lineage);
+    run("Commands.Start CreateVersionCommand" + naming);
+    waitForUploads();
+    EXPECT_EQ(service.version(Store::versionId(lineage, 2)).value_or(Store::Version()).milestone, "R");
 }
 
 }  // namespace

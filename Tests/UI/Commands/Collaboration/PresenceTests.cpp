@@ -240,10 +240,11 @@ TEST_F(WorkingTogether, the_users_changes_are_called_the_latest_only_until_a_col
     waitUntil([this] { return current()->url().ends_with(L"version=3"); });
     EXPECT_THAT(notices(), Not(HasSubstr(latest))) << "the question has already said what is not in them";
 
+    // Nobody asks about a version that is saved during the upload.
+    run(L"Store.Answers slow 60000 upload");
+    run(L"Dashboard.SaveCmd Third Hinge Released 1");
     colleague(L"save");
-    edit();
-    run(L"Test.Dialog save click");
-    run(L"Commands.Start CyclonSaveAsLatestCommand");
+    run(L"Store.Answers good");
     waitUntil([&] { return notices().find(latest) != std::string::npos; });
     EXPECT_THAT(notices(), HasSubstr(latest));
     run(L"Document.Close");

@@ -899,6 +899,22 @@ TEST_F(Versions, AComponentThatIsChangedWhileItsNewestVersionComesStaysOpen) {
     EXPECT_TRUE(component->isOpen() && component->isDirty());
 }
 
+TEST_F(Versions, SaveAsLatestAsksAboutAVersionThatWasSavedSinceTheEarlierOneWasOpened) {
+    closeAll();
+    run("Store.Colleague save Bracket");
+    open(urn(2));
+    click({L"save"});
+    run("Store.Colleague save Bracket");
+    EXPECT_FALSE(start(L"CyclonSaveAsLatestCommand").isOk());
+    EXPECT_EQ(tip(), 7);
+    ScriptedAnswers::get()->add(L"Save As Latest");
+    EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+    waitForUploads();
+    EXPECT_EQ(tip(), 8);
+    for (const auto& notice : NotificationStore::get()->getNotifications())
+        EXPECT_THAT(ToHString(notice.message), testing::Not(testing::HasSubstr("are the latest now")));
+}
+
 TEST_F(Versions, AnUploadedVersionIsNotUndoneByTheOpenDesign) {
     const TemporaryFile file("v3d");
     std::filesystem::copy_file(service.content(urn(1)), file.path());
@@ -1859,6 +1875,11 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
     EXPECT_EQ(milestone(9), "");
 
+    open(urn(1));
+    EXPECT_THAT(ToHString(start(L"CreateVersionCommand").toString()), testing::HasSubstr("out of date"))
+        << "the name would go to the newest version, which isn't shown";
+    activate(bracket);
+
     run("Store.Answers 503 0 PIMGQLXS");
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
 }
@@ -1910,6 +1931,18 @@ TEST_F(Versions, CreateVersionTellsThatChangesOfAReservedComponentAreLeftOut) {
     EXPECT_TRUE(isTold("without your changes"));
     waitUntil([&] { return service.version(Store::versionId(frame, 1))->milestone == "Release"; });
     EXPECT_EQ(service.item(frame)->tipVersion, 1) << "a second version would be equal to the first";
+}
+
+TEST_F(Versions, ASaveWithANameThatAConfiguredDesignCannotHaveFails) {
+    closeAll();
+    run("Store.Colleague convert Bracket");
+    Document* const configured = open(item("Bracket", home).id);
+    addBody(configured, L"Lug", 3);
+    EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Text Bracket Released 1").message),
+                testing::HasSubstr("Save it without the name"));
+    EXPECT_TRUE(configured->isDirty());
+    run("Dashboard.SaveCmd Text Bracket");
+    EXPECT_FALSE(configured->isDirty());
 }
 
 TEST_F(Versions, CreateVersionSavesTheDesignAndNotItsExportedCopy) {

@@ -199,7 +199,6 @@ TEST_F(PanelScripting, ChecksBackupsAndUploadsAfterOfflineWork) {
     EXPECT_THAT(run(L"Dashboard.checkAutoSaveFile"), HasSubstr("not enabled"));
     run(L"Dashboard.WorkflowTestsOn");
     EXPECT_EQ(run(L"Dashboard.checkAutoSaveFile"), "Test Successful");
-    EXPECT_EQ(AutoSaveOptionsGroup::get()->crashRecoveryTime(), 5);
 
     run(L"Dashboard.ActivateProject \"Gearbox <b>\"");
     EXPECT_EQ(run(L"Dashboard.checkUploadOfflineFile 1 2"), "Test Successful");

@@ -183,8 +183,10 @@ TEST_F(Destinations, AFileThatADeletionTakesAwayIsNoLongerChosen) {
     struct Picker : QTDestinationsDlg {
         Picker() : QTDestinationsDlg(nullptr, eSelectDocument, {}, {}) {}
         using QTDestinationsDlg::fillFolderContent;
+        using QTDestinationsDlg::setPath;
     } picker;
     const HString id = add("Shaft");
+    add("Gear");
     picker.setFilter("v3d");
     picker.setFolderUrn(root);
     Application::get()->tasks()->add(LambdaTask::make([&] {
@@ -197,6 +199,15 @@ TEST_F(Destinations, AFileThatADeletionTakesAwayIsNoLongerChosen) {
         EXPECT_TRUE(service.trashItem(id).isOk());
         picker.fillFolderContent(picker.getFolder()->files(), {});
         EXPECT_TRUE(picker.getFiles().empty());
+
+        // While another folder loads, nothing is chosen either.
+        table->selectRow(table->findItems("Gear", Qt::MatchExactly).first()->row());
+        const auto* const button = picker.findChild<QWidget*>("SaveButton");
+        EXPECT_TRUE(button->isEnabled());
+        EXPECT_TRUE(service.answers("slow", 60000).isOk());
+        picker.setPath({*picker.getFolder()->folders().begin()});
+        EXPECT_FALSE(button->isEnabled());
+        EXPECT_TRUE(service.answers("good").isOk());
         picker.reject();
         return true;
     }));

@@ -92,6 +92,9 @@ TEST_F(CaptureImage, TheDialogConvertsInchesKeepsTheShapeAndRemembers) {
         EXPECT_FALSE(edit("lineEditWidth")->isEnabled());
         EXPECT_EQ(edit("lineEditWidth")->text() + "x" + edit("lineEditHeight")->text(), "1920x1080");
         sizes->setCurrentText("Custom...");
+        type("lineEditWidth", "9999");
+        EXPECT_EQ(edit("lineEditWidth")->text(), "999");
+        type("lineEditWidth", "800");
         dialog.findChild<QComboBox*>("comboBoxWidthUnit")->setCurrentText("Inches");
         EXPECT_EQ(edit("lineEditWidth")->text(), "11.11");
         type("lineEditReso", "300");
@@ -102,6 +105,7 @@ TEST_F(CaptureImage, TheDialogConvertsInchesKeepsTheShapeAndRemembers) {
             type("lineEditWidth", width);
             EXPECT_EQ(edit("lineEditHeight")->text(), height);
         }
+        EXPECT_EQ(options.resolution, 300);
         dialog.findChild<QCheckBox*>("checkBoxTransBgd")->click();
     }
     options = {};

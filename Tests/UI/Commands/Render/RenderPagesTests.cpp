@@ -210,7 +210,10 @@ TEST_F(RenderPages, LeavingTheDesignDuringItsUploadIsNoStartOfACloudRendering) {
 
 TEST_F(RenderPages, TheServiceRendersTheOpenVersionForWhoWantedIt) {
     open(bracket);
-    run(L"Store.Colleague save \"Bracket <i>\"");
+    const auto other = service.itemByName(sample.folderId, "Lamp Arm", "v3d").value_or(Store::Item());
+    Store::Version newer;
+    ASSERT_TRUE(
+        service.addVersion({.itemId = bracket, .file = service.content(other.tipVersionId())}, newer).isOk());
     CloudService::CloudFileStore::eDownloadContentStatus outcome;
     store.downloadLatest(bracket, outcome);
     EXPECT_EQ(store.fileByPath(toPath(shown()->path()))->versionNumber, 2);
@@ -252,6 +255,14 @@ TEST_F(RenderPages, ACaptureIntoAProjectArrivesAndIsReplayedWithoutQuestions) {
     EXPECT_EQ(toQString(FileUtil::readTextFile(script).value_or("")).count("SaveAsImageCommand"), 1);
     run(L"Transcripting.Replay " + Strings::quote(ToIString(script)));
     waitUntil([&] { return stored().tipVersion == 2; });
+
+    // All pictures are proposed under the name of their design, and none replaces another one.
+    for (const char* const expected : {"Bracket _i_", "Bracket _i_ (2)"}) {
+        for (const wchar_t* const button : {L"okButton", L"SaveButton"})
+            DialogScript::get()->add(button, L"click");
+        run(L"Commands.Start SaveAsImageCommand");
+        waitUntil([&] { return service.itemByName(project.rootFolderId, expected, "png").has_value(); });
+    }
 }
 
 TEST_F(RenderPages, UnsavedDesignsAndImportedMaterialsAreRefused) {

@@ -1,6 +1,7 @@
 #include "UI/Commands/Cloud/Session/UserMenuCommands.h"
 
 #include "Platform/Base/Option.h"
+#include "UI/Client/Commands/CommandSearch.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Toolbars/Menus.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
@@ -57,7 +58,7 @@ void ShareCmdDef::onClicked() {
 
 /// The control with the user's name. Clicking it offers the account and signing out. It is disabled while
 /// nobody is signed in.
-class UserDisplayNameCmdDef : public SimpleCommand, public Ks::NimboEventSite {
+class UserDisplayNameCmdDef : public SimpleCommand, public Ks::NimboEventSite, SearchItemEventSite {
 public:
     UserDisplayNameCmdDef()
         : SimpleCommand({.id = "UserDisplayNameCommand",
@@ -65,6 +66,7 @@ public:
                          .applies = [] { return !Ks::OptionMgr::get()->userFolderId().empty(); }}) {
         UIInternalOptionGroup::get()->option<bool>("UserDisplayNameCmd_showAvatar", true);
         Ks::NimboEventSource::get()->subscribe(this);
+        SearchItemEventSource::get()->subscribe(this);
     }
 
     void onLoggedInEvent(Ks::LoggedInEvent& event) override {
@@ -73,8 +75,6 @@ public:
     }
 
     void onClicked() override {
-        const std::vector<const wchar_t*> signedIn{L"GoToMyAccountCommand", L"GoToMyProfileCommand",
-                                                   L"LoquoLogoutCommand"};
         const auto context = CommandContext::activeContext(CommandContext::menu);
         QMenu menu;
         menu.setObjectName("userMenu");
@@ -90,6 +90,15 @@ public:
         if (const QAction* action = Menus::showBelowButton(&menu))
             commands[action]->onClicked();
     }
+
+private:
+    void wantToAddToSearchItems(SearchItemEvent& event) override {
+        for (const wchar_t* id : signedIn)
+            event.addCommand(CommandDefinitionMgr::get()->findCommandDefinitionById(id)->info());
+    }
+
+    static constexpr std::array signedIn{L"GoToMyAccountCommand", L"GoToMyProfileCommand",
+                                         L"LoquoLogoutCommand"};
 };
 KU_ADDIN_MEMBER(UserDisplayNameCmdDef);
 

@@ -36,17 +36,24 @@ bool confirm() {
     return box.show() == yes;
 }
 
-void switchState(const CommandContext& context) {
+void switchState(const CommandContext& context, Ks::Status& status) {
     auto* controller = OnlineStatusController::get();
     const bool isOnline = controller->onlineState() == OnlineState::eOnline;
     bool offline = isOnline;
     if (int wanted = 0;
         context.argument(Ks::UniqueString::find("goOffline"), CommandContext::intType, wanted))
         offline = wanted == 1;
-    if (!offline)
+    if (!offline) {
         controller->goOnlineAsync(Ks::OnlineStateChangeReason::eManual, {});
-    else if (!isOnline || !isUploading() || Ks::Test::TestMgr::testing() || confirm())
+    } else if (!isOnline || !isUploading() || Ks::Test::TestMgr::testing() || confirm()) {
         controller->goOffline(Ks::OnlineStateChangeReason::eManual);
+    } else {
+        status.addError(
+            localizedString("WorkOffline-StaysOnline", "You stay online until the uploads have ended."),
+            "CANCELLED");
+        // The user has decided this himself.
+        status.reported(true);
+    }
 }
 
 /// Switches between online and offline work. The command itself is in no menu or toolbar. The menu of

@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/VeltraDMJobService.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
@@ -189,9 +190,19 @@ bool confirmSwitchDuringAutomation() {
             "switch team?"));
 }
 
+/// Uploads to another team, from before the last switch, aren't the user's concern now.
+bool isUploadingToCurrentTeam() {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    const Ks::HString hub = Ks::CloudBrowser::Browser::get()->currentHubId();
+    return store->isUploading() && std::ranges::any_of(store->getAllQueuedFiles(), [&](const auto& file) {
+               const auto project = Ks::LocalService::get()->project(file.projectId);
+               return !project || project->hubId == hub;
+           });
+}
+
 /// Warns the user, because the uploads continue after the switch, but aren't visible in the other team.
 bool confirmSwitchDuringUploads() {
-    return !Ks::CloudService::CloudFileStore::get()->isUploading() ||
+    return !isUploadingToCurrentTeam() ||
            confirmSwitch(
                localizedString("WorkOffline-FileUploadsInProgress", "File uploads in progress..."),
                localizedString("HubSwitch_UploadsText",

@@ -134,6 +134,11 @@ void ActivityFeedController::fillEmptyPlace() {
     WebControlFactoryEventSource::get()->fireAdded(event);
 }
 
+void ActivityFeedController::takeKeyboard() {
+    if (SingleTabBrowser* const page = getWebBrowser())
+        page->setFocus();
+}
+
 void ActivityFeedController::expandIfCollapsed() {
     wanted()(true);
     updateVisibility();

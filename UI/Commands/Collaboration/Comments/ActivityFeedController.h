@@ -30,6 +30,8 @@ public:
     JavaScriptObject* jsObject() const;
     /// Can be called on any thread. Without a page the event is dropped.
     void sendJavascriptEvent(const Ks::HString& name, const Ks::HString& payload);
+    /// Gives the keyboard to the page, if it is shown.
+    void takeKeyboard();
     /// Shows the panel and expands it.
     void expandIfCollapsed();
     /// Shows or hides the panel: it is visible if the user wants it and the design is no sample.

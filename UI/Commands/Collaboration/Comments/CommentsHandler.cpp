@@ -66,6 +66,15 @@ HString attachment(const IString& path) {
     return json["imageData"].asHString().empty() ? HString() : json.stringify();
 }
 
+/// Copies a picture of the user, so that the comment contains what its preview shows, even if he changes or
+/// removes the file before he posts the comment.
+IString copyOf(const IString& picture, Ks::Status& status) {
+    const auto file = Ks::toPath(picture);
+    const auto copy = Ks::TemporaryFile::generate(file.stem().string(), file.extension().string());
+    status += Ks::FileUtil::copy(file, copy);
+    return Ks::ToIString(copy);
+}
+
 HString imageAnswer(const HString& id, const HString& urn, const HString& file) {
     const JSONNode json = objectWith("imageData", imageDataUrl(file, commentPreviewSize));
     json["imageUrn"] = urn;
@@ -181,7 +190,9 @@ bool CommentsHandler::handle(const HString& message, const HString& arguments, H
 /// Adds a small picture, which the page shows as a preview. The comment will contain the original file.
 void CommentsHandler::snapshotTaken(SnapshotEvent& event) {
     const JSONNode picture(event.payload);
-    picture["imageData"] = imageDataUrl(Ks::toPath(picture["localFilePath"].asIString()), commentPreviewSize);
+    const IString path = picture["localFilePath"].asIString();
+    camerasOfPictures_[path] = uiAdapter_.getActiveCamera();
+    picture["imageData"] = imageDataUrl(Ks::toPath(path), commentPreviewSize);
     send(SnapshotEvent::pageEvent, picture);
 }
 
@@ -333,7 +344,8 @@ IString CommentsHandler::takeScreenShot(Ks::Status& status) {
 void CommentsHandler::onTakeScreenshot(Call& call) {
     const IString path = takeScreenShot(call.status);
     if (path.empty() || (call.answer = attachment(path)).empty())
-        call.status.addError(L"There is no screenshot.");
+        return call.status.addError(L"There is no screenshot.");
+    camerasOfPictures_[path] = uiAdapter_.getActiveCamera();
 }
 
 void CommentsHandler::onChooseImage(Call& call) {
@@ -341,7 +353,7 @@ void CommentsHandler::onChooseImage(Call& call) {
     if (!FileDialog::getFilenameForOpen(localizedString("CommentImages", "Images") + L" (*.png *.jpg *.jpeg)",
                                         path, {}, localizedString("CommentAttachImage", "Attach an image")))
         call.answer = "{}";
-    else if ((call.answer = attachment(path)).empty())
+    else if ((call.answer = attachment(copyOf(path, call.status))).empty())
         call.status.addError(L"The file is no image.");
 }
 

@@ -153,6 +153,9 @@ private:
     std::map<Ks::HString, Ks::IString> noticesAfterPosts_;
     /// The last report about each post of this session. The keys are the request tokens.
     std::map<Ks::HString, Ks::JSONNode> reports_;
+    /// What the view showed when a picture was taken, by the path of the picture. "Click to view" returns
+    /// there.
+    std::map<Ks::IString, std::shared_ptr<const Comments::CameraInfo>> camerasOfPictures_;
     std::set<Ks::HString> pendingRefreshTokens_;
     /// Arguments for the command that views a comment. It is run when the comment's version has been opened.
     std::optional<Ks::JSONNode> viewAfterActivation_;

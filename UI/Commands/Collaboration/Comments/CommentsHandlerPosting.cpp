@@ -125,7 +125,10 @@ void CommentsHandler::handlePost(Call& call) {
     }
     if (!call.text("externalEntityId").empty() && !addLink(call, post))
         return;
-    if (const auto camera = uiAdapter_.getActiveCamera())
+    if (const auto seen = camerasOfPictures_.find(post.imagePath);
+        seen != camerasOfPictures_.end() && seen->second)
+        seen->second->updateRequestData(post.request);
+    else if (const auto camera = uiAdapter_.getActiveCamera())
         camera->updateRequestData(post.request);
     // Stores the unit of the coordinates, since the design may have another unit when the comment is viewed.
     post.request.properties()["unit"] = ActiveAssetUtils::findSimpleLengthUnit()->abbreviation();
@@ -197,6 +200,13 @@ void CommentsHandler::postAfterSave(const PendingPost& post) {
     bool isCancelled = false;
     if (post.document && needsSave(*post.document.get())) {
         reportPostingProxyStatus(post.requestToken, eSavingDocument);
+        if (Ks::Utility::getSavableDocuments(post.document.get()).back() != post.document.get())
+            noticesAfterPosts_[post.requestToken] =
+                localizedString("CommentOnOlderState",
+                                "There are newer changes to <b>%1%</b>. Whoever reads your comment sees the "
+                                "state before them, "
+                                "without your changes to components.",
+                                Utils::shownName(post.document.get()));
         isCancelled = !saveCloudDocument(*post.document.get());
     }
     // If the save has failed, the comment isn't posted: it would refer to changes that the previous version

@@ -4,7 +4,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
@@ -79,11 +78,8 @@ void saveImageTask(const fs::path& file, const IString& name) {
         return;
     UIBaseOptionGroup::get()->checkSaveDialogLocal_CaptureImage(question.local.enabled());
     Ks::Status status;
-    // All pictures of a design are proposed under its name. A second one gets a number instead of becoming
-    // the next version of the first.
     if (question.cloud.enabled())
-        Ks::CloudService::CloudFileStore::get()->importDocument(file, question.cloud.importDocumentArgs(),
-                                                                status, false);
+        SaveFileDialog::importPicture(file, question, status);
     if (question.local.enabled())
         status += Ks::FileUtil::writeFile(Ks::toPath(question.local.path), *bytes);
     if (status.isError())

@@ -161,7 +161,7 @@ QtWidgetsListViewCell* CyclonChooseVersionInput::cellForRow(int row, QtWidgetsLi
     if (row == int(items_.size())) {
         auto* const more = cellOfKind<QTChooseVersionLoadMoreCell>(list);
         more->setLoading(currentTask_ != nullptr);
-        more->setToolTip(Ks::toQString(failure_).toHtmlEscaped());
+        more->setToolTip(failure_.empty() ? QString() : "<qt>" + Ks::toQString(failure_).toHtmlEscaped());
         return more;
     }
     const VersionRecord& record = items_[std::size_t(row)];

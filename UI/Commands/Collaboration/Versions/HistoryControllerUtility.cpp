@@ -40,6 +40,14 @@ static Ks::IString whyUnsupported(const Ks::HString& lineage) {
                                                            : Ks::DesignStates::get()->ask(lineage));
 }
 
+/// Whether the user sees newer components than those that a name of the newest version would stand for.
+static bool hasNewerComponents(const Ks::HString& lineage) {
+    const Ks::Document* const document = documentInWork(lineage);
+    return document
+               ? Ks::EarlierVersions::showsNewerComponents(*document)
+               : Ks::EarlierVersions::hasNewerComponents(Ks::CloudService::lastSaveOf(lineage).versionUrn);
+}
+
 Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::Document* document,
                                                              bool isGrandXrefDocument, bool isDirty,
                                                              const Ks::HString& subType) {
@@ -65,7 +73,7 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& 
     const bool hasChanges = document && !Ks::UnsavedWork(document).isEmpty();
     const Ks::HString code = getCurrentVersionState(document, false, hasChanges, subTypeOf(lineage));
     // An older state would get the name.
-    if (!code.empty() || Ks::CloudService::missingSave(lineage).empty())
+    if (!code.empty() || (Ks::CloudService::missingSave(lineage).empty() && !hasNewerComponents(lineage)))
         return code;
     const auto last = Ks::CloudService::lastSaveOf(lineage);
     return last.place == Ks::CloudService::LastSave::onItsWay ? "CV_UPLOADING" : "CV_NEEDSAVE";
@@ -76,7 +84,14 @@ Ks::IString HistoryControllerUtility::whyNoVersion(const Ks::HString& state, con
         return {};
     if (state == "CV_NEEDSAVE") {
         const Ks::IString missing = Ks::CloudService::missingSave(lineage);
-        return missing.empty() ? localizedString("History_CV_NEEDSAVE", "Save the design first.") : missing;
+        if (!missing.empty())
+            return missing;
+        Ks::Document* const document = documentInWork(lineage);
+        return (document && !Ks::UnsavedWork(document).isEmpty()) || !hasNewerComponents(lineage)
+                   ? localizedString("History_CV_NEEDSAVE", "Save the design first.")
+                   : localizedString("History_NewerComponents",
+                                     "Its components were changed since it was saved. Open the design, and "
+                                     "choose Create Version in the File menu.");
     }
     if (state == "CV_UPLOADING")
         return localizedString("History_CV_UPLOADING",

@@ -134,8 +134,8 @@ IString outOfDate() {
 HString versionToName(const HString& urn, Ks::Status& status) {
     if (!Ks::Store::isLineageId(urn))
         return urn;
-    if (const IString lacking = Ks::CloudService::whatProjectLacks(urn); !lacking.empty())
-        status.addError(lacking);
+    if (const HString state = History::getCurrentVersionState(urn); !state.empty())
+        status.addError(History::whyNoVersion(state, urn));
     return Ks::CloudService::lastSaveOf(urn).versionUrn;
 }
 
@@ -401,8 +401,7 @@ private:
             return false;
         };
         if (lineage_.empty())
-            return refuse("CreateVersionDirtyTooltip", "You must save your design before you can version it.",
-                          L"Unsaved");
+            return refuse("CreateVersionDirtyTooltip", unsavedText, L"Unsaved");
         if (!Ks::VersionPluginsService::isServiceAvailable())
             return refuse("CreateVersionPIMTooltip",
                           "Service unavailable at the moment: please try again later.",
@@ -413,12 +412,10 @@ private:
                           "Cannot create a version while a file is uploading.", L"Uploading");
         Ks::Document* const open = openDesign();
         const HString state = History::getCurrentVersionState(lineage_);
-        const bool isOnlyUnsaved = state == "CV_NEEDSAVE" && last.place != LastSave::refused &&
-                                   (changedDesign() || Ks::CloudService::missingSave(lineage_).empty());
         // A component that was changed inside an assembly can only be saved together with that.
-        if (isOnlyUnsaved && !open)
-            return refuse("CreateVersionDirtyTooltip", unsavedText, L"Unsaved");
-        if (!state.empty() && !isOnlyUnsaved) {
+        const bool isSavedNow = open && state == "CV_NEEDSAVE" && last.place != LastSave::refused &&
+                                (changedDesign() || Ks::CloudService::missingSave(lineage_).empty());
+        if (!state.empty() && !isSavedNow) {
             status.addError(History::whyNoVersion(state, lineage_));
             return false;
         }
@@ -488,9 +485,12 @@ private:
         CommandContext complete = context;
         if (!context.hasArgument("extUrn") || !context.hasArgument("fileUri")) {
             const Ks::Document* const document = recordedDesign(context, designToVersion(fromSelection_));
-            if (!document) {
-                cacheCommandStatus(Ks::StatusCode::makeError(
-                    localizedString("CreateVersionNotOpen", "Open the design that gets the version.")));
+            const IString reason =
+                !document ? localizedString("CreateVersionNotOpen", "Open the design that gets the version.")
+                : Ks::EarlierVersions::isEarlierVersion(*document) ? outOfDate()
+                                                                   : IString();
+            if (!reason.empty()) {
+                cacheCommandStatus(Ks::StatusCode::makeError(reason));
                 return nullptr;
             }
             // During its first upload a design has no `lineageUrl` yet, but already a `lineageId`. With this

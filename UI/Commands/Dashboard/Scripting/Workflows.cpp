@@ -178,13 +178,8 @@ Result checkAutoSaveFile(const Parameters& parameters) {
     const int repetitions = numberAt(parameters, 0, 1);
     if (repetitions < 1)
         return wrongCount;
-    auto& minutes = Ks::AutoSaveOptionsGroup::get()->crashRecoveryTime;
-    const auto backUpEvery = [&minutes](int value) {
-        minutes(value);
-        Ks::AutoSaveController::get()->start();
-    };
-    const auto restore = qScopeGuard([&, former = minutes()] { backUpEvery(former); });
-    backUpEvery(0);
+    Ks::AutoSaveController::get()->start(true);
+    const auto restore = qScopeGuard([] { Ks::AutoSaveController::get()->start(); });
 
     std::vector<Design> designs;
     const auto close = qScopeGuard([&] { std::ranges::for_each(designs, closeTestDocument); });

@@ -60,7 +60,7 @@ void QTDrawingListDialog::_addDrawingList(QVBoxLayout* column) {
         const Ks::IString whole = label.toHtmlEscaped().toStdWString();
         const bool isCut = label.size() > longest;
         QString text = label.left(longest).toHtmlEscaped() + (isCut ? "..." : "");
-        QString tooltip = isCut ? label.toHtmlEscaped() : QString();
+        QString tooltip = isCut ? "<qt>" + label.toHtmlEscaped() : QString();
         const bool isValid = std::ranges::count(m_summary.validDrawingUrns, version) > 0;
         if (std::ranges::count(m_summary.inaccessibleDrawingUrns, version)) {
             text += localizedQString("IncludeDrawingsListItems_FolderPermission",

@@ -1,7 +1,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
-#include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/NewerWork.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
@@ -82,7 +82,9 @@ private:
                 told_.erase(id);
             return;
         }
-        const auto newer = Ks::LinkedDesigns::overtakenSources(*document);
+        std::map<Ks::HString, Ks::IString> newer;
+        for (const Ks::NewerWork& each : Ks::NewerWork::toUpdate(*document))
+            newer.emplace(each.urn, each.name);
         if (newer.empty() && !told_.contains(id))
             return;
         const auto before = std::exchange(told_[id], newer);
@@ -119,8 +121,8 @@ private:
         return notice;
     }
 
-    /// By the id of a design's notice: the newer versions of its components and sources with their names, as
-    /// `overtakenSources` has returned them last. Empty for a design that is up to date again.
+    /// By the id of a design's notice: the newer versions of its components and sources with their names.
+    /// Empty for a design that is up to date again.
     std::map<Ks::IString, std::map<Ks::HString, Ks::IString>> told_;
     bool waiting_ = false;
 };

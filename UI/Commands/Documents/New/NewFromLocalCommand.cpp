@@ -1,5 +1,6 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Translator.h"
@@ -61,6 +62,10 @@ void NewFromLocalCmd::onExecute(Ks::Status& status) {
         return;
     Ks::Translator* const translator = recognizer.translator(path);
     Ks::Document* const document = translator ? import(translator, path, status) : openCopy(path, status);
+    if (!document && Ks::ArchiveImport::isUnpacked(Ks::toPath(path)))
+        status.addError(
+            localizedString("NewFromLocal-Archive",
+                            "Choose File > Upload to put an archive with all its designs into a project."));
     if (document) {
         documentId_ = Ks::ToIString(to_string(document->identifier()));
         SessionTranscriptingHelper::noteNewDocument(commandContext(), document);

@@ -369,6 +369,8 @@ void prepareAccess(AttachmentOpening& opening) {
 /// read-only.
 void describeVersion(Ks::Document* document) {
     document->isCloudTipVersion(Ks::EarlierVersions::isLatest(*document));
+    // The user knows these versions when he saves an earlier one as the latest.
+    document->replaceableVersion(Ks::EarlierVersions::newestVersion(Ks::ToHString(document->lineageId())));
     const auto cached = CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
     if (cached && !document->isCloudTipVersion() && Ks::EarlierVersions::isEarlier(*cached))
         Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));

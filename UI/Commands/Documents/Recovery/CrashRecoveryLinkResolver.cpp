@@ -35,6 +35,7 @@ void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
     document->parentFolderUrn(ToIString(file->parentFolderUrn));
     document->projectId(ToIString(file->projectId));
     document->isCloudTipVersion(EarlierVersions::isLatest(*document));
+    document->replaceableVersion(EarlierVersions::newestVersion(ToHString(document->lineageId())));
 }
 
 }  // namespace

@@ -118,6 +118,7 @@ void QTFileRecovery::makeTable() {
     table_->setSelectionBehavior(QAbstractItemView::SelectRows);
     table_->setEditTriggers(QAbstractItemView::NoEditTriggers);
     table_->setShowGrid(false);
+    table_->setTabKeyNavigation(false);
     table_->verticalHeader()->hide();
     table_->horizontalHeader()->setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
     table_->horizontalHeader()->setHighlightSections(false);
@@ -238,8 +239,11 @@ void QTFileRecovery::switchToDocumentHub(const std::vector<Row>& rows) {
         [copies, hub] {
             if (!hub || Ks::CloudBrowser::Browser::get()->currentHubId() == hub->id())
                 OpenDocumentUtil::openRecoveryFiles(copies);
-            else
+            else {
                 Ks::appLog(Ks::LogType::information, "RecoveryDialog :: Hub Switch Failed");
+                CommandMgr::get()->executeCommand(L"NotifyAutoSaveFilesCommand",
+                                                  CommandContext::emptyContext());
+            }
         },
         "Recover in another hub");
     accept();

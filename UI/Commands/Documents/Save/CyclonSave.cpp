@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -329,14 +330,22 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
             "Panel.");
         return refuse(message, message);
     }
-    // Refused, since users without access to the other team could not open the new design.
-    if (!referencesInOtherTeams(document).empty())
+    // Refused, since users without access to the other team could not open the new design. The user himself
+    // may have lost this access while he was changing the design.
+    if (!referencesInOtherTeams(document).empty()) {
+        const Ks::IString instead =
+            L" " + localizedString("SaveAsOtherTeamInstead",
+                                   "To keep your changes, choose Export Archive, and upload the archive to a "
+                                   "project of yours.");
         return refuse(
             localizedString("SaveAsDisabledCTXText",
                             "Save As is unavailable since the design contains external reference(s) "
-                            "from other team hubs."),
+                            "from other team hubs.") +
+                instead,
             localizedString("SaveAsUnavailableDueToCTXWarning",
-                            "Save As was aborted due to external reference(s) from other team hubs."));
+                            "Save As was aborted due to external reference(s) from other team hubs.") +
+                instead);
+    }
     if (blockSaveAsIfRequired(*document)) {
         status.addWarning(localizedString("SaveAsUnavailableDueToMFWarning", "Save As was aborted."),
                           "CANCELLED");
@@ -378,8 +387,18 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     // needs a new place.
     if (!label.empty() && label != Utils::DocumentUtils::defaultDescription)
         document->description(label);
-    if (context.argumentAsString(Args::isMilestoneChecked()) == L"true")
-        document->milestone(context.argumentAsString(Args::milestoneName()));
+    if (context.argumentAsString(Args::isMilestoneChecked()) == L"true") {
+        const auto takesName = [](const Ks::Document* saved) { return Ks::takesMilestone(*saved); };
+        if (takesName(document)) {
+            document->milestone(context.argumentAsString(Args::milestoneName()));
+        } else if (std::ranges::none_of(Ks::Utility::getSavableDocuments(document), takesName)) {
+            status.addError(localizedString(
+                "ConfiguredDesignGetsNoName",
+                "%1% is a configured design, whose versions have no names. Save it without the name.",
+                document->displayName()));
+            return false;
+        }
+    }
     Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(isSet(context, Args::copyDrawings()));
     if (saveAs_ || isSet(context, Args::copyDrawings()))
         logOriginalVersion(document);

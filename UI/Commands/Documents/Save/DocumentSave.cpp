@@ -333,6 +333,8 @@ OpCode saveInPlace(Save save) {
 
 OpCode saveAsNew(const Save& save) {
     Ks::Document* const document = save.document;
+    if (save.saveAs)
+        followMovedComponents(*document);
     const DocumentIdentity before(document);
     const bool hasPartNumber = DocumentUtils::isEnableSPN(document);
     Ks::IString partNumber = hasPartNumber
@@ -371,7 +373,6 @@ ChoicesOfOneSave::~ChoicesOfOneSave() {
         document->description({});
         document->milestone({});
         document->newRootPartNumber({});
-        document->replaceableVersion(0);
     }
 }
 

@@ -134,11 +134,15 @@ Result copyToDesktop(const Parameters& parameters) {
     return CommandRun(L"CopyToDesktopCommand", context).result();
 }
 
-/// Writes the preview that was saved with the design. If the design has changed or has no preview, draws a
-/// new one.
+/// Writes the preview that was saved with the design. Draws a new one if there is none, if the design has
+/// changed, or if it shows components, since these can be newer.
 Ks::Status saveAssetThumbnail(const Ks::Asset* asset, const Ks::IString& picture) {
+    const Ks::Document& design = *asset->document();
+    const auto links = design.linkMgr()->allLinkInfos();
+    const bool showsComponents =
+        std::ranges::any_of(links, [](const auto& link) { return link.second->toDocument() != nullptr; });
     Ks::HString png =
-        asset->document()->isDirty() ? Ks::HString() : Ks::DesignFile::readPreview(asset->document()->path());
+        design.isDirty() || showsComponents ? Ks::HString() : Ks::DesignFile::readPreview(design.path());
     if (png.empty()) {
         const Ks::TemporaryFile drawn(".png");
         if (!asset->adapter()->saveThumbnail(Ks::ToIString(drawn.path()), false))

@@ -40,7 +40,7 @@ protected:
         const auto* const type = document->documentType();
         const Ks::IString alone = type->name() + L" (*" + type->extension() + L")";
         const Ks::IString whole = Ks::ExportedDistributedDesignFile::filter();
-        Ks::IString path;
+        Ks::IString path = Ks::toQString(document->displayName()).replace('/', '_').toStdWString();
         if (!FileDialog::getTranscriptableFilenameForSaveAs(
                 document->linkMgr()->hasLinks() ? whole + L";;" + alone : alone + L";;" + whole,
                 localizedString("CopyToDesktopCmdCaption", "Export Archive"), path, commandContext())) {

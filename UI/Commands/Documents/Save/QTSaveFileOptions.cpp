@@ -73,6 +73,15 @@ QString shortened(const QString& name, bool forFile) {
     return text();
 }
 
+bool isFileOfOthers(const SaveQuestion& question) {
+    return question.cloud.assetType == Ks::ToIString(Ks::nonCadAssetType);
+}
+
+QString proposalFor(const SaveQuestion& question, const Ks::IString& name) {
+    const QString text = shortened(Ks::toQString(name), question.local.intent != Intent::notOffered);
+    return isFileOfOthers(question) ? asFileName(text) : text;
+}
+
 /// Returns the name for a design if the user enters none.
 QString nameFromTime() {
     const QDateTime now = QDateTime::currentDateTime();
@@ -266,9 +275,12 @@ void QTSaveFileOptions::on_labelLocalSavePath_textChanged() {
 
 // ---- the name
 
+Ks::IString QTSaveFileOptions::proposedName(const SaveQuestion& question) {
+    return proposalFor(question, question.name).toStdWString();
+}
+
 void QTSaveFileOptions::proposeName(const Ks::IString& name) {
-    const QString own = shortened(Ks::toQString(name), m_question.local.intent != Intent::notOffered);
-    const QString text = isFileOfOthers() ? asFileName(own) : own;
+    const QString text = proposalFor(m_question, name);
     m_editName->setProperty(proposal, text);
     m_editName->setText(text);
     m_editName->selectAll();
@@ -289,7 +301,9 @@ QString QTSaveFileOptions::nameProblem() const {
     if (isLocalSaveChosen() && getLocalSavePath().filename().native().size() > NAME_MAX)
         return localizedQString("dlgSaveFileOptions_tooLong",
                                 "This name is too long for a file. Choose a shorter one.");
-    const QString forbidden = isFileOfOthers() ? forbiddenInFiles : isLocalSaveChosen() ? "\\:*\"<>|/" : "";
+    const QString forbidden = isFileOfOthers(m_question) ? forbiddenInFiles
+                              : isLocalSaveChosen()      ? "\\:*\"<>|/"
+                                                         : "";
     const auto isForbidden = [&](QChar c) { return forbidden.contains(c); };
     if (std::ranges::any_of(name, isForbidden))
         return localizedQString("dlgSaveFileOptions_warning",
@@ -319,10 +333,6 @@ bool QTSaveFileOptions::isNameTaken() const {
     return Ks::CloudService::CloudFileStore::get()->isNameTaken(
         place.back()->id(), getEditedName().trimmed().toStdWString(),
         type ? Ks::ToHString(type->extension().substr(1)) : "v3d");
-}
-
-bool QTSaveFileOptions::isFileOfOthers() const {
-    return m_question.cloud.assetType == Ks::ToIString(Ks::nonCadAssetType);
 }
 
 QString QTSaveFileOptions::localFolderProblem() const {

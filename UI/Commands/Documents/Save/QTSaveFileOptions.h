@@ -30,6 +30,9 @@ public:
     bool hasSeveralFileTypes() const { return m_comboType && m_comboType->count() > 1; }
     /// Returns "dwg" for "DWG Files (*.dwg)".
     static QString extensionOf(const QString& fileType);
+    /// Returns the name that the dialog proposes at first: `SaveQuestion::name`, without what file names
+    /// can't contain.
+    static Ks::IString proposedName(const SaveQuestion& question);
     /// Returns the path for a file on this computer.
     std::filesystem::path getLocalSavePath() const;
     /// Returns the new part number; empty if the copy shares that of the original design.
@@ -120,7 +123,6 @@ private:
     QString nameProblem() const;
     bool isNameTaken() const;
     /// True for exports, pictures and files of other programs.
-    bool isFileOfOthers() const;
     QString localFolderProblem() const;
     /// Asks before a file is replaced. Returns false when the user refuses.
     bool mayWriteLocalFile();

@@ -138,6 +138,11 @@ void QTSaveFileOptions::buildName() {
     m_editName->setAccessibleName(localizedQString("dlgSaveFileOptions_Name", "Name"));
     m_contentLayout->addWidget(m_editName);
     m_labelNameWarning = addHint("labelWarning", "error");
+    // It has always room for a line. Otherwise the projects below would move while the user clicks one.
+    m_labelNameWarning->setMinimumHeight(m_labelNameWarning->fontMetrics().height());
+    QSizePolicy policy = m_labelNameWarning->sizePolicy();
+    policy.setRetainSizeWhenHidden(true);
+    m_labelNameWarning->setSizePolicy(policy);
     m_hiddenFileLabelWarning = addHint("hiddenFileLabelWarning", "warning");
 }
 

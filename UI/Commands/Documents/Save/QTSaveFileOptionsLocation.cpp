@@ -16,8 +16,8 @@ using Commands::localizedQString;
 
 namespace {
 
-/// Remembers the folder that the user has chosen in the last save dialog. Forgets all choices when he signs
-/// out.
+/// Remembers the folder that the user has chosen in the last save dialog, until he switches to another team.
+/// Forgets all choices when he signs out.
 class QTDefaultSaveFileOptions : public Ks::CloudFileStoreEventSite {
 public:
     QTDefaultSaveFileOptions() { Ks::CloudFileStoreEventSource::get()->subscribe(this); }
@@ -26,6 +26,7 @@ public:
         QTSaveFileOptions::resetLastExportTypeIndex();
         QTSaveFileOptions::forgetChoices();
     }
+    void hubSwitched(Ks::CloudFileStoreEvent&) override { folder.reset(); }
     std::shared_ptr<Folder> folder;
 } lastSave;
 

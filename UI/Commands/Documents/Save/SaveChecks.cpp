@@ -1,14 +1,19 @@
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -119,6 +124,17 @@ bool passesNewerFile(Ks::Document* document) {
         return false;
     document->base(content);
     return true;
+}
+
+/// Whether somebody else has saved a version of which the user doesn't know yet.
+bool hasUnknownVersion(const Ks::Document& document) {
+    const Ks::LastKnownData whileOffline;
+    const auto& service = *Ks::LocalService::get();
+    return std::ranges::any_of(service.versions(Ks::ToHString(document.lineageId())),
+                               [&](const auto& version) {
+                                   return version.number > document.replaceableVersion() &&
+                                          version.createdBy != service.currentUserId();
+                               });
 }
 
 bool passesNewerVersion(Ks::Document* document) {
@@ -241,6 +257,12 @@ void tellWhySaveIsDisabled(const Ks::Document* document) {
                             shownName(document)));
     else if (tellUnsavableComponents(document) || !Ks::Utility::isPlainFile(*document))
         return;
+    else if (Ks::ArchiveImport::isUnpacked(Ks::toPath(document->path())) && document->linkMgr()->hasLinks())
+        notify(L"docutils_unsavable",
+               localizedString("ArchiveNotSaved",
+                               "<b>%1%</b> was opened from an archive. To keep your changes, use Export "
+                               "Archive. To work on it in a project, upload the archive.",
+                               shownName(document)));
     else if (document->isDirty())
         notify(L"docutils_unsavable",
                localizedString("LocalFileNotSaved",
@@ -290,7 +312,7 @@ bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status
     if (Ks::Utility::mustBeSaved(*document) && (savable.empty() || savable.back() != document))
         return true;
     for (Ks::Document* const each : savable) {
-        if (!each->isOvertaken() || (each == document && asLatest))
+        if (!each->isOvertaken() || (each == document && asLatest && !hasUnknownVersion(*each)))
             continue;
         if (!(each->isCloud() ? passesNewerVersion(each) : passesNewerFile(each)))
             return refuse(document, status, "NEWER_VERSION");
@@ -375,11 +397,15 @@ static DocumentUtils::FolderPointer folderOf(const Ks::Document* document) {
     return folder;
 }
 
+/// If the design was deleted, asks whether the save may bring it back, unless one that does so is on its way.
 static bool mayComeBack(Ks::Document* document, Ks::Status& status) {
     // Keeps the document alive, since a sign-out can close it while the message box is open.
     const Ks::StrongRef<Ks::Document> kept = document;
+    const Ks::HString lineage = Ks::ToHString(document->lineageId());
     if (!document->isCloud() || isOffline() ||
-        !Ks::DesignStates::get()->ask(Ks::ToHString(document->lineageId())).has(Ks::DesignState::inTrash))
+        !Ks::DesignStates::get()->ask(lineage).has(Ks::DesignState::inTrash) ||
+        std::ranges::any_of(Ks::CloudService::CloudFileStore::get()->queuedFiles(lineage),
+                            Ks::CloudService::hasChanges))
         return true;
     MessageBox box;
     box.icon(MessageBox::warningIcon);
@@ -391,8 +417,11 @@ static bool mayComeBack(Ks::Document* document, Ks::Status& status) {
         shownName(document)));
     box.addButton(localizedString("BringBack", "Bring Back and Save"), true);
     box.addButton(MessageBox::cancel);
-    if (box.show() == 0)
+    if (box.show() == 0) {
+        // A design of which only components are changed would not be brought back.
+        document->markDirty(false);
         return true;
+    }
     status.addError(
         localizedString("NotSavedDeleted",
                         "%1% was not saved, because it was deleted from its project. Save it again to bring "

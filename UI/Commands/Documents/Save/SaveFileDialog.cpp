@@ -5,6 +5,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "UI/Client/Dialogs/FileDialog.h"
@@ -300,6 +301,15 @@ int SaveFileDialog::getFileNameAndProject(CloudPlace& place) {
     place.includeDrawings = question.includeDrawings.value_or(false);
     place.includeConfigurationRules = question.includeConfigurationRules.value_or(false);
     return result;
+}
+
+void SaveFileDialog::importPicture(const std::filesystem::path& file, SaveQuestion question,
+                                   Ks::Status& status) {
+    const bool replaces = question.cloud.name != QTSaveFileOptions::proposedName(question);
+    if (!replaces)
+        question.cloud.itemId.clear();
+    Ks::CloudService::CloudFileStore::get()->importDocument(file, question.cloud.importDocumentArgs(), status,
+                                                            replaces);
 }
 
 void SaveFileDialog::showErrorMessage() {

@@ -95,6 +95,10 @@ public:
 
     static int saveDialog(SaveQuestion& question);
     static int getFileNameAndProject(CloudPlace& place);
+    /// Stores a picture where the user has confirmed `question`. All pictures of a design are proposed under
+    /// its name, so one with this name gets a number. Only a name that the user has entered can be that of a
+    /// picture to replace.
+    static void importPicture(const std::filesystem::path& file, SaveQuestion question, Ks::Status& status);
     /// Tells the user that nothing can be saved now, because the chosen folder isn't available.
     static void showErrorMessage();
 

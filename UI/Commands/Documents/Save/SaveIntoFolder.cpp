@@ -3,10 +3,11 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
@@ -38,7 +39,45 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
     }
 }
 
+/// The key of a cached design that was saved elsewhere because its project had refused it: its former
+/// lineage.
+constexpr const char* movedFrom = "movedFrom";
+
+void followMovedComponents(Ks::Document& document) {
+    if (!Ks::CloudService::isRefused(Ks::toPath(document.path())))
+        return;
+    std::map<Ks::IString, Ks::CloudService::CloudFile> moved;
+    for (const auto& file : Ks::CloudService::CloudFileStore::get()->files()) {
+        if (file.openArguments.exists(movedFrom))
+            moved[file.openArguments[movedFrom].asIString()] = file;
+    }
+    std::vector<std::shared_ptr<Ks::LinkInfo>> followed;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        const auto found = moved.find(link->lineageId());
+        if (found == moved.end() || link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link))
+            continue;
+        const Ks::CloudService::CloudFile& file = found->second;
+        link->lineageId(Ks::ToIString(file.lineageUrn));
+        link->lineageUrn(Ks::ToIString(file.lineageUrn));
+        link->versionUrn(Ks::ToIString(file.versionUrn));
+        link->toPath(Ks::ToIString(file.localPath));
+        link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute, file.name);
+        link->resolveToDocument(nullptr);
+        followed.push_back(link);
+    }
+    // A component that can't be opened is shown as a missing reference.
+    Ks::Status ignored;
+    if (!followed.empty())
+        document.linkMgr()->resolve(ignored);
+    for (const auto& link : followed)
+        Ks::LinkUsers::relink(*link, link->toDocument());
+}
+
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
+    if (Ks::CloudService::isRefused(Ks::toPath(before.path())))
+        Ks::CloudService::CloudFileStore::get()->change(
+            Ks::toPath(document->path()),
+            [&](Ks::CloudService::CloudFile& file) { file.openArguments[movedFrom] = before.lineageId(); });
     before.giveUpRefusedSaves();
     reopenForHolders(document, before.lineageId());
     Ks::EarlierVersions::followNewestComponents(*document);

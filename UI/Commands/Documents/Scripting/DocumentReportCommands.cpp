@@ -4,6 +4,7 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/NewerWork.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -79,29 +80,17 @@ Result dumpData(const Parameters& parameters) {
 
 /// Returns a line for each reference that is not the newest version, with the chain of designs that leads to
 /// it.
-Ks::IString outOfDateReferences(const Ks::Document& document, const Ks::IString& way,
-                                std::vector<const Ks::Document*> above = {}) {
+Ks::IString outOfDateReferences(const Ks::Document& document) {
     Ks::IString text;
-    above.push_back(&document);
-    const auto line = [](const wchar_t* kind, const Ks::IString& chain) {
-        return L"\n   Reference Path [" + Ks::IString(kind) + L"] => [" + chain + L"]\t\t";
-    };
-    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-        const bool isOutOfDate = Ks::LinkUtility::isSourceDocDirectlyOOD(link);
-        if (link->linkType() == Ks::LinkInfo::derived) {
-            if (isOutOfDate)
-                text += line(link->nonVeltraCADFile() ? L"XREF(Manyform)" : L"Derived",
-                             way + L" >> " + link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute));
-            continue;
-        }
-        const Ks::Document* target = link->toDocument();
-        if (link->linkType() == Ks::LinkInfo::own || !target)
-            continue;
-        const Ks::IString further = way + L" >> " + target->displayName();
-        if (isOutOfDate)
-            text += line(L"XREF", further);
-        if (std::find(above.begin(), above.end(), target) == above.end())
-            text += outOfDateReferences(*target, further, above);
+    for (const Ks::NewerWork& newer : Ks::NewerWork::all(document)) {
+        const bool isDerived = newer.link->linkType() == Ks::LinkInfo::derived;
+        const Ks::IString kind = !isDerived                       ? L"XREF"
+                                 : newer.link->nonVeltraCADFile() ? L"XREF(Manyform)"
+                                                                  : L"Derived";
+        Ks::IString chain;
+        for (const Ks::IString& design : newer.way)
+            chain += (chain.empty() ? L"" : L" >> ") + design;
+        text += L"\n   Reference Path [" + kind + L"] => [" + chain + L"]\t\t" + newer.reason;
     }
     return text;
 }
@@ -112,7 +101,7 @@ Result dumpOutOfDateReferences(const Parameters&) {
         return {1, subject.refusal};
     if (subject.document->path().empty())
         return {1, L"The active document is not saved; no data dumped out"};
-    const Ks::IString text = outOfDateReferences(*subject.document, subject.document->displayName());
+    const Ks::IString text = outOfDateReferences(*subject.document);
     return {0, text.empty() ? L"The active document is up-to-date; no data dumped out" : text};
 }
 

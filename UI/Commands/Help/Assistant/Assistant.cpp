@@ -131,9 +131,8 @@ private:
     /// Runs a tool. Returns an error message; empty after success, and when the user cancels.
     static QString runTool(const QString& tool) {
         const AssetSession* const session = SessionMgr::get()->activeAssetSession();
-        const auto canvases = GraphicsCanvas::allCanvases();
-        const auto canvas = std::ranges::find_if(canvases, &QWidget::isVisible);
-        if (!session || canvas == canvases.end())
+        GraphicsCanvas* const canvas = SceneUtilities::getActiveGraphicsCanvas();
+        if (!session || !canvas || !canvas->isVisible())
             return localizedQString("AssistantNoDesign",
                                     "Pictures are shown beside a design. Open one first.");
         Ks::IString chosen;
@@ -146,7 +145,7 @@ private:
         const std::filesystem::path folder = Ks::TemporaryFile::generate("picture", {});
         const QString name = chosen.empty() ? "Picture.png" : QFileInfo(Ks::toQString(chosen)).fileName();
         const QString source = Ks::toQString(Ks::FileUtil::makePrivateFolder(folder).string()) + '/' + name;
-        if (chosen.empty() ? !(*canvas)->picture().save(source) : !QFile::copy(Ks::toQString(chosen), source))
+        if (chosen.empty() ? !canvas->picture().save(source) : !QFile::copy(Ks::toQString(chosen), source))
             return localizedQString("AssistantNoPicture", "The picture could not be prepared.");
         CommandContext context = CommandContext::activeContext(CommandContext::programCode);
         context.addArgument("ImageSource", source.toStdWString());

@@ -95,9 +95,9 @@ public:
 
 private:
     bool uploadAbortedDialogShown_ = false;
-    /// The user's answer for all designs that can't be uploaded since their projects are gone: the number of
-    /// the button Save As or Open.
-    std::optional<int> answerForGoneProjects_;
+    /// The user's answer for designs that can't be uploaded since their projects are gone, by their files:
+    /// the number of the button Save As or Open.
+    std::map<std::filesystem::path, int> answersForGoneProjects_;
 };
 
 }  // namespace Ku::Commands

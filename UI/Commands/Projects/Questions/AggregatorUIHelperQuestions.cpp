@@ -119,14 +119,16 @@ bool isProjectGone(const Ks::HString& projectId) {
     return !Ks::LocalService::get()->project(projectId);
 }
 
-/// Whether other designs are waiting for their upload to projects that are gone. The user will be asked about
-/// each of them.
-bool othersLackTheirProject(const Ks::IString& path) {
-    const auto waiting = Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles();
-    return std::ranges::any_of(waiting, [&](const auto& save) {
-        return !isImport(save) && save.state != Ks::CloudService::QueueItem::State::failed &&
-               save.localPath != Ks::toPath(path) && isProjectGone(save.projectId);
-    });
+/// Returns the files of other designs that are waiting for their upload to projects that are gone. The user
+/// will be asked about each of them.
+std::set<std::filesystem::path> othersWithoutProject(const Ks::IString& path) {
+    std::set<std::filesystem::path> files;
+    for (const auto& save : Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
+        if (!isImport(save) && save.state != Ks::CloudService::QueueItem::State::failed &&
+            save.localPath != Ks::toPath(path) && isProjectGone(save.projectId))
+            files.insert(save.localPath);
+    }
+    return files;
 }
 
 /// Says why a design could not be uploaded.
@@ -316,15 +318,18 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
     const int saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
     box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"));
     const bool isGone = isProjectGone(Ks::ToHString(design.projectId()));
-    const bool hasMore = isGone && othersLackTheirProject(design.designFilePath());
-    if (hasMore)
+    const auto known = answersForGoneProjects_.extract(Ks::toPath(design.designFilePath()));
+    const auto others =
+        isGone && !known ? othersWithoutProject(design.designFilePath()) : std::set<std::filesystem::path>();
+    if (!others.empty())
         box.checkBox(localizedString("UploadProjectGoneForAll",
                                      "Do the same with all other designs whose project no longer exists"),
                      false);
-    const auto known = isGone ? std::exchange(answerForGoneProjects_, {}) : std::nullopt;
-    const int answer = known ? *known : box.show();
-    if (hasMore && (known || box.isChecked()))
-        answerForGoneProjects_ = answer;
+    const int answer = known && isGone ? known.mapped() : box.show();
+    if (!others.empty() && box.isChecked()) {
+        for (const auto& file : others)
+            answersForGoneProjects_[file] = answer;
+    }
     // The file stays in the upload queue until the design is saved elsewhere, since it may be the only copy.
     if (answer == saveAs)
         return saveElsewhere(design);

@@ -211,18 +211,17 @@ QTUploadFileOptions::Setup UploadCmd::dialogSetup() const {
             Ks::CloudFileUtility::isNativeFile(item->mimeType()) ? Ks::ToIString(item->mimeType()) : L"*";
         fileName = Ks::ToIString(item->name() + "." + item->extension());
     }
-    const auto dot = reImport_ && mimeType == L"*" ? fileName.rfind(L'.') : IString::npos;
+    const IString type = reImport_ && mimeType == L"*" ? UploadFileTypes::typeIn(fileName) : IString();
     const QWidgetList widgets = QApplication::allWidgets();
     const auto parent = std::ranges::find(widgets, commandContext().voidPointerArgument("parentWidget"));
-    return {
-        .types = UploadFileTypes(reImport_, mimeType, dot == IString::npos ? L"" : fileName.substr(dot + 1)),
-        .dmsId = dmsId_,
-        .start = {.folderId = folderId_,
-                  .folderHierarchy = Ks::ToHString(argument("folderHierarchy")),
-                  .projectGroupId = Ks::ToHString(argument("projectGroupId"))},
-        .publicShare = isSet("publicShare"),
-        .filesAvailableToUpload = isSet("filesAvailableToUpload"),
-        .parent = parent == widgets.end() ? nullptr : *parent};
+    return {.types = UploadFileTypes(reImport_, mimeType, type),
+            .dmsId = dmsId_,
+            .start = {.folderId = folderId_,
+                      .folderHierarchy = Ks::ToHString(argument("folderHierarchy")),
+                      .projectGroupId = Ks::ToHString(argument("projectGroupId"))},
+            .publicShare = isSet("publicShare"),
+            .filesAvailableToUpload = isSet("filesAvailableToUpload"),
+            .parent = parent == widgets.end() ? nullptr : *parent};
 }
 
 Ks::Status UploadCmd::gather() {
@@ -265,6 +264,9 @@ void UploadCmd::upload() {
     if (event.cancleUpload() || files_.empty())
         return;
     dispatch();
+    // Job Status would cover the message about the failures.
+    if (failures_.isError())
+        return;
     CommandContext context(CommandContext::programCode);
     context.addArgument("tab", L"UploadsTab");
     context.postponeToDeferQueue(true);

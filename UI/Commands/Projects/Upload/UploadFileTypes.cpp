@@ -183,11 +183,22 @@ void UploadFileTypes::initFileTypes() {
     }
 }
 
+/// Some programs count the versions of a file in its ending, as in "part.prt.3".
+static QRegularExpressionMatch numberedEnding(const QString& name) {
+    static const QRegularExpression numbered(R"(\.([^.]*)\.(\d{1,9})$)");
+    return numbered.match(name);
+}
+
+IString UploadFileTypes::typeIn(const IString& fileName) {
+    const QString name = Ks::toQString(fileName);
+    const auto match = numberedEnding(name);
+    return (match.hasMatch() ? match.captured(1) : QFileInfo(name).suffix()).toLower().toStdWString();
+}
+
 UploadFile UploadFileTypes::classifyFile(const IString& path) const {
     const QFileInfo info(Ks::toQString(path));
     const QString name = info.fileName();
-    static const QRegularExpression versioned(R"(\.([^.]*)\.(\d{1,9})$)");
-    const auto match = versioned.match(name);
+    const auto match = numberedEnding(name);
     const qsizetype dot = match.hasMatch() ? match.capturedStart() : name.lastIndexOf('.');
 
     UploadFile file;
@@ -195,7 +206,7 @@ UploadFile UploadFileTypes::classifyFile(const IString& path) const {
     file.fileName = name.toStdWString();
     file.folderPath = info.absolutePath().toStdWString();
     file.displayName = (dot > 0 ? name.left(dot) : name).toStdWString();
-    file.fileType = (match.hasMatch() ? match.captured(1) : info.suffix()).toLower().toStdWString();
+    file.fileType = typeIn(file.fileName);
     file.version = match.captured(2).toInt();
     file.size = std::uint64_t(info.size());
     file.kind = kindOf(file.fileType);

@@ -14,6 +14,8 @@ public:
     explicit UploadFileTypes(bool reImport = false, Ks::IString mimeType = {},
                              Ks::IString rootFileExtension = {});
 
+    /// Returns the type in a file name, in small letters: "prt" also for "Part.prt.3".
+    static Ks::IString typeIn(const Ks::IString& fileName);
     UploadFile classifyFile(const Ks::IString& path) const;
     bool isUploadable(const UploadFile& file) const;
     /// Whether the file's type is accepted by name, and not only because every type is.

@@ -50,6 +50,7 @@ public:
     QTDoubleValidator(double least, double most, int decimals, QObject* parent)
         : QDoubleValidator(least, most, decimals, parent) {
         setLocale(QLocale::c());
+        setNotation(StandardNotation);
     }
     State validate(QString& text, int& position) const override {
         QString number = withPoint(text);
@@ -77,10 +78,8 @@ Widget* named(const char* name, Arguments&&... arguments) {
 
 void limit(QLineEdit& edit, double most, bool withDecimals) {
     delete edit.validator();
-    if (withDecimals)
-        edit.setValidator(new QTDoubleValidator(0, most, 2, &edit));
-    else
-        edit.setValidator(new QIntValidator(0, whole(most), &edit));
+    edit.setValidator(
+        new QTDoubleValidator(0, withDecimals ? most : whole(most), withDecimals ? 2 : 0, &edit));
 }
 
 }  // namespace
@@ -281,6 +280,7 @@ void QTSaveAsImageOptionsDlg::refresh() {
     for (QWidget* control : std::initializer_list<QWidget*>{width_.edit, height_.edit, lock_, units_})
         control->setEnabled(isCustom);
     resolutionEdit_->setEnabled(isCustom && isInInches());
+    options_.resolution = resolutionEdit_->isEnabled() ? resolution_ : 0;
     heightUnit_->setText(units_->currentText());
     width_.output->setText("    W: " + QString::number(options_.width));
     height_.output->setText("     H: " + QString::number(options_.height));

@@ -14,6 +14,8 @@ struct SaveAsImageOptions {
     int width = 0, height = 0;
     bool transparentBackground = false;
     bool antiAliasing = true;
+    /// In pixels per inch; 0 if the user hasn't chosen one.
+    int resolution = 0;
 };
 
 /// Asks for the size and background of a captured image. It changes the options directly, and remembers the

@@ -4,7 +4,6 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Document.h"
@@ -55,8 +54,13 @@ Ks::IString screenshot(const Ks::JSONNode& parameters, Ks::Status& status) {
         Ks::ToIString(Ks::TemporaryFile::generate("capture", "png")));
     const Ks::AutoSaveDisabler noAutoSave;
     const Ks::IString title = localizedString("CapturingImage", "Capturing the image");
-    const QImage image = view->renderImage(size, parameters["bAntiAliasing"].asBool(true),
-                                           parameters["bTransparentBg"].asBool(), title);
+    QImage image = view->renderImage(size, parameters["bAntiAliasing"].asBool(true),
+                                     parameters["bTransparentBg"].asBool(), title);
+    if (const int resolution = parameters["resolution"].asInt(); resolution > 0) {
+        constexpr double metresPerInch = 0.0254;
+        image.setDotsPerMeterX(int(std::lround(resolution / metresPerInch)));
+        image.setDotsPerMeterY(image.dotsPerMeterX());
+    }
     if (image.isNull())
         status += Ks::LongWork::cancelled();
     else
@@ -175,6 +179,7 @@ private:
         parameters_["bAntiAliasing"] =
             options_.antiAliasing && std::max(options_.width, options_.height) <= largestAntiAliasedSide;
         parameters_["bTransparentBg"] = options_.transparentBackground;
+        parameters_["resolution"] = options_.resolution;
         parameters_["resultImageFilePath"] = withImageEnding(path);
         return SceneUtilities::takeScreenshot(parameters_, status);
     }
@@ -226,8 +231,7 @@ private:
         if (question.local.enabled() && !path.empty())
             showFileNotice(localizedString("CaptureImageDone", "Image saved"), path);
         if (!path.empty() && question.cloud.enabled())
-            Ks::CloudService::CloudFileStore::get()->importDocument(
-                Ks::toPath(path), question.cloud.importDocumentArgs(), status, true);
+            SaveFileDialog::importPicture(Ks::toPath(path), question, status);
     }
 
     SaveAsImageOptions options_;

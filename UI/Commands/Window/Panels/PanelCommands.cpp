@@ -12,6 +12,7 @@
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/Workspace.h"
+#include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
@@ -40,6 +41,8 @@ struct Panel {
     /// Called instead of showing or hiding the area.
     void (*change)(bool show) = nullptr;
     CommandGroup group = CommandGroup::BaseGroup;
+    /// Called after the user has shown the panel.
+    void (*shown)() = nullptr;
 };
 
 template <Ks::Option<bool> UIBaseOptionGroup::*option>
@@ -130,7 +133,8 @@ const Panel panels[] = {
     {"QMLCommandPropertyPalette", "Hide Command Property Palette", "Show Property Command Palette",
      "QMLCommandDialogPropertyPanel", Resources::FullScreen, nullptr, nullptr},
     {"ActivityFeed", "Hide Comments", "Show Comments", "ActivityFeed", Resources::DeselectedListItem,
-     wish<&Options::wantToShowActivityFeed>, commentsAllowed, nullptr, CommandGroup::DebugGroup},
+     wish<&Options::wantToShowActivityFeed>, commentsAllowed, nullptr, CommandGroup::DebugGroup,
+     [] { ActivityFeedController::get()->takeKeyboard(); }},
     {"Browser", "Hide Browser", "Show Browser", "BrowserWindow", Resources::DeselectedListItem,
      wish<&Options::wantToShowBrowser>, browserAllowed, nullptr, CommandGroup::DebugGroup},
     {"NavigationToolbar", "Hide Navigation Bar", "Show Navigation Bar", "NavToolbar",
@@ -182,6 +186,8 @@ CommandDeclaration switchPanel(const Panel& panel, bool show) {
                         status.addError(localizedString("NoSuchPanel", "This layout has no such panel."));
                     if (panel.wish)
                         panel.wish()->value(show);
+                    if (show && panel.shown)
+                        panel.shown();
                 }};
 }
 

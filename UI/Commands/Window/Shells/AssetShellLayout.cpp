@@ -105,10 +105,9 @@ void AssetShell::updateArrangement(const Ks::IString& id) {
 }
 
 void AssetShell::storeLayout() {
-    if (ownsLayoutFile()) {
-        splitCanvases({});
+    splitCanvases({});
+    if (ownsLayoutFile())
         Layout::persist(Ks::ToIString(lastLayoutFile()), arrangement()->layout());
-    }
     canvasSplitId_.clear();
 }
 

@@ -156,7 +156,7 @@ TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {
     ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
     CloudBrowser::Browser::get()->switchHub(CloudBrowser::Browser::get()->getTenantByHubId(project.hubId));
     Document* const design = open(bracket);
-    run(L"Store.Answers slow 1500 upload");
+    run(L"Store.Answers slow 60000 upload");
     design->markChange();
     run(L"Dashboard.SaveCmd First");
     design->markChange();
@@ -171,6 +171,15 @@ TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {
     run(switchTeam);
     expectHub(team.id);
     EXPECT_TRUE(documents->documentsByLineage(ToIString(bracket)).empty());
+    boxes.clear();
+    run(L"Commands.Start UserHubsCommand hub string::" + ToIString(project.hubId));
+    expectHub(project.hubId);
+    EXPECT_THAT(ToHString(boxes), Not(HasSubstr("will go on after you switch")))
+        << "the uploads are to this team";
+    run(L"Test.Answer \"Switch Anyway\"");
+    run(switchTeam);
+    expectHub(team.id);
+    run(L"Store.Answers good");
     waitUntil([&] { return store.numQueuedFiles() == 0; });
     EXPECT_EQ(service.versions(bracket).size(), 3u);
     EXPECT_EQ(CloudBrowser::Browser::get()->currentHubId(), team.id);

@@ -279,6 +279,14 @@ TEST_F(LinkedDesignsTest, AnUpdateKeepsWhatTheUserHasMadeOfViewsAndBodies) {
     activate(holder);
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(lever->transform().origin().z, 5) << "the source still has it where it was";
+    for (const bool isVisible : {false, true}) {
+        root(pin)->bodies().at(3)->isVisible(isVisible);
+        save(pin);
+        activate(holder);
+        run("Commands.Start XRefsBUComputeCmd");
+        EXPECT_EQ(derived->bodies().at(2)->bounds().isEmpty(), !isVisible);
+        EXPECT_THAT(run("Configurations.List"), HasSubstr("Empty\tScrew off"));
+    }
     EXPECT_EQ(objects(derived), "Base Rod (hidden) Screw Arm:1 Cap ");
 }
 
@@ -650,7 +658,7 @@ TEST_F(LinkedDesignsTest, ADrawingTakesNoComponents) {
     EXPECT_TRUE(root(drawing)->instances().empty());
 }
 
-TEST_F(LinkedDesignsTest, ADesignThatWasDeletedMeanwhileIsNotInserted) {
+TEST_F(LinkedDesignsTest, ADesignThatWasDeletedOrDamagedIsNotInserted) {
     const HString pin = ToHString(design("Pin")->lineageId());
     const Document* const rack = design("Rack");
     run("Store.Colleague trash Pin");
@@ -661,6 +669,11 @@ TEST_F(LinkedDesignsTest, ADesignThatWasDeletedMeanwhileIsNotInserted) {
     EXPECT_TRUE(root(rack)->instances().empty());
     ASSERT_TRUE(service.trashItem(pin, false).isOk());
     EXPECT_EQ(insert().code, 0);
+
+    const auto damaged = Tests::newFolder() / "Damaged.v3d";
+    ASSERT_TRUE(FileUtil::writeFile(damaged, "no design").isOk());
+    EXPECT_NE(attempt("Commands.Start VeltraImportCommand path string::" + damaged.string()).code, 0);
+    EXPECT_EQ(root(rack)->instances().size(), 1u);
 }
 
 TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {

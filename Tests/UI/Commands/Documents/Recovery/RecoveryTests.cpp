@@ -354,11 +354,9 @@ TEST_F(Recovery, ReplacesLaterWorkOnlyWithTheUsersConsent) {
         const char* laterWork;
         bool isFile;
     };
-    constexpr Target targets[] = {{"of a colleague", false},
-                                  {"of the user", false},
-                                  {"in a component", false},
-                                  {"of this program in a file", true},
-                                  {"of a friend in a file", true}};
+    constexpr Target targets[] = {{"of a colleague", false},           {"of the user", false},
+                                  {"of an uploaded file", false},      {"in a component", false},
+                                  {"of this program in a file", true}, {"of a friend in a file", true}};
     const char* const recoveries[] = {"AutoSave.Recovery", "AutoSave.ShowCrashRecoveryDialog", "opening"};
     const char* const saves[] = {"Dashboard.SaveCmd Saved", "KuClientCommands.CloseDocumentCmd",
                                  "Document.Save"};
@@ -398,6 +396,10 @@ TEST_F(Recovery, ReplacesLaterWorkOnlyWithTheUsersConsent) {
                 waitFor([] { return false; }, 20);
                 edit(open(opened), "L-3");
                 save(shown());
+            } else if (work == "of an uploaded file") {
+                run("Commands.Start UploadCommand reImport string::true dmsId string::" + replaced +
+                    " extUrn string::" + replaced + " path string::" + friends.string());
+                Tests::waitUntil([&] { return service.versions(replaced).size() == 2; });
             } else {
                 run("Store.Colleague save \"" + service.item(replaced)->name + "\"");
             }

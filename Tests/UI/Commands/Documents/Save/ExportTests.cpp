@@ -13,6 +13,7 @@
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 
 #include <QtCore/QPointer>
@@ -80,6 +81,26 @@ TEST_F(Export, OtherProgramsGetAppearancesThatTheyKnow) {
     // Other programs expect the content at this position in the package.
     EXPECT_EQ(file.find("#usda 1.0"), 64u);
     EXPECT_THAT(file, testing::HasSubstr("inputs:metallic = 1"));
+}
+
+TEST_F(Export, TheOpenDialogFollowsTheUserToAnotherTeam) {
+    Ks::Store::Hub team;
+    Ks::Store::Project shop;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    ASSERT_TRUE(service.createProject(team.id, "Shop", shop).isOk());
+    Ku::ScriptedAnswers::get()->automated(false);
+    Tests::run(L"KuCommands.ExportCmd");
+    Ku::ScriptedAnswers::get()->automated(true);
+    const auto windows = QApplication::topLevelWidgets();
+    const auto found = std::ranges::find_if(
+        windows, [](QWidget* window) { return qobject_cast<Ku::QTSaveFileOptions*>(window) != nullptr; });
+    ASSERT_NE(found, windows.end());
+    const QPointer dialog(static_cast<Ku::QTSaveFileOptions*>(*found));
+    Ku::CloudSessionManager::get()->setHubAndSendEvent(
+        Ks::CloudBrowser::Browser::get()->getTenantByHubId(team.id), {});
+    Tests::waitUntil([&] { return dialog && dialog->getProject() && dialog->getProject()->id() == shop.id; });
+    dialog->close();
+    Tests::waitUntil([&] { return !dialog; });
 }
 
 TEST_F(Export, TheOpenDialogFollowsTheThemeAndASaveOfTheDesignAndGoesWithIt) {

@@ -4,11 +4,18 @@
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 
 using namespace Ks;
 using namespace std::string_literals;
 
 namespace {
+
+/// The files remain, and everything in memory is lost.
+void restart() {
+    CloudService::CloudFileStore::get()->logOut();
+    CloudService::CloudFileStore::get()->authenticate();
+}
 
 /// "Top" contains "Rig" and "Pin", and "Rig" contains "Pin". The user changes designs while uploads wait, and
 /// a colleague does something with one of them before they arrive.
@@ -118,11 +125,7 @@ TEST_P(OvertakenSave, CountsAsMadeFromWhatItContains) {
              arrive();
              hold();
          }},
-        {"restart",
-         [] {
-             CloudService::CloudFileStore::get()->logOut();
-             CloudService::CloudFileStore::get()->authenticate();
-         }},
+        {"restart", restart},
     };
     hold();
     for (const QString& step : steps)
@@ -197,6 +200,88 @@ TEST_F(SavedTogether, AnUnsavedAssemblyIsNotTakenToAnotherTeamThanItsComponents)
     run("Commands.Start UserHubsCommand hub string::" + team.id);
     Tests::waitUntil([&] { return CloudBrowser::Browser::get()->currentHubId() == team.id; });
     EXPECT_FALSE(documents->isValid(assembly));
+}
+
+/// A project with "Top", which contains "Rig" and "Pin", and "Rig" contains "Pin". The user changes Pin
+/// offline, and can't save in the project any more when he is online again.
+class SavedElsewhere : public Tests::DesignsInProject,
+                       public testing::WithParamInterface<std::tuple<const char*, bool>> {
+protected:
+    SavedElsewhere() {
+        EXPECT_TRUE(service.createProject(other.hubId, "Gears", gears).isOk());
+        CloudBrowser::Browser::get()->setLastUsedProjectId(gears.id);
+        // He keeps this right when he is no administrator any more.
+        const Store::Member editor{service.currentUserId(), Store::Role::editor};
+        EXPECT_TRUE(service.setMember(other.id, editor).isOk());
+    }
+    const Store::Project other = ownProject();
+    Store::Project gears;
+    /// Accepts the dialog that follows each question.
+    struct SaveDialogs : Ku::MessageBoxEventSite {
+        SaveDialogs() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent&) override { click({L"SaveButton"}); }
+    };
+};
+
+TEST_P(SavedElsewhere, DesignsOfOneSaveReferToEachOther) {
+    Document* const pin = design("Pin");
+    Document* const rig = design("Rig", {pin});
+    Document* const top = design("Top", {rig, pin});
+    const HString pinId = ToHString(pin->lineageId());
+    EXPECT_EQ(service.item(pinId)->projectId, gears.id);
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(top);
+    run("Dashboard.SaveCmd Changed");
+    closeAll();
+    const auto& [deed, isRestarted] = GetParam();
+    run(deed);
+    if (isRestarted)
+        restart();
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    for (int i = 0; i < 3; ++i)
+        Ku::ScriptedAnswers::get()->add(L"Save As");
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return std::ranges::count(names(home), "Top") > 0; });
+    waitForUploads();
+    for (const bool isOtherComputer : {false, true}) {
+        closeAll();
+        if (isOtherComputer)
+            Tests::clearCache();
+        for (const char* const name : {"Top", "Rig"}) {
+            for (const auto* const instance : root(open(item(name, home).id))->instances()) {
+                const Document* const component = instance->linkInfo()->toDocument();
+                ASSERT_TRUE(component) << name;
+                EXPECT_EQ(service.item(ToHString(component->lineageId()))->folderId, home) << name;
+            }
+        }
+        EXPECT_EQ(root(open(item("Pin", home).id))->bodies().size(), 2u);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Uploads, SavedElsewhere,
+                         testing::Combine(testing::Values("Store.DeleteProject Gears",
+                                                          "Store.Colleague role Pin reader"),
+                                          testing::Bool()));
+
+TEST_F(SavedTogether, WhoeverIsRemovedFromATeamCanKeepHisAssemblyInAnArchive) {
+    run("Store.Colleague invite");
+    ASSERT_TRUE(service.answerInvitation(service.invitations().at(0).id, true).isOk());
+    auto* const browser = CloudBrowser::Browser::get();
+    browser->switchHub(browser->getTenantByHubId("berg-design"));
+    Store::Project shop;
+    ASSERT_TRUE(service.createProject("berg-design", "Shop", shop).isOk());
+    browser->setLastUsedProjectId(shop.id);
+    Document* const wheel = design("Wheel");
+    Document* const cart = design("Cart", {wheel});
+    run("Store.Colleague dismiss");
+    addBody(cart, L"Box", 2);
+    EXPECT_THAT(ToHString(attempt("Commands.Start CyclonSaveAsCommand").message),
+                testing::HasSubstr("choose Export Archive"));
+    const auto archive = Tests::newFolder() / "Cart.v3z";
+    run("Commands.Start CopyToDesktopCommand path string::" + archive.string());
+    EXPECT_TRUE(std::filesystem::exists(archive));
 }
 
 }  // namespace

@@ -166,7 +166,7 @@ TEST_F(UnsavedWorkTest, GetsTheNameOfANewVersionOrTheReasonWhyNot) {
             if (result.code == 0)
                 EXPECT_TRUE(isStored(changed)) << "the name must not go to an older state";
             else
-                EXPECT_THAT(ToHString(result.message), testing::HasSubstr("You must save your design"));
+                EXPECT_THAT(ToHString(result.message), testing::HasSubstr("Save the design first"));
             closeAll();
         }
     }

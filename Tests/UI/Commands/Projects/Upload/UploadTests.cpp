@@ -431,6 +431,13 @@ TEST_F(Upload, AFileFailsByItselfAndTheOthersWaitForTheConnection) {
     upload({file("large.txt")});
     run("Store.Disk good");
     EXPECT_THAT(job("large.txt")["workerLog"].asHString(), HasSubstr("full"));
+
+    std::ofstream unfinished(file("half.txt"), std::ios::app);
+    const HString refused = ToHString(start({file("whole.txt"), local / "half.txt"}).toString());
+    EXPECT_THAT(refused, HasSubstr("still writing"));
+    unfinished.close();
+    upload({local / "half.txt"});
+    EXPECT_THAT(names(inbox.id), ElementsAre("a", "half", "whole", "z"));
 }
 
 TEST_F(Upload, WhoeverWaitsAtTheEndForUploadsLearnsWhatStopsThem) {
@@ -561,6 +568,11 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     upload({file("Other.pdf", "two")}, plan);
     EXPECT_THAT(names(inbox.id), ElementsAre("Plan"));
     EXPECT_EQ(stored("Plan"), "two");
+
+    upload({file("Arm.prt.3", "one")});
+    const HString arm = item("Arm.prt", inbox.id).id;
+    upload({file("Arm.prt.4", "two")}, {{"reImport", "true"}, {"dmsId", arm}});
+    EXPECT_EQ(stored("Arm.prt"), "two");
 }
 
 TEST_F(Upload, AddInsTakeFilesOverAndAddOptions) {

@@ -1,0 +1,143 @@
+#include "Platform/Data/Cloud/NewerWork.h"
+
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Service/LocalService.h"
+
+namespace Ks {
+
+namespace {
+
+using Link = std::shared_ptr<LinkInfo>;
+
+class Search {
+public:
+    Search(const Document& open, bool isForAll) : open_(open), isForAll_(isForAll) {}
+
+    std::vector<NewerWork> run() {
+        way_ = {open_.displayName()};
+        lookAt(open_);
+        return std::move(found_);
+    }
+
+private:
+    void lookAt(const Document& holder) {
+        if (!seen_.insert(&holder).second)
+            return;
+        for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
+            if (link->keepsGeometry())
+                lookAtGeometry(link, &holder == &open_);
+            else if (const Document* const component = link->toDocument())
+                lookAtComponent(link, *component);
+        }
+    }
+
+    void lookAtComponent(const Link& link, const Document& component) {
+        const bool isRow = Store::isConfigurationFolder(ToHString(component.parentFolderUrn()));
+        const bool isOlder = !component.isCloudTipVersion();
+        way_.push_back(component.displayName());
+        // This runs after each change, so the state of a component is only determined if it can be outdated.
+        if (isOlder || isRow) {
+            const HString version = Store::versionId(ToHString(component.lineageId()),
+                                                     Store::numberOfVersion(ToHString(component.url())));
+            const DesignState state = DesignStates::get()->of(*link);
+            if (state.has(DesignState::newerVersion) && !state.isMissing())
+                add(NewerWork::update, link, version);
+            else if (isForAll_ && isOlder)
+                add(NewerWork::none, link, version);
+            if (isForAll_ && isRow && !EarlierVersions::isPinned(*link))
+                lookAtSource(link, version);
+        }
+        lookAt(component);
+        way_.pop_back();
+    }
+
+    /// `isOwn` tells whether the open design itself keeps the geometry.
+    void lookAtGeometry(const Link& link, bool isOwn) {
+        if (!isForAll_ && (!isOwn || open_.isReadOnly()))
+            return;
+        const HString source = ToHString(link->lineageId());
+        const IString holder = way_.back();
+        way_.push_back(DesignStates::get()->shownName(*link));
+        const auto overtaken = DesignStates::get()->of(source).isMissing()
+                                   ? std::vector<HString>()
+                                   : DesignStates::get()->overtakenVersions(*link);
+        for (const HString& version : overtaken) {
+            add(isOwn ? NewerWork::update : NewerWork::updateBetween, link, version);
+            if (Store::lineageOf(version) != source)
+                found_.back().way.push_back(found_.back().name);
+            if (!isOwn)
+                found_.back().name = holder;
+        }
+        if (isForAll_) {
+            lookAtSource(link, source);
+            for (const HString& version : link->keptVersions()) {
+                if (Store::lineageOf(version) != source)
+                    lookForDeleted(link, version);
+                // If the source itself is newer, it may have been updated meanwhile.
+                if (overtaken.empty())
+                    lookInside(version, source);
+            }
+        }
+        way_.pop_back();
+    }
+
+    /// Looks for derived geometry in a stored version that needn't be open.
+    void lookInside(const HString& version, const HString& source) {
+        const auto* const service = LocalService::get();
+        if (!std::ranges::count(service->references(version), "DERIVED", &Store::Reference::kind) ||
+            !seenVersions_.insert(version).second)
+            return;
+        const HString lineage = Store::lineageOf(version);
+        if (lineage != source)
+            way_.push_back(DesignStates::get()->ask(lineage).name);
+        for (const Link& link : LinkMgr::readLinksFromDisk(ToIString(service->content(version)))) {
+            if (link->linkType() == LinkInfo::derived)
+                lookAtGeometry(link, false);
+        }
+        if (lineage != source)
+            way_.pop_back();
+    }
+
+    /// Looks for work that can't be shown, since the service doesn't have it or never will.
+    void lookAtSource(const Link& link, const HString& urn) {
+        if (const IString lacking = CloudService::whatProjectLacks(urn); !lacking.empty())
+            add(NewerWork::store, link, urn, lacking);
+        lookForDeleted(link, urn);
+    }
+    void lookForDeleted(const Link& link, const HString& urn) {
+        const DesignState state = DesignStates::get()->of(Store::lineageOf(urn));
+        if (state.has(DesignState::deletedConfiguration))
+            add(NewerWork::replace, link, urn, state.reason());
+    }
+
+    /// `urn` is the version that is shown, or the lineage.
+    void add(NewerWork::Remedy remedy, const Link& link, const HString& urn, const IString& reason = {}) {
+        const HString lineage = Store::lineageOf(urn);
+        const DesignState state = DesignStates::get()->of(lineage);
+        // What waits for its upload becomes the next version.
+        const int newest = std::max(state.latestVersion, Store::numberOfVersion(urn) + 1);
+        found_.push_back({remedy, link, Store::versionId(lineage, newest), state.name, reason, way_});
+    }
+
+    const Document& open_;
+    const bool isForAll_;
+    std::vector<IString> way_;
+    std::set<const Document*> seen_;
+    std::set<HString> seenVersions_;
+    std::vector<NewerWork> found_;
+};
+
+}  // namespace
+
+std::vector<NewerWork> NewerWork::toUpdate(const Document& open) {
+    return Search(open, false).run();
+}
+
+std::vector<NewerWork> NewerWork::all(const Document& open) {
+    return Search(open, true).run();
+}
+
+}  // namespace Ks

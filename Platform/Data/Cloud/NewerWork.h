@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Platform/Data/Documents/Links.h"
+
+namespace Ks {
+
+/// Newer work on a design than what another one shows, which is open. This is the place to ask whether
+/// components, drawings and derived designs are up to date.
+struct NewerWork {
+    enum Remedy {
+        /// Update References shows it, unless the open design is read-only.
+        update,
+        /// A design in between has taken older geometry. It has to be updated and saved first.
+        updateBetween,
+        /// It isn't in its project yet.
+        store,
+        /// The design is a configuration that was deleted from its table, so it will never change.
+        replace,
+        /// The user has chosen the older version, or the whole design is an earlier version.
+        none
+    };
+    Remedy remedy = update;
+    /// The link that shows the older state.
+    std::shared_ptr<LinkInfo> link;
+    /// The newest version of the design. This can be one that waits for its upload.
+    HString urn;
+    /// The name of the design with the newer work. For `updateBetween`, that of the one in between.
+    IString name;
+    /// What has to be done about it. Empty if the remedy says all.
+    IString reason;
+    /// The names of the designs that lead to it, from the open one.
+    std::vector<IString> way;
+
+    /// Returns only what has the remedy `update`, so quickly that it can be called after each change.
+    static std::vector<NewerWork> toUpdate(const Document& open);
+    /// Returns everything, at all levels.
+    static std::vector<NewerWork> all(const Document& open);
+};
+
+}  // namespace Ks
