@@ -180,8 +180,9 @@ def copy(w):
     design = w.pick(w.stored)
     w.do("Store.Tree")
     workflow(w, "copy", {"sourceData": [{"id": path(design)[7:-1]}],
-                         "folderId": f"CBNP:1:F={PROJECT}"})
+                         "folderId": f"CBNP:1:F={PROJECT}/{design.folder}".rstrip("/")})
     twin = design.copy(f"{design.name} (2)")
+    twin.folder = design.folder
     twin.parts = twin.saved = design.versions[-1].parts
     twin.versions = [design.versions[-1]]
     twin.versions = [design.versions[-1]._replace(shown=twin.shows(stored=True))]
@@ -268,7 +269,7 @@ def insert_mark(w):
 @act(5)
 def insert_design(w):
     design = change(w)
-    part = w.pick([each for each in w.insertable if each != design and design not in each.within()])
+    part = w.pick([each for each in w.insertable if each != design and not each.contains(design)])
     insert(w, part)
 
 
@@ -332,7 +333,7 @@ def edit_in_place(w):
     w.do(f"Selections.Set {'/'.join(map(str, way))}", "Commands.Start EditInPlaceCmd")
     insert_mark_into(w, design)
     w.do("Commands.Start EndEditInPlaceCmd")
-    design.changed_in = assembly
+    design.changed_in = design.context = assembly
     w.look()
 
 
@@ -582,7 +583,8 @@ def cancel_upload(w):
     design = work_on(w, lambda each: each.versions and w.is_saved(each))
     w.do("Store.Tree", "Store.Answers slow 9000 upload")
     pass_newer(w, design)
-    w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {design.name}.{'v2d' if design.is_drawing else 'v3d'}", "Store.Answers good")
+    file = f"{design.name}.{'v2d' if design.is_drawing else 'v3d'}"
+    w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {file}", "Store.Answers good")
     design.saved = dict(design.saved)
     design.reserved = True
 

@@ -52,6 +52,7 @@ class Chosen:
     """A component that always shows the same version of its design, since the user has chosen it."""
 
     def __init__(self, design, number):
+        self.design = design
         self.marks = design.versions[number - 1].shown
 
     shows = Derived.shows
@@ -73,6 +74,7 @@ class Design:
         self.others = []  # what colleagues have saved since he went offline
         self.reserved = False  # for the user, since he began to change it
         self.changed_in = None  # the assembly in which the user has changed it in place since its last save
+        self.context = None  # the same, also after that save
 
     @property
     def changes_in_place(self):
@@ -90,6 +92,11 @@ class Design:
     @property
     def changed(self):
         return self.parts is not self.saved or not self.versions
+
+    def contains(self, design):
+        """Whether this design can't be inserted into that one, also because of a version that was chosen."""
+        return any(design in (what, getattr(what, "design", None))
+                   for each in self.within() | {self} for what, _ in each.parts.values())
 
     @property
     def in_project(self):
@@ -236,6 +243,13 @@ class World:
         for each in self.saved_with(design):
             if each in changed or not each.is_overtaken and (each == design or changed & each.within()):
                 each.store(description, time, self.offline)
+        # The assembly in which the design was changed in place can be saved with its new version, too.
+        if design.context in self.tabs:
+            for each in {design.context} | design.context.within():
+                shows_it = any(what == design for what, _ in each.parts.values())
+                if shows_it and not each.changed and each.versions[-1].time < time:
+                    each.saved = dict(each.saved)
+                    each.reserved |= not self.offline
 
     def close(self, design):
         for each in self.unsaved(design):
@@ -255,6 +269,7 @@ class World:
         for design in set(self.designs) - self.loaded():
             design.done, design.undone = [], []
             design.reserved = False
+            design.context = None
             if not design.changed:  # which recovered designs still are
                 design.next = design.versions[-1].next
                 design.known = len(design.versions)
