@@ -184,8 +184,8 @@ def copy(w):
     twin = design.copy(f"{design.name} (2)")
     twin.folder = design.folder
     twin.parts = twin.saved = design.versions[-1].parts
-    twin.versions = [design.versions[-1]]
-    twin.versions = [design.versions[-1]._replace(shown=twin.shows(stored=True))]
+    twin.versions = [design.versions[-1]._replace(name="")]
+    twin.versions = [twin.versions[0]._replace(shown=twin.shows(stored=True))]
     colleague(w, "rename", twin, name := f"D{w.number()}")
     twin.name = name
     w.designs.append(twin)
@@ -198,7 +198,7 @@ def copy(w):
 def derive(w):
     if w.offline:
         raise Impossible
-    source = w.pick(w.insertable)
+    source = w.pick([each for each in w.insertable if w.is_saved(each)])
     create(w)
     w.do("Store.Tree", f'Document.Derive "{source.name}"')
     w.active.parts = {0: (Derived(source), 0)}
@@ -352,7 +352,8 @@ def choose_version(w):
     w.do("Store.Tree", f"Selections.Set {number}", "Commands.Start ChooseVersionCmd",
          f"Commands.SetInput ChosenVersion {version}", "Commands.Start CommitCommand")
     if version < len(part.versions):
-        w.change(design, design.parts | {number: (Chosen(part, version), design.parts[number][1])})
+        chosen = Chosen(part, version)  # for all instances in this assembly
+        w.change(design, {each: (chosen if what == part else what, by) for each, (what, by) in design.parts.items()})
     w.look()
 
 

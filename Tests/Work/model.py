@@ -52,7 +52,7 @@ class Chosen:
     """A component that always shows the same version of its design, since the user has chosen it."""
 
     def __init__(self, design, number):
-        self.design = design
+        self.source = design
         self.marks = design.versions[number - 1].shown
 
     shows = Derived.shows
@@ -94,9 +94,9 @@ class Design:
         return self.parts is not self.saved or not self.versions
 
     def contains(self, design):
-        """Whether this design can't be inserted into that one, also because of a version that was chosen."""
-        return any(design in (what, getattr(what, "design", None))
-                   for each in self.within() | {self} for what, _ in each.parts.values())
+        """Also in a version that was chosen, or as the source of derived bodies. Insert refuses such circles."""
+        inner = [what if isinstance(what, Design) else getattr(what, "source", None) for what, _ in self.parts.values()]
+        return any(each and (each == design or each.contains(design)) for each in inner)
 
     @property
     def in_project(self):
