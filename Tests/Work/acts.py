@@ -169,6 +169,7 @@ def look_back(w):
     design = w.pick(w.stored)
     # The newest version of an open design is already in its tab.
     numbers = range(1, len(design.versions) + (design not in w.tabs))
+    w.do("Store.Tree")  # the program would ask about a save that is on its way
     look_at_version(w, design, w.pick(numbers))
 
 
@@ -433,7 +434,7 @@ def create_version(w):
     design = work_on(w, lambda each: each.versions and not each.is_overtaken)
     name = f"v{w.number()}"
     last = design.versions[-1]
-    if not w.is_saved(design) or any(each.versions[-1].time > last.time for each in design.within()):
+    if not w.is_saved(design) or any(each.versions[each.known - 1].time > last.time for each in design.within()):
         pass_newer(w, design)
         w.save(design, name)
     elif last.name:

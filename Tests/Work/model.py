@@ -268,7 +268,7 @@ class World:
         """Only loaded designs remember their steps."""
         for design in set(self.designs) - self.loaded():
             design.done, design.undone = [], []
-            design.reserved = False
+            design.reserved &= self.offline
             design.context = None
             if not design.changed:  # which recovered designs still are
                 design.next = design.versions[-1].next
