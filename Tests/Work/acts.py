@@ -431,7 +431,7 @@ def create_version(w):
     """Gives the newest version a name. Changes, also those of components, become a version with this name."""
     if w.offline:
         raise Impossible
-    design = work_on(w, lambda each: each.versions and not each.is_overtaken)
+    design = work_on(w, lambda each: each.versions and not each.is_overtaken and not each.is_configured)
     name = f"v{w.number()}"
     last = design.versions[-1]
     if not w.is_saved(design) or any(each.versions[each.known - 1].time > last.time for each in design.within()):

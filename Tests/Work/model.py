@@ -86,7 +86,8 @@ class Design:
 
     def copy(self, name):
         copy = Design(name)
-        copy.parts, copy.next, copy.growing, copy.is_drawing = self.parts, self.next, self.growing, self.is_drawing
+        copy.parts, copy.next, copy.growing = self.parts, self.next, self.growing
+        copy.is_drawing, copy.is_configured = self.is_drawing, self.is_configured
         return copy
 
     @property
