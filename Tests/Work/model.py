@@ -96,7 +96,8 @@ class Design:
 
     def contains(self, design):
         """Also in a version that was chosen, or as the source of derived bodies. Insert refuses such circles."""
-        inner = [what if isinstance(what, Design) else getattr(what, "source", None) for what, _ in self.parts.values()]
+        parts = [what for what, _ in [*self.parts.values(), *self.saved.values()]]
+        inner = [what if isinstance(what, Design) else getattr(what, "source", None) for what in parts]
         return any(each and (each == design or each.contains(design)) for each in inner)
 
     @property
