@@ -169,6 +169,7 @@ def look_back(w):
     design = w.pick(w.stored)
     # The newest version of an open design is already in its tab.
     numbers = range(1, len(design.versions) + (design not in w.tabs))
+    w.do("Store.Tree")  # the program would ask about a save that is on its way
     look_at_version(w, design, w.pick(numbers))
 
 
@@ -184,8 +185,8 @@ def copy(w):
     twin = design.copy(f"{design.name} (2)")
     twin.folder = design.folder
     twin.parts = twin.saved = design.versions[-1].parts
-    twin.versions = [design.versions[-1]]
-    twin.versions = [design.versions[-1]._replace(shown=twin.shows(stored=True))]
+    twin.versions = [design.versions[-1]._replace(name="")]
+    twin.versions = [twin.versions[0]._replace(shown=twin.shows(stored=True))]
     colleague(w, "rename", twin, name := f"D{w.number()}")
     twin.name = name
     w.designs.append(twin)
@@ -198,7 +199,7 @@ def copy(w):
 def derive(w):
     if w.offline:
         raise Impossible
-    source = w.pick(w.insertable)
+    source = w.pick([each for each in w.insertable if w.is_saved(each)])
     create(w)
     w.do("Store.Tree", f'Document.Derive "{source.name}"')
     w.active.parts = {0: (Derived(source), 0)}
@@ -352,7 +353,8 @@ def choose_version(w):
     w.do("Store.Tree", f"Selections.Set {number}", "Commands.Start ChooseVersionCmd",
          f"Commands.SetInput ChosenVersion {version}", "Commands.Start CommitCommand")
     if version < len(part.versions):
-        w.change(design, design.parts | {number: (Chosen(part, version), design.parts[number][1])})
+        chosen = Chosen(part, version)  # for all instances in this assembly
+        w.change(design, {each: (chosen if what == part else what, by) for each, (what, by) in design.parts.items()})
     w.look()
 
 
@@ -429,10 +431,10 @@ def create_version(w):
     """Gives the newest version a name. Changes, also those of components, become a version with this name."""
     if w.offline:
         raise Impossible
-    design = work_on(w, lambda each: each.versions and not each.is_overtaken)
+    design = work_on(w, lambda each: each.versions and not each.is_overtaken and not each.is_configured)
     name = f"v{w.number()}"
     last = design.versions[-1]
-    if not w.is_saved(design) or any(each.versions[-1].time > last.time for each in design.within()):
+    if not w.is_saved(design) or any(each.versions[each.known - 1].time > last.time for each in design.within()):
         pass_newer(w, design)
         w.save(design, name)
     elif last.name:

@@ -52,7 +52,7 @@ class Chosen:
     """A component that always shows the same version of its design, since the user has chosen it."""
 
     def __init__(self, design, number):
-        self.design = design
+        self.source = design
         self.marks = design.versions[number - 1].shown
 
     shows = Derived.shows
@@ -86,7 +86,8 @@ class Design:
 
     def copy(self, name):
         copy = Design(name)
-        copy.parts, copy.next, copy.growing, copy.is_drawing = self.parts, self.next, self.growing, self.is_drawing
+        copy.parts, copy.next, copy.growing = self.parts, self.next, self.growing
+        copy.is_drawing, copy.is_configured = self.is_drawing, self.is_configured
         return copy
 
     @property
@@ -94,9 +95,10 @@ class Design:
         return self.parts is not self.saved or not self.versions
 
     def contains(self, design):
-        """Whether this design can't be inserted into that one, also because of a version that was chosen."""
-        return any(design in (what, getattr(what, "design", None))
-                   for each in self.within() | {self} for what, _ in each.parts.values())
+        """Also in a version that was chosen, or as the source of derived bodies. Insert refuses such circles."""
+        parts = [what for what, _ in [*self.parts.values(), *self.saved.values()]]
+        inner = [what if isinstance(what, Design) else getattr(what, "source", None) for what in parts]
+        return any(each and (each == design or each.contains(design)) for each in inner)
 
     @property
     def in_project(self):
@@ -268,7 +270,7 @@ class World:
         """Only loaded designs remember their steps."""
         for design in set(self.designs) - self.loaded():
             design.done, design.undone = [], []
-            design.reserved = False
+            design.reserved &= self.offline
             design.context = None
             if not design.changed:  # which recovered designs still are
                 design.next = design.versions[-1].next

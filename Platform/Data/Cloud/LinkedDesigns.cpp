@@ -114,6 +114,9 @@ static Status checkIsStored(const HString& lineage) {
 }
 
 bool isMadeOf(const HString& versionUrn, const HString& lineageUrn) {
+    // Nothing can contain a design that hasn't reached its project yet.
+    if (lineageUrn.empty())
+        return false;
     const auto* const service = LocalService::get();
     std::set<HString> seen{versionUrn};
     for (std::vector<HString> next{versionUrn}; !next.empty();) {

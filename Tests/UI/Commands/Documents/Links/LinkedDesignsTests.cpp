@@ -103,6 +103,17 @@ TEST_F(LinkedDesignsTest, AFileOfThisComputerGetsItsComponentsFromTheirProject) 
     EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
 }
 
+TEST_F(LinkedDesignsTest, AnAssemblyCanBeInsertedIntoADesignWhoseFirstUploadWaits) {
+    const HString rig = ToHString(design("Rig", {design("Pin")})->lineageId());
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    newDesign(L"Press");
+    run("Dashboard.SaveCmd Saved Press");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + rig);
+    store->startUploadThreads();
+    EXPECT_EQ(root(shown())->instances().size(), 1u);
+}
+
 TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {
     Document* const inner = design("Inner");
     Document* const outer = design("Outer", {inner});
