@@ -32,7 +32,8 @@ struct BodyCollector {
             const bool isVisible = isShown && object->isVisible();
             if (!isVisible && !withHidden)
                 continue;
-            const HString own = way + "/" + std::to_string(object->id());
+            const HString own =
+                way + component.persistentIdentifier() + "/" + std::to_string(object->id()) + "/";
             if (const auto* instance = query<Comp::ComponentInstance>(object)) {
                 if (const auto* target = instance->targetComponent())
                     add(*target, place * instance->transform(), own, isVisible);
