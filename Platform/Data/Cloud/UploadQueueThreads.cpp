@@ -370,6 +370,10 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
     if (status.isError())
         return status;
     versionUrn = created.id;
+    if (arguments.exists("copyOf"))
+        cache_.change(entry.item.localPath, [&](CloudFile& original) {
+            original.openArguments["copied"][original.versionUrn] = created.id;
+        });
     if (arguments["recent"].asBool())
         service->addRecent(item.lineageUrn);
     // The upload has taken the design out of the trash. When saving online, the user was asked about this
