@@ -573,13 +573,16 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         document->lineageId(ToIString(textOf(manifest, "lineageId")));
         document->documentName_ = ToIString(textOf(manifest, "name"));
         document->lastSavedSoftwareVersion(countOf(manifest, "softwareVersion"));
+        bool isRepaired = false;
         for (const json& entry : listOf(manifest, "assets")) {
             AssetType* assetType = AssetTypeMgr::get()->assetType(textOf(entry, "type"));
             ZipFolder* folder = root.getFolder(textOf(entry, "folder"));
             // The text command `Options.FindFPDataCorruption /repair` removes the folder of a damaged flat
             // pattern, but not its entry in the manifest.
-            if (!folder && textOf(entry, "subType") == "FlatPatternAssetSubType")
+            if (!folder && textOf(entry, "subType") == "FlatPatternAssetSubType") {
+                isRepaired = true;
                 continue;
+            }
             if (!assetType || !folder)
                 throw Damage{"a design is missing"};
             Asset* asset =
@@ -603,6 +606,9 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         document->base(content);
         document->onDisk_ = true;
         document->clearChange();
+        // Only this computer has the repaired file, until the user saves a new version.
+        if (isRepaired)
+            document->markDirty(false);
         return document;
     });
 }

@@ -161,11 +161,16 @@ void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
         orbit->mouseUp(event);
     if (dynamic_cast<CameraCmd*>(command) && !dynamic_cast<ZoomWindowViewCmd*>(command))
         command->destroy(CommandBase::completed);
-    if (event.button() != right || dragged_)
+    if (event.button() == left || dragged_)
+        return;
+    auto* const chosen = dynamic_cast<CameraCmd*>(manager->activeCommand());
+    // A click with any button sets the orbit centre.
+    if (chosen && chosen->commandDefinition()->id() == L"SetOrbitCenterCommand")
+        return chosen->mouseUp(event);
+    if (event.button() != right)
         return;
     // A right click opens the context menu. It applies to the object that was clicked, and not to the
     // selection from before the navigation.
-    auto* const chosen = dynamic_cast<CameraCmd*>(manager->activeCommand());
     if (chosen)
         chosen->cancelAndEndCommand();
     // A click that has not turned the view is passed to the interrupted command, which selects the object for
