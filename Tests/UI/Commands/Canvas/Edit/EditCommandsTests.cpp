@@ -264,6 +264,8 @@ TEST_F(Editing, ScriptsHearThatNothingIsSelected) {
 
 TEST_F(Editing, AClickOnAnInsertedDesignSelectsItsComponent) {
     const Tests::Design other;
+    Ks::Status status;
+    ASSERT_TRUE(other.document->saveAs(Ks::ToIString(Tests::newFolder() / "Knobs.v3d"), status));
     const auto* adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(design->asset->adapter());
     auto* const inserted =
         adapter->insert(other.document.get(), design->root, DrGeMatrix3d::translation({0, 0, 10}));
