@@ -84,10 +84,13 @@ TEST(Execute, writes_the_file_that_it_was_told_from_any_folder) {
     const auto filed =
         Tests::execute({"Document.Open keep.v3d", "Dashboard.SaveCmd First Filed", "Store.Tree"}, data);
     EXPECT_THAT(filed.output, testing::AllOf(HasSubstr("\"Wedge\""), HasSubstr("\"Filed\"")));
+    const auto design = Ks::FileUtil::readTextFile("keep.v3d");
     for (const QString line :
-         {"Document.Save nowhere/part", "Document.SaveAs part.step", "Window.Snapshot nowhere/window.png"})
+         {"Document.Save nowhere/part", "Document.SaveAs part.step", "Window.Snapshot nowhere/window.png",
+          "Window.Snapshot keep.v3d", "VeltraTranslator.SaveSPDFile keep.v3d"})
         EXPECT_EQ(Tests::execute({"Document.Open keep.v3d", line}, data).status, 1) << line.toStdString();
     EXPECT_FALSE(std::filesystem::exists("nowhere"));
+    EXPECT_EQ(Ks::FileUtil::readTextFile("keep.v3d"), design);
 }
 
 TEST(Execute, fails_at_a_question_that_nobody_answers_and_tells_how_to) {

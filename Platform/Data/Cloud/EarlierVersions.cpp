@@ -303,9 +303,11 @@ bool isEarlierVersion(const Document& document) {
 bool isLatest(const Document& document) {
     const auto cached = recordOf(document);
     const int newest = cached ? newestVersion(cached->lineageUrn) : 0;
-    if (CloudService::QueueItem queued;
-        !newest || CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
+    if (!newest)
         return true;
+    // A recovered design can lack the save that waits.
+    if (CloudService::QueueItem queued; CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
+        return !document.replacesOtherWork();
     const HString open = ToHString(document.url());
     return (open.empty() ? cached->versionNumber : LinkUtility::versionNumFromVersionURI(open)) >= newest &&
            !isEarlier(*cached);

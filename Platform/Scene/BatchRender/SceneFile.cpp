@@ -5,6 +5,7 @@
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Scene/Grid.h"
@@ -56,6 +57,8 @@ TextCommandResult saveSceneFile(const TextCommandParameters& parameters) {
         (parameters.parameters() > 1 && parameters.parameterAsInt(1) != formatVersion))
         return {1, L"Name a file, and the format 13 or none."};
     const std::filesystem::path file = parameters.parameterAsTarget(0);
+    if (DocumentMgr::get()->documentType(file.extension().string()))
+        return {1, L"This would replace a design: " + ToIString(file)};
     const SceneFile scene = SceneFile::of(*document->activeAsset());
     Status status;
     LongWork::run(text("SceneExport", "Preparing the scene"), [&](Progress&) { status = scene.write(file); });

@@ -49,7 +49,8 @@ const Ks::TextCommandFunction snapshot{
         waitForPages(frame);
         if (!frame)
             return {1, L"The window has been closed."};
-        return Ks::TextCommandResult(Ks::Scene::writeImage(frame->grab().toImage(), file, "png"));
+        return Ks::TextCommandResult(
+            Ks::Scene::writeImage(frame->grab().toImage(), file, file.has_extension() ? "" : "png"));
     }};
 
 }  // namespace

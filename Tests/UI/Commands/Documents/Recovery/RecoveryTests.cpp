@@ -354,9 +354,10 @@ TEST_F(Recovery, ReplacesLaterWorkOnlyWithTheUsersConsent) {
         const char* laterWork;
         bool isFile;
     };
-    constexpr Target targets[] = {{"of a colleague", false},           {"of the user", false},
-                                  {"of an uploaded file", false},      {"in a component", false},
-                                  {"of this program in a file", true}, {"of a friend in a file", true}};
+    constexpr Target targets[] = {
+        {"of a colleague", false},      {"of the user", false},    {"that waits for its upload", false},
+        {"of an uploaded file", false}, {"in a component", false}, {"of this program in a file", true},
+        {"of a friend in a file", true}};
     const char* const recoveries[] = {"AutoSave.Recovery", "AutoSave.ShowCrashRecoveryDialog", "opening"};
     const char* const saves[] = {"Dashboard.SaveCmd Saved", "KuClientCommands.CloseDocumentCmd",
                                  "Document.Save"};
@@ -366,6 +367,7 @@ TEST_F(Recovery, ReplacesLaterWorkOnlyWithTheUsersConsent) {
         for (std::size_t road = 0; road < std::size(recoveries); ++road) {
             SCOPED_TRACE(HString(laterWork) + ", " + recoveries[road] + ", " + saves[road]);
             const HString work = laterWork;
+            const bool waits = work == "that waits for its upload";
             // The work that is interrupted by a crash
             HString opened, replaced;
             if (isFile) {
@@ -396,6 +398,10 @@ TEST_F(Recovery, ReplacesLaterWorkOnlyWithTheUsersConsent) {
                 waitFor([] { return false; }, 20);
                 edit(open(opened), "L-3");
                 save(shown());
+            } else if (waits) {
+                run("Store.Answers slow 60000 upload");
+                edit(open(opened), "L-3");
+                run("Dashboard.SaveCmd Saved");
             } else if (work == "of an uploaded file") {
                 run("Commands.Start UploadCommand reImport string::true dmsId string::" + replaced +
                     " extUrn string::" + replaced + " path string::" + friends.string());
@@ -405,8 +411,9 @@ TEST_F(Recovery, ReplacesLaterWorkOnlyWithTheUsersConsent) {
             }
             closeAll();
             const auto stateOf = [&] {
-                return isFile ? DesignFile::contentOf(ToIString(file))
-                              : service.item(replaced)->tipVersionId();
+                const auto cached = CloudService::CloudFileStore::get()->fileById(replaced);
+                return isFile || waits ? DesignFile::contentOf(ToIString(isFile ? file : cached->localPath))
+                                       : service.item(replaced)->tipVersionId();
             };
             const HString later = stateOf();
 
@@ -426,6 +433,7 @@ TEST_F(Recovery, ReplacesLaterWorkOnlyWithTheUsersConsent) {
             // For files of this computer, `Dashboard.SaveCmd` makes a new design in a project.
             const HString save = isFile && road == 0 ? "Document.SaveAs " + file.string() : saves[road];
             EXPECT_NE(attempt(save).code, 0);
+            run("Store.Answers good");
             waitForUploads();
             EXPECT_EQ(stateOf(), later);
             ASSERT_TRUE(shown()) << "the recovered work must stay open";
@@ -558,6 +566,8 @@ TEST_F(Recovery, SavingACopyKeepsALaterSaveThatNeverArrives) {
         edit(openFromDialog(), "P-4");
         crash(shown());
         openFromDialog();
+        if (kind == "cancelled later")
+            run("Test.Answer \"Save As Latest\"");
         saveOnlyHere();
         EXPECT_FALSE(jobs->getJob(later) && jobs->getJob(later)->isCancelled())
             << "it would offer a save that is no longer there";
