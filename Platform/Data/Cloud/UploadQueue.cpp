@@ -34,6 +34,8 @@
 #include <QtCore/QScopedValueRollback>
 #include <QtGui/QGuiApplication>
 
+#include <boost/format.hpp>
+
 #include <future>
 #include <ranges>
 
@@ -491,9 +493,47 @@ Status UploadQueue::cancel(const HString& id) {
             entry->progress->cancel();
         QueuedFiles::remove(entry->item);
         entries_.erase(id);
+        cancelled_.insert(id);
     }
     left(*entry, !isKept);
+    if (!entry->isImport)
+        withdrawNames(entry->lineage(), id);
     return {};
+}
+
+bool UploadQueue::wasCancelled(const HString& id) const {
+    std::lock_guard lock(mutex_);
+    return cancelled_.contains(id);
+}
+
+void UploadQueue::withdrawNames(const HString& component, const HString& cancelled) {
+    LocalService& service = *LocalService::get();
+    const auto isWithout = [&](const Store::Version& version) {
+        const JSONNode properties(version.properties);
+        return properties["shown"][component].asHString() == cancelled;
+    };
+    std::set<HString> seen{component};
+    for (std::vector<HString> next{component}; !next.empty();) {
+        const HString item = next.back();
+        next.pop_back();
+        for (const Store::Reference& reference : service.usedBy(item)) {
+            const HString user = Store::lineageOfVersion(reference.fromVersionId);
+            if (seen.insert(user).second)
+                next.push_back(user);
+        }
+        for (const Store::Version& version : service.milestones(item) | std::views::filter(isWithout)) {
+            Status outcome = service.setMilestone(version.id, {}, {});
+            if (outcome.isOk())
+                outcome.addError(
+                    (boost::wformat(StringTable::getLocalizedString(
+                         "KsData", "NameWithdrawn",
+                         "The name \"%1%\" was removed, since the changes to %2% were not uploaded. "
+                         "Save the design, and create the version again.")) %
+                     ToIString(version.milestone) % DesignStates::get()->ask(component).name)
+                        .str());
+            VersionPluginsService::reportCreation(item, version.milestone, outcome);
+        }
+    }
 }
 
 void UploadQueue::left(const Entry& entry, bool isListed) {
@@ -854,6 +894,10 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
             service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
         if (marked.isError() || arguments["createVersionAction"].asHString() == item.lineageUrn)
             VersionPluginsService::reportCreation(item.lineageUrn, milestone, marked);
+        for (const JSONRef& component : arguments["properties"]["shown"].children()) {
+            if (wasCancelled(component.asHString()))
+                withdrawNames(component.name(), component.asHString());
+        }
     }
     // An open document then lacks the new links, so it isn't the newest version any more.
     if (HString cached;

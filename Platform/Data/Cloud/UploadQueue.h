@@ -136,6 +136,10 @@ private:
     Status upload(const Entry& entry, const QueueItem& item, HString& versionUrn);
     /// Takes a save out of the queue that its project doesn't need.
     void drop(const Found& entry);
+    bool wasCancelled(const HString& id) const;
+    /// Takes the names from versions that were saved with this save of a component. Without it, they show an
+    /// older state than the one that the user has named.
+    static void withdrawNames(const HString& component, const HString& cancelled);
     /// Announces that an entry has left the queue without its upload.
     void left(const Entry& entry, bool isListed);
     void finished(std::shared_ptr<UploadJob> job, const QueueItem& item, const HString& versionUrn);
@@ -168,6 +172,8 @@ private:
     /// Whether `settle` is running. Only used on the user-interface thread.
     bool isSettling_ = false;
     Entries entries_;
+    /// The ids of the entries that were cancelled since the start of the program.
+    std::set<HString> cancelled_;
 };
 
 }  // namespace CloudService
