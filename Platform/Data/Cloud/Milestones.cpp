@@ -123,12 +123,14 @@ bool VersionPluginsService::isServiceAvailable() {
 }
 
 void VersionPluginsService::createVersionAsync(const HString& lineageUrn, const HString& name) {
+    // Somebody may save another version before the service answers.
+    const HString newest = service().item(lineageUrn).value_or(Store::Item()).tipVersionId();
     CloudBrowser::Browser::get()->laterOnline(
         serviceName,
         [=]() -> Status {
             if (const auto missing = MissingXRefUtil::whyMissing(lineageUrn))
                 return StatusCode::makeError(MissingXRefUtil::missingReasonAndActionUIString(*missing));
-            return store(service().item(lineageUrn).value_or(Store::Item()).tipVersionId(), name, {}, false);
+            return store(newest, name, {}, false);
         },
         std::bind_front(reportCreation, lineageUrn, name));
 }
