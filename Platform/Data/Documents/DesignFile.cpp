@@ -276,6 +276,12 @@ bool isLocked(const fs::path& path) {
     return held;
 }
 
+/// Whether the file's extension says that it isn't a design.
+bool isOtherType(const IString& path) {
+    const std::string extension = toPath(path).extension().string();
+    return !extension.empty() && extension != ".v3z" && !DocumentMgr::get()->documentType(extension);
+}
+
 std::unique_ptr<ZipPackage> openPackage(const IString& path, Status& status) {
     Status own;
     auto package = ZipPackage::open(toPath(path), own);
@@ -287,9 +293,10 @@ std::unique_ptr<ZipPackage> openPackage(const IString& path, Status& status) {
         return nullptr;
     }
     std::error_code ignored;
-    status.addError(fs::exists(toPath(path), ignored)
-                        ? text("DesignDamaged", "The file is damaged or no design: ") + path
-                        : text("DesignMissing", "There is no such file: ") + path,
+    status.addError(!fs::exists(toPath(path), ignored)
+                        ? text("DesignMissing", "There is no such file: ") + path
+                    : isOtherType(path) ? text("DesignType", "Files of this type can't be opened: ") + path
+                                        : text("DesignDamaged", "The file is damaged or no design: ") + path,
                     "DAMAGED");
     return nullptr;
 }

@@ -167,10 +167,9 @@ public:
         }
     }
 
-    /// Returns the objects that show a part of the source. If the part is new, makes one in `holder`. There
-    /// are several if the user has pasted copies, and none if he has deleted them.
-    std::vector<T*> of(const HString& part, const IString& name) {
-        parts_.push_back(part);
+    /// Returns the objects that show a part of the source. If the part is new and visible there, makes one in
+    /// `holder`. There are several if the user has pasted copies, and none if he has deleted them.
+    std::vector<T*> of(const HString& part, const IString& name, bool isVisible = true) {
         auto [first, last] = objects_.equal_range(part);
         if (first == last) {
             first = last = objects_.find(ToHString(name));
@@ -181,8 +180,10 @@ public:
         for (auto object = first; object != last; ++object)
             found.push_back(object->second.get());
         objects_.erase(first, last);
-        if (found.empty() && !former_.contains(part))
+        if (found.empty() && isVisible && !former_.contains(part))
             found.push_back(holder_->asset()->create<T>(holder_, name));
+        if (!found.empty() || former_.contains(part))
+            parts_.push_back(part);
         for (T* const object : found) {
             object->set(mark_, linkName_);
             object->set("sourcePart", part);
@@ -301,11 +302,13 @@ void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Docum
     follow(derived, name, {});
     TakenObjects<Geometry::Body> taken(derived, "derivedFrom", linkName);
     std::map<const Entity*, std::pair<IString, DrGeMatrix3d>> places;
-    for (const auto& [bodyName, mesh, place, body, way, color] : visibleBodies(source.activeAsset())) {
+    for (const auto& [bodyName, mesh, place, body, way, color] : allBodies(source.activeAsset())) {
         const std::map<const char*, Property> look{{"color", body->property("color")},
                                                    {"appearance", body->property("appearance")}};
-        for (Geometry::Body* const copy : taken.of(way, bodyName)) {
-            copy->mesh(mesh);
+        for (Geometry::Body* const copy : taken.of(way, bodyName, mesh != nullptr)) {
+            // A body that is hidden in the source stays without a mesh, so that it is the same one when it is
+            // shown again.
+            copy->set("mesh", mesh ? Property(mesh) : Property());
             follow(copy, bodyName, look);
             // Bodies have no position. A component gives them one.
             if (copy->parent() == derived && place != DrGeMatrix3d()) {

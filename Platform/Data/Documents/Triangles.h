@@ -66,5 +66,7 @@ struct PlacedBody {
 };
 
 std::vector<PlacedBody> visibleBodies(const Asset* asset);
+/// Also returns hidden bodies, without their meshes.
+std::vector<PlacedBody> allBodies(const Asset* asset);
 
 }  // namespace Ks

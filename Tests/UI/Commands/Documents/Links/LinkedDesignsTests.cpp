@@ -279,6 +279,14 @@ TEST_F(LinkedDesignsTest, AnUpdateKeepsWhatTheUserHasMadeOfViewsAndBodies) {
     activate(holder);
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(lever->transform().origin().z, 5) << "the source still has it where it was";
+    for (const bool isVisible : {false, true}) {
+        root(pin)->bodies().at(3)->isVisible(isVisible);
+        save(pin);
+        activate(holder);
+        run("Commands.Start XRefsBUComputeCmd");
+        EXPECT_EQ(derived->bodies().at(2)->bounds().isEmpty(), !isVisible);
+        EXPECT_THAT(run("Configurations.List"), HasSubstr("Empty\tScrew off"));
+    }
     EXPECT_EQ(objects(derived), "Base Rod (hidden) Screw Arm:1 Cap ");
 }
 
