@@ -5,6 +5,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
@@ -372,7 +373,6 @@ Status UploadQueue::cancel(const HString& id) {
             entry->progress->cancel();
         QueuedFiles::remove(entry->item);
         entries_.erase(id);
-        cancelled_.insert(id);
     }
     left(*entry, !isKept);
     if (!entry->isImport)
@@ -380,9 +380,14 @@ Status UploadQueue::cancel(const HString& id) {
     return {};
 }
 
-bool UploadQueue::wasCancelled(const HString& id) const {
-    std::lock_guard lock(mutex_);
-    return cancelled_.contains(id);
+bool UploadQueue::wasCancelled(const HString& id, const HString& lineageUrn) const {
+    {
+        std::lock_guard lock(mutex_);
+        if (Store::isVersionId(id) || find(id))
+            return false;
+    }
+    // A save that was dropped because its project didn't need it leaves the design with nothing to upload.
+    return !LocalService::get()->version(id) && !lastSaveOf(lineageUrn).isInProject();
 }
 
 void UploadQueue::left(const Entry& entry, bool isListed) {

@@ -388,7 +388,7 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
         if (marked.isError() || arguments["createVersionAction"].asHString() == item.lineageUrn)
             VersionPluginsService::reportCreation(item.lineageUrn, milestone, marked);
         for (const JSONRef& component : arguments["properties"]["shown"].children()) {
-            if (wasCancelled(component.asHString()))
+            if (wasCancelled(component.asHString(), component.name()))
                 withdrawMilestones(component.name(), component.asHString());
         }
     }
