@@ -13,6 +13,8 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
 
+#include <boost/format.hpp>
+
 namespace Ks {
 
 namespace {
@@ -92,6 +94,33 @@ bool takesMilestone(const Document& document) {
     return !document.isConfiguredDesign() || !Utility::isConfigVersionsOnDemandEnabled();
 }
 
+void withdrawMilestones(const HString& componentUrn, const HString& cancelledSave) {
+    std::set<HString> seen{componentUrn};
+    for (std::vector<HString> next{componentUrn}; !next.empty();) {
+        const HString item = next.back();
+        next.pop_back();
+        for (const Store::Reference& reference : service().usedBy(item)) {
+            const HString user = Store::lineageOfVersion(reference.fromVersionId);
+            if (seen.insert(user).second)
+                next.push_back(user);
+        }
+        for (const Store::Version& version : service().milestones(item)) {
+            const JSONNode properties(version.properties);
+            if (properties["shown"][componentUrn].asHString() != cancelledSave)
+                continue;
+            Status outcome = service().setMilestone(version.id, {}, {});
+            if (outcome.isOk())
+                outcome.addError((boost::wformat(worded("NameWithdrawn",
+                                                        "The name \"%1%\" was removed, since the changes to "
+                                                        "%2% were not uploaded. Save the design, and name it "
+                                                        "again.")) %
+                                  ToIString(version.milestone) % DesignStates::get()->ask(componentUrn).name)
+                                     .str());
+            VersionPluginsService::reportCreation(item, version.milestone, outcome);
+        }
+    }
+}
+
 std::vector<Store::Version> MilestoneDataCache::getAllMilestoneVersions(const HString& lineageUrn) {
     return service().milestones(lineageUrn);
 }
@@ -123,12 +152,14 @@ bool VersionPluginsService::isServiceAvailable() {
 }
 
 void VersionPluginsService::createVersionAsync(const HString& lineageUrn, const HString& name) {
+    // Somebody may save another version before the service answers.
+    const HString newest = service().item(lineageUrn).value_or(Store::Item()).tipVersionId();
     CloudBrowser::Browser::get()->laterOnline(
         serviceName,
         [=]() -> Status {
             if (const auto missing = MissingXRefUtil::whyMissing(lineageUrn))
                 return StatusCode::makeError(MissingXRefUtil::missingReasonAndActionUIString(*missing));
-            return store(service().item(lineageUrn).value_or(Store::Item()).tipVersionId(), name, {}, false);
+            return store(newest, name, {}, false);
         },
         std::bind_front(reportCreation, lineageUrn, name));
 }

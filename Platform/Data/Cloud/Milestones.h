@@ -24,6 +24,10 @@ IString whyNoMilestone(const HString& subType, const DesignState& state);
 /// `isConfigVersionsOnDemandEnabled`, it can't for a configured design.
 bool takesMilestone(const Document& document);
 
+/// Makes milestones ordinary versions again if they were saved together with this save of a component, whose
+/// upload was cancelled. They show an older state than the one that the user has named. Notices tell him.
+void withdrawMilestones(const HString& componentUrn, const HString& cancelledSave);
+
 /// Queries about milestones. Can be used on any thread.
 namespace MilestoneDataCache {
 /// The newest milestone comes first.

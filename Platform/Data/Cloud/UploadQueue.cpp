@@ -5,6 +5,8 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
@@ -373,7 +375,19 @@ Status UploadQueue::cancel(const HString& id) {
         entries_.erase(id);
     }
     left(*entry, !isKept);
+    if (!entry->isImport)
+        withdrawMilestones(entry->lineage(), id);
     return {};
+}
+
+bool UploadQueue::wasCancelled(const HString& id, const HString& lineageUrn) const {
+    {
+        std::lock_guard lock(mutex_);
+        if (Store::isVersionId(id) || find(id))
+            return false;
+    }
+    // A save that was dropped because its project didn't need it leaves the design with nothing to upload.
+    return !LocalService::get()->version(id) && !lastSaveOf(lineageUrn).isInProject();
 }
 
 void UploadQueue::left(const Entry& entry, bool isListed) {

@@ -154,6 +154,8 @@ private:
     Status upload(const Entry& entry, const QueueItem& item, HString& versionUrn);
     /// Takes a save out of the queue that its project doesn't need.
     void drop(const Found& entry);
+    /// Whether this save of a design was cancelled, also before a restart of the program.
+    bool wasCancelled(const HString& id, const HString& lineageUrn) const;
     /// Announces that an entry has left the queue without its upload.
     void left(const Entry& entry, bool isListed);
     void finished(std::shared_ptr<UploadJob> job, const QueueItem& item, const HString& versionUrn);

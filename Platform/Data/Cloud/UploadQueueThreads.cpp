@@ -391,6 +391,10 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
             service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
         if (marked.isError() || arguments["createVersionAction"].asHString() == item.lineageUrn)
             VersionPluginsService::reportCreation(item.lineageUrn, milestone, marked);
+        for (const JSONRef& component : arguments["properties"]["shown"].children()) {
+            if (wasCancelled(component.asHString(), component.name()))
+                withdrawMilestones(component.name(), component.asHString());
+        }
     }
     // An open document then lacks the new links, so it isn't the newest version any more.
     if (HString cached;

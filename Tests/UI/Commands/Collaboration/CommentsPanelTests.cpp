@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Service/Composition.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Tests/Support/PageDriver.h"
@@ -292,6 +293,19 @@ TEST_F(CommentsPanel, ACommentOnAnAssemblyBringsItsChangedComponentAlong) {
     say("Comments.postText", R"({"comment": "Too thin for me"})");
     waitUntil([&] { return hasNotice(L"the state before them"); });
     EXPECT_FALSE(bracket->isDirty());
+}
+
+TEST_F(CommentsPanel, ACommentOnAnAssemblyKeepsTheNewerComponentThatTheUserSees) {
+    Document* const frame = design("Frame", {bracket});
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    activate(frame);
+    const HString assembly = ToHString(frame->lineageId());
+    say("Comments.postText", R"({"comment": "Too thick"})");
+    waitUntil([&] { return !service.comments(assembly).empty(); });
+    ASSERT_EQ(service.comments(assembly).size(), 1);
+    const HString seen = Store::versionId(assembly, service.comments(assembly).front().version);
+    EXPECT_EQ(Store::Composition::savedIn(seen).shown(lineage), Store::versionId(lineage, 2));
 }
 
 TEST_F(CommentsPanel, APostDoesNotWaitForASaveThatWentIntoACopy) {

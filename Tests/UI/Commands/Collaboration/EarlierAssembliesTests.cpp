@@ -179,6 +179,30 @@ TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {
     EXPECT_EQ(state(open(saved)), "2/2");
 }
 
+TEST_F(EarlierAssemblies, LoseTheNameIfTheSaveOfAComponentIsCancelled) {
+    const auto names = [this] { return service.milestones(ToHString(rig->lineageId())).size(); };
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    addBody(pin, L"Rib", 2);
+    activate(rig);
+    run("Dashboard.SaveCmd Both Rig Released 1");
+    run("Store.Colleague lock Pin");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    Tests::waitUntil([&] { return CloudService::lastSaveOf(ToHString(rig->lineageId())).isInProject(); });
+    ASSERT_EQ(names(), 1);
+    run("Store.Job cancel Pin.v3d");
+    EXPECT_EQ(names(), 0) << "the project has the rig only with the former pin";
+
+    run("Store.Colleague unlock Pin");
+    Tests::waitUntil([&] { return !pin->isReadOnly(); });
+    run("Store.Answers slow 60000 upload");
+    run("Dashboard.SaveCmd Both Rig Released 1");
+    run("Store.Job cancel Pin.v3d");
+    run("Store.Answers good");
+    waitForUploads();
+    EXPECT_EQ(service.item(ToHString(rig->lineageId()))->tipVersion, 3);
+    EXPECT_EQ(names(), 0) << "the rig has arrived after the cancellation";
+}
+
 TEST_F(EarlierAssemblies, ShowAComponentThatArrivesBeforeTheyAreSaved) {
     struct Uploads : DocumentEventSite {
         Uploads() { DocumentEventSource::get()->subscribe(this); }

@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -1858,9 +1859,17 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     told("Bracket: From a page");
     EXPECT_TRUE(other->isDirty());
 
+    // The user saves again before the service has answered.
+    addVersion(bracket);
+    run("Store.Answers slow 60000 PIMGQLXS");
+    VersionPluginsService::createVersionAsync(lineage, "Seen");
+    addVersion(bracket);
+    run("Store.Answers good");
+    told("Bracket: Seen");
+    EXPECT_EQ(milestone(8), "Seen");
+
     // A colleague saves a version while the user enters the name. The name must not be given to that version.
     // Each click waits until its button exists, so "hasSaved" delays the click on Save until then.
-    addVersion(bracket);
     Application::get()->tasks()->add(LambdaTask::make([] {
         QWidget* const question = QApplication::activeModalWidget();
         if (!question)
@@ -1873,7 +1882,7 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
     }));
     click({L"hasSaved", L"SaveButton"});
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
-    EXPECT_EQ(milestone(9), "");
+    EXPECT_EQ(milestone(10), "");
 
     open(urn(1));
     EXPECT_THAT(ToHString(start(L"CreateVersionCommand").toString()), testing::HasSubstr("out of date"))

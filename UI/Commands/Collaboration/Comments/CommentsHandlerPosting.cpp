@@ -2,6 +2,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/SavedView.h"
@@ -45,6 +46,13 @@ bool needsSave(Ks::Document& document) {
            std::ranges::any_of(Ks::Utility::getSavableDocuments(&document), [](const Ks::Document* each) {
                return each->isDirty() && !Ks::StepOrder::areOfView(*each);
            });
+}
+
+/// Whether a comment needs a new version of the design. It also does if the user sees newer components than
+/// those with which the design was saved, since the version of the comment shows the older ones later.
+bool needsVersion(Ks::Document& document) {
+    return needsSave(document) || (Ks::Utility::isSavedWithComponents(document) &&
+                                   Ks::EarlierVersions::showsNewerComponents(document));
 }
 
 /// Says that other people see the design without the changes that aren't saved, and why they aren't.
@@ -141,7 +149,7 @@ void CommentsHandler::handlePost(Call& call) {
         Service::get()->reply(call.text("parentId"), post.request, post.requestToken, call.status);
     } else {
         post.request.setViewable(Viewables::getActiveViewableID());
-        if (needsSave(*post.document.get())) {
+        if (needsVersion(*post.document.get())) {
             Ks::Application::get()->tasks()->add([this, post] { postAfterSave(post); });
         } else {
             if (!Ks::UnsavedWork(post.document.get()).isEmpty())
@@ -198,7 +206,7 @@ bool CommentsHandler::addLink(Call& call, PendingPost& post) {
 
 void CommentsHandler::postAfterSave(const PendingPost& post) {
     bool isCancelled = false;
-    if (post.document && needsSave(*post.document.get())) {
+    if (post.document && needsVersion(*post.document.get())) {
         reportPostingProxyStatus(post.requestToken, eSavingDocument);
         if (Ks::Utility::getSavableDocuments(post.document.get()).back() != post.document.get())
             noticesAfterPosts_[post.requestToken] =
