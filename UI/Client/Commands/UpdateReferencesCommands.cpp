@@ -276,6 +276,10 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
             !Ks::CloudService::missingSave(each.urn).empty())
             status.addError(each.name + L": " + each.reason);
     }
+    const bool isRefused =
+        kept->isReadOnly() && std::ranges::count(left, Ks::NewerWork::update, &Ks::NewerWork::remedy) > 0;
+    if (!isClick && isRefused)
+        status.addError(whatStaysOld(*kept, left));
     const auto isNews = [](const Ks::NewerWork& each) {
         return each.remedy == Ks::NewerWork::updateBetween || each.remedy == Ks::NewerWork::store;
     };

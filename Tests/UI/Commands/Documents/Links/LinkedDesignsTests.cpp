@@ -424,6 +424,7 @@ TEST_F(LinkedDesignsTest, ADerivedComponentOffersWhatAnInsertedOneDoes) {
     run("Store.Colleague save Block");
     Tests::waitUntil([] { return isOffered(L"GetLatestComponentCommand"); });
     run("Commands.Start EnableReadOnlyCmd");
+    EXPECT_NE(attempt("Commands.Start XRefsBUComputeCmd").code, 0) << "a script must not go on";
     run("Commands.Start GetLatestComponentCommand");
     EXPECT_THAT(ToHString(notice(L"references_uptodate").value_or(NotificationInfo()).message),
                 HasSubstr("while it is read-only. You have made it read-only for yourself. Make Savable"));
