@@ -174,6 +174,9 @@ private:
         describeMilestone(*document, more);
         more["recent"] = !document->openedForReference();
         more["savedOffline"] = store->isOffline();
+        const auto item =
+            store->isOffline() ? std::nullopt : LocalService::get()->item(ToHString(document->lineageId()));
+        more["bringsBack"] = item && item->trashed;
         // The user has chosen Save As Latest.
         if (!document->isCloudTipVersion()) {
             more["replaces"] = EarlierVersions::newestVersion(ToHString(document->lineageId()));

@@ -157,8 +157,8 @@ void UploadNews::broughtBack(const QueueItem& item) {
     tellAboutOrder(
         item, deleted,
         text("UploadBroughtBack",
-             "This design was deleted from its project while you worked offline. Your changes have "
-             "brought it back."));
+             "This design was deleted from its project before your changes arrived. They have brought "
+             "it back."));
 }
 
 void UploadNews::waitsForOthers(const QueueItem& item, const Status& reason) {

@@ -376,9 +376,8 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
         });
     if (arguments["recent"].asBool())
         service->addRecent(item.lineageUrn);
-    // The upload has taken the design out of the trash. When saving online, the user was asked about this
-    // before.
-    if (known && known->trashed && arguments["savedOffline"].asBool())
+    // The upload has taken the design out of the trash. The user was asked if it was there before the save.
+    if (known && known->trashed && !arguments["bringsBack"].asBool())
         UploadNews::broughtBack(item);
     // The user may already have been told about newer versions before the upload.
     const int told = entry.job->description()["saveAsLatest"]["version"].asInt();

@@ -214,6 +214,16 @@ TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedCompo
     expectCopy();
 }
 
+TEST_F(SavedTogether, TheUserIsToldIfHisSaveBringsBackWhatAColleagueHasDeletedMeanwhile) {
+    run("Store.Answers slow 60000 upload");
+    changeInPlace(pin);
+    run("Store.Colleague trash Pin");
+    run("Store.Answers good");
+    waitForUploads();
+    EXPECT_FALSE(service.item(pinId)->trashed);
+    EXPECT_THAT(told(), testing::HasSubstr("brought it back"));
+}
+
 TEST_F(SavedTogether, AnUnsavedAssemblyIsNotTakenToAnotherTeamThanItsComponents) {
     Store::Hub team;
     ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
