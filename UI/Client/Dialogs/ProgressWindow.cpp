@@ -55,9 +55,31 @@ private:
         // Between two pieces of work, a command of a running script may ask the user something. This window
         // is hidden meanwhile, even if other work runs in the event loop of the question, and also while
         // there is a window for work that has begun later.
-        const QWidget* const other = QApplication::activeModalWidget();
+        QWidget* const other = QApplication::activeModalWidget();
         const bool isOwnWork = Ks::LongWork::isRunning() && thread()->loopLevel() == loop_;
         setVisible(!other || other == this || (isOwnWork && !dynamic_cast<const ProgressWindow*>(other)));
+        if (other && other->objectName() == "messageBox" && thread()->loopLevel() == loop_ + 1)
+            offerCancel(qobject_cast<QDialog*>(other));
+    }
+    /// A script that shows one message after the other leaves no time to use this window. So its third
+    /// message has a button that cancels the script. The message itself is answered as if it was closed.
+    void offerCancel(QDialog* message) {
+        if (message_ == message)
+            return;
+        message_ = message;
+        if (++messages_ < 3)
+            return;
+        auto* const stop =
+            new QPushButton(clientText("Cancel", "Cancel") + " \"" + windowTitle().replace('&', "&&") + '"');
+        stop->setObjectName("cancelWork");
+        stop->setAutoDefault(false);
+        connect(stop, &QPushButton::clicked, this, [this, message] {
+            reject();
+            message->reject();
+        });
+        message->layout()->addWidget(stop);
+        stop->show();  // the layout leaves out hidden widgets
+        message->resize(message->width(), message->layout()->totalHeightForWidth(message->width()));
     }
     void follow() {
         const double done = progress_.done();
@@ -66,6 +88,8 @@ private:
     }
 
     Ks::Progress& progress_;
+    QPointer<QDialog> message_;
+    int messages_ = 0;
     const int loop_ = thread()->loopLevel();
     QProgressBar* const bar_ = new QProgressBar;
     QPushButton* const cancel_ = new QPushButton(clientText("Cancel", "Cancel"));

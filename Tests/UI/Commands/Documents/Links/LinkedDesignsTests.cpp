@@ -1282,7 +1282,10 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     Document* const holder = design("Holder");
     Store::Folder gone;
     ASSERT_TRUE(service.createFolder(home, "Gone", gone).isOk());
-    run("Document.NewComponentInPlace Pin " + gone.id);
+    run("Document.NewComponentInPlace Peg " + gone.id);
+    Ku::SelectionMgr::activeSessionSelectionSet()->set(
+        {LogicalSelection::make(ObjectPath(root(holder)->instances().at(0)))});
+    run("KuCommands.RenameCommand Pin");
     ASSERT_TRUE(service.trashFolder(gone.id).isOk());
     click({L"cancelButton"});
     attempt("Dashboard.SaveCmd Saved");
