@@ -110,7 +110,7 @@ const header = (comment, isReply) =>
         "header",
         { className: "bar" },
         make("h2", { className: "clipped" }, comment.actor.name),
-        make("time", { className: "caption grow", title: exactly(comment.published), comment }, timeAndVersion(comment)),
+        make("time", { className: "caption", title: exactly(comment.published), comment }, timeAndVersion(comment)),
         comment.actor.id === app.user && iconButton("trash", text("Delete"), () => remove(comment, isReply), { name: "delete" }),
     );
 

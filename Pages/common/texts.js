@@ -1,9 +1,21 @@
 // Formats texts with placeholders, times and sizes for the user.
 
 const language = new URLSearchParams(location.search).get("locale")?.replace("_", "-") || undefined;
-const clock = new Intl.DateTimeFormat(language, { hour: "numeric", minute: "2-digit" });
-const day = new Intl.DateTimeFormat(language, { day: "numeric", month: "short" });
-export const date = new Intl.DateTimeFormat(language, { dateStyle: "short" });
+
+/** Formats times in the computer's time zone, which may change while the page is open. */
+function timeFormat(options) {
+    let zone, known;
+    return {
+        format(time) {
+            const now = new Date().getTimezoneOffset();
+            if (now !== zone) [zone, known] = [now, new Intl.DateTimeFormat(language, options)];
+            return known.format(time);
+        },
+    };
+}
+const clock = timeFormat({ hour: "numeric", minute: "2-digit" });
+const day = timeFormat({ day: "numeric", month: "short" });
+export const date = timeFormat({ dateStyle: "short" });
 const number = new Intl.NumberFormat(language, { maximumFractionDigits: 1 });
 
 /** Compares names for sorting: "Part 2" before "Part 10", ignoring the case. */

@@ -126,6 +126,15 @@ std::filesystem::path newFolder() {
 
 }  // namespace Tests
 
+// The tests' files are needed only while they run. Waiting until the disk has written them, as the program
+// does, would take most of the time. A test that watches the disk replaces these functions again.
+extern "C" __attribute__((weak, visibility("default"))) int fsync(int) {
+    return 0;
+}
+extern "C" __attribute__((weak, visibility("default"))) int fdatasync(int) {
+    return 0;
+}
+
 int main(int count, char** arguments) {
     ::testing::InitGoogleTest(&count, arguments);
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))

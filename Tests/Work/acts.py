@@ -4,7 +4,7 @@ To add one, write a function with its weight: how often it is chosen, compared w
 import base64
 import json
 
-from model import PROJECT, Chosen, Derived, Design, Impossible, Mark
+from model import PROJECT, Chosen, Derived, Design, Drawn, Impossible, Mark
 
 ACTS = {}
 USUAL = "User Saved"  # the description of a save for which the program doesn't ask for one
@@ -20,12 +20,13 @@ def act(weight):
 # ---- parts of several acts
 
 
-def path(name, version=None):
-    return f'"item::CBNP:1:{"V" if version else "L"}={PROJECT}/{name}{f"?{version}" if version else ""}"'
+def path(what, version=None):
+    address = f"{PROJECT}/{what.folder}{what.name}"
+    return f'"item::CBNP:1:V={address}?{version}"' if version else f'"item::CBNP:1:L={address}"'
 
 
 def insert(w, what, into=None):
-    w.do(f"Commands.Start VeltraImportCommand path {path(what.name)}")
+    w.do(f"Commands.Start VeltraImportCommand path {path(what)}")
     w.insert(into or w.active, what)
 
 
@@ -45,23 +46,25 @@ def show(w, design):
         w.tabs.remove(design)
         activate(w, design)
     else:
-        w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design.name)}")
+        w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design)}")
     w.tabs.append(design)
 
 
-def work_on(w):
-    """The active design, or any other one if none is open."""
-    if not w.tabs:
-        show(w, w.pick(w.stored))
+def work_on(w, suits=lambda design: True):
+    """The active design if it suits the act, or else another one, which the user goes to."""
+    if not w.tabs or not suits(w.active):
+        show(w, w.pick([each for each in w.designs if suits(each)]))
     return w.active
 
 
-def change(w):
-    """The active design, if the model can follow its changes."""
-    design = work_on(w)
-    if not design.growing:
-        raise Impossible
-    return design
+def change(w, suits=lambda design: True):
+    """A design whose changes the model can follow."""
+    return work_on(w, lambda design: design.growing and suits(design))
+
+
+def components(design):
+    """The numbers of the components that can be changed in place."""
+    return [number for number, (what, _) in design.parts.items() if isinstance(what, Design) and what.changes_in_place]
 
 
 def workflow(w, name, arguments):
@@ -71,8 +74,8 @@ def workflow(w, name, arguments):
 
 def look_at_version(w, design, number):
     """An earlier version must show what it has shown when it was saved."""
-    w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design.name, number)}")
-    w.look(design.versions[number - 1].shown)
+    w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design, number)}")
+    w.look(design.versions[number - 1].shown, design.is_drawing)
     w.do("Document.Close")
     if w.tabs:
         activate(w, w.active)
@@ -82,11 +85,23 @@ def description(w):
     return f"s{w.number()}"
 
 
-def close(w, answer):
+def asks(w, design):
+    """Whether the program asks about changes when the design closes. It can also save them by itself."""
+    return w.unsaved(design) and (
+        not w.automatic or not design.versions or any(each.is_overtaken for each in w.changes(design)))
+
+
+def close(w, answer, command="Document.Close"):
     """Closes the active design, and answers the question about changes if it has any."""
     design = w.active
-    if w.unsaved(design):
-        w.do(f'Test.Answer "{answer}"')
+    if w.unsaved(design) and not asks(w, design):
+        w.save(design, USUAL)
+    elif w.unsaved(design):
+        # If designs are saved automatically, a new one gets the dialog at once.
+        if design.versions or not w.automatic:
+            w.do(f'Test.Answer "{answer}"')
+        elif answer != "Save":
+            w.do("Test.Dialog DoNotSaveButton click")
         if answer == "Save" and not design.versions:
             w.do(f"Test.Dialog editName {design.name}", "Test.Dialog SaveButton click")
             w.save(design, USUAL)
@@ -95,7 +110,7 @@ def close(w, answer):
             w.do(f"Test.Dialog description {text}", "Test.Dialog save click")
             pass_newer(w, design)
             w.save(design, text)
-    w.do("Document.Close")
+    w.do(command)
     w.close(design)
     if w.tabs:
         activate(w, w.active)
@@ -103,24 +118,24 @@ def close(w, answer):
 
 def pass_newer(w, design):
     """Agrees to save over the versions of a colleague, which the user's designs lack."""
-    for each in design.within(removed=True) | {design}:
-        if each.known < len(each.versions) and (each.changed or each == design):
+    for each in w.changes(design):
+        if each.is_overtaken:
             w.do('Test.Answer "Save As Latest"')
 
 
 # ---- making and opening designs
 
 
-@act(4)
+@act(3)
 def new_part(w):
     create(w)
     insert_mark_into(w, w.active)
     save(w)
 
 
-@act(6)
+@act(5)
 def new_assembly(w):
-    parts = [w.pick(w.stored) for _ in range(w.random.randint(1, 2))]
+    parts = [w.pick(w.insertable) for _ in range(w.random.randint(1, 2))]
     create(w)
     for part in parts:
         insert(w, part)
@@ -154,6 +169,7 @@ def look_back(w):
     design = w.pick(w.stored)
     # The newest version of an open design is already in its tab.
     numbers = range(1, len(design.versions) + (design not in w.tabs))
+    w.do("Store.Tree")  # the program would ask about a save that is on its way
     look_at_version(w, design, w.pick(numbers))
 
 
@@ -164,12 +180,13 @@ def copy(w):
         raise Impossible
     design = w.pick(w.stored)
     w.do("Store.Tree")
-    workflow(w, "copy", {"sourceData": [{"id": f"CBNP:1:L={PROJECT}/{design.name}"}],
-                         "folderId": f"CBNP:1:F={PROJECT}"})
-    twin = Design(f"{design.name} (2)")
+    workflow(w, "copy", {"sourceData": [{"id": path(design)[7:-1]}],
+                         "folderId": f"CBNP:1:F={PROJECT}/{design.folder}".rstrip("/")})
+    twin = design.copy(f"{design.name} (2)")
+    twin.folder = design.folder
     twin.parts = twin.saved = design.versions[-1].parts
-    twin.growing = design.growing
-    twin.versions = [design.versions[-1]._replace(shown=twin.shows(stored=True))]
+    twin.versions = [design.versions[-1]._replace(name="")]
+    twin.versions = [twin.versions[0]._replace(shown=twin.shows(stored=True))]
     colleague(w, "rename", twin, name := f"D{w.number()}")
     twin.name = name
     w.designs.append(twin)
@@ -182,7 +199,7 @@ def copy(w):
 def derive(w):
     if w.offline:
         raise Impossible
-    source = w.pick(w.stored)
+    source = w.pick([each for each in w.insertable if w.is_saved(each)])
     create(w)
     w.do("Store.Tree", f'Document.Derive "{source.name}"')
     w.active.parts = {0: (Derived(source), 0)}
@@ -192,17 +209,54 @@ def derive(w):
 
 
 @act(3)
-def update_references(w):
+def draw(w):
+    source = w.pick([each for each in w.insertable if each.shows() and w.is_saved(each)])
     if w.offline:
         raise Impossible
-    design = w.pick([each for each in w.stored if isinstance(each.parts.get(0, [0])[0], Derived)])
-    newer = Derived(design.parts[0][0].source)
-    if newer.marks == design.shows():
+    show(w, source)
+    w.do("Store.Tree", "KuCommands.NewDrawingFromDesignCmd")
+    drawing = Design(f"D{w.number()}")
+    drawing.is_drawing = True
+    drawing.growing = False
+    drawing.parts = {0: (Drawn(source), 0)}
+    w.designs.append(drawing)
+    w.tabs.append(drawing)
+    w.do(f"Document.Rename {drawing.name}")
+    w.look()
+    save(w)
+
+
+@act(5)
+def update_references(w):
+    """Updates a drawing or derived design after its source was saved."""
+    if w.offline:
         raise Impossible
+    design = w.pick([each for each in w.stored if isinstance(each.parts.get(0, [0])[0], Derived)
+                     and each.parts[0][0].source.growing])
+    shown = design.parts[0][0]
+    show(w, shown.source)
+    insert_mark_into(w, shown.source)
+    save(w)
     show(w, design)
     w.do("Store.Tree", "Commands.Start XRefsBUComputeCmd")
-    w.change(design, {0: (newer, 0)})
+    w.change(design, {0: (type(shown)(shown.source), 0)})
     w.look()
+
+
+@act(1)
+def change_file(w):
+    """Makes or changes a file of this computer."""
+    file = f"{w.folder}/{w.pick('ab')}.v3d"
+    if file in w.files:
+        w.do(f"Document.Open {file}")
+        w.look(w.files[file], False)
+    else:
+        w.do("Document.Create VeltraAssetType")
+    w.marks += 1
+    w.do(f"Commands.Start VeltraImportCommand path {path(Mark(w.marks))}", f"Document.Save {file}", "Document.Close")
+    w.files[file] = [*w.files.get(file, []), (w.marks, 0)]
+    if w.tabs:
+        activate(w, w.active)
 
 
 # ---- changing them
@@ -216,13 +270,13 @@ def insert_mark(w):
 @act(5)
 def insert_design(w):
     design = change(w)
-    part = w.pick([each for each in w.stored if each != design and design not in each.within()])
+    part = w.pick([each for each in w.insertable if each != design and not each.contains(design)])
     insert(w, part)
 
 
 @act(3)
 def delete(w):
-    design = change(w)
+    design = change(w, lambda each: each.parts)
     number = w.pick(design.parts)
     w.do(f"Selections.Set {number}", "Commands.Start DeleteCommand")
     w.change(design, {each: part for each, part in design.parts.items() if each != number})
@@ -230,7 +284,7 @@ def delete(w):
 
 @act(3)
 def move(w):
-    design = change(w)
+    design = change(w, lambda each: each.parts)
     number = w.pick(design.parts)
     what, by = design.parts[number]
     by = (by + w.random.randint(1, 9)) % 10
@@ -239,22 +293,20 @@ def move(w):
     w.change(design, design.parts | {number: (what, by)})
 
 
-@act(5)
+@act(6)
 def undo(w):
     take_back(w, True)
 
 
-@act(2)
+@act(8)
 def redo(w):
     take_back(w, False)
 
 
 def take_back(w, undo):
     """Undo and Redo, also of what was changed in place."""
-    work_on(w)
-    step = w.next_step(undo)
-    if not step:
-        raise Impossible
+    tab = work_on(w, lambda each: each in w.tabs and w.next_step(each, undo))
+    step = w.next_step(tab, undo)
     design, before = step.design, step.design.within()
     former, design.parts = design.parts, step.before if undo else step.after
     lost = [each for each in before - design.within() if each.changed and each not in w.tabs]
@@ -264,42 +316,45 @@ def take_back(w, undo):
     w.do(f"Commands.Start {'UndoCommand' if undo else 'RedoCommand'}")
     (design.done if undo else design.undone).remove(step)
     (design.undone if undo else design.done).append(step._replace(undone_at=w.steps))
-    design.reserved = True
+    design.reserved |= not w.offline
+    if design != tab:
+        design.changed_in = tab
     w.look()
 
 
 @act(10)
 def edit_in_place(w):
     """Changes a component on the first or second level while its assembly stays on the screen."""
-    assembly = design = change(w)
+    assembly = design = change(w, components)
     way = []
     for _ in range(w.random.randint(1, 2)):
-        parts = [number for number, (what, _) in design.parts.items() if isinstance(what, Design) and what.growing]
-        if parts:
-            way.append(w.pick(parts))
+        if components(design):
+            way.append(w.pick(components(design)))
             design = design.parts[way[-1]][0]
-    if not way:
-        raise Impossible
     w.do(f"Selections.Set {'/'.join(map(str, way))}", "Commands.Start EditInPlaceCmd")
     insert_mark_into(w, design)
     w.do("Commands.Start EndEditInPlaceCmd")
-    design.changed_in = assembly
+    design.changed_in = design.context = assembly
     w.look()
 
 
-@act(4)
+@act(10)
 def choose_version(w):
-    design = change(w)
-    parts = {number: part for number, (part, _) in design.parts.items()
-             if isinstance(part, Design) and part not in w.tabs and not part.changed and not part.within()}
+    def parts(design):
+        found = {number: design.parts[number][0] for number in components(design)}
+        return {number: part for number, part in found.items()
+                if len(part.versions) > 1 and part not in w.tabs and not part.changed and not part.within()}
+
     if w.offline:
         raise Impossible
-    number = w.pick(parts)
-    version = w.random.randint(1, len(parts[number].versions))
+    design = change(w, parts)
+    number, part = w.pick(parts(design).items())
+    version = w.random.randint(1, len(part.versions))
     w.do("Store.Tree", f"Selections.Set {number}", "Commands.Start ChooseVersionCmd",
          f"Commands.SetInput ChosenVersion {version}", "Commands.Start CommitCommand")
-    if version < len(parts[number].versions):
-        w.change(design, design.parts | {number: (Chosen(parts[number], version), design.parts[number][1])})
+    if version < len(part.versions):
+        chosen = Chosen(part, version)  # for all instances in this assembly
+        w.change(design, {each: (chosen if what == part else what, by) for each, (what, by) in design.parts.items()})
     w.look()
 
 
@@ -317,12 +372,12 @@ def save_as_latest(w):
     design = w.pick(parts)
     number = w.random.randint(1, len(design.versions) - 1)
     text = description(w)
-    w.do("Store.Tree", f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design.name, number)}",
+    w.do("Store.Tree", f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design, number)}",
          f"Test.Dialog description {text}", "Test.Dialog save click", "Commands.Start CyclonSaveAsLatestCommand")
     w.tabs.append(design)
-    _, design.parts, design.next, _ = design.versions[number - 1]
+    design.parts, design.next = design.versions[number - 1].parts, design.versions[number - 1].next
     design.done, design.undone = [], []
-    design.store(text)
+    design.store(text, w.number())
     w.look()
 
 
@@ -338,20 +393,55 @@ def save(w):
 @act(4)
 def save_as(w):
     """Also saves the changes in components, but not those in the original."""
-    design = work_on(w)
-    if not design.versions:
-        raise Impossible
-    copy = Design(f"D{w.number()}")
+    design = work_on(w, lambda each: each.versions)
+    copy = design.copy(f"D{w.number()}")
     if any(each.changed_in == design for each in design.within()):
         w.do("Test.Answer Continue")
     w.do(f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click", "Commands.Start CyclonSaveAsCommand")
-    copy.parts, copy.next, copy.growing = design.parts, design.next, design.growing
     design.parts = design.saved
     w.designs.append(copy)
     w.tabs[-1] = copy
     w.save(copy, USUAL)
     w.forget()
     w.look()
+
+
+@act(4)
+def save_and_replace(w):
+    """Gives the assembly a copy of its component, with the changes that weren't saved."""
+    def unchanged(design):
+        return [number for number in components(design) if not design.parts[number][0].changed]
+
+    if w.offline:
+        raise Impossible
+    design = change(w, unchanged)
+    number = w.pick(unchanged(design))
+    part, by = design.parts[number]
+    copy = part.copy(f"D{w.number()}")
+    w.do("Store.Tree", f"Selections.Set {number}", f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click",
+         "Commands.Start SaveAsAndReplaceCommand")
+    copy.store(USUAL, w.number())
+    w.designs.append(copy)
+    w.change(design, design.parts | {number: (copy, by)})
+    w.look()
+
+
+@act(4)
+def create_version(w):
+    """Gives the newest version a name. Changes, also those of components, become a version with this name."""
+    if w.offline:
+        raise Impossible
+    design = work_on(w, lambda each: each.versions and not each.is_overtaken and not each.is_configured)
+    name = f"v{w.number()}"
+    last = design.versions[-1]
+    if not w.is_saved(design) or any(each.versions[each.known - 1].time > last.time for each in design.within()):
+        pass_newer(w, design)
+        w.save(design, name)
+    elif last.name:
+        raise Impossible
+    w.do("Store.Tree", f"Commands.Start CreateVersionCommand name string::{design.name} isAccepted int::1 "
+         f"milestoneName string::{name}")
+    design.versions[-1] = design.versions[-1]._replace(name=name)
 
 
 @act(6)
@@ -368,8 +458,7 @@ def close_without_saving(w):
 
 @act(2)
 def cancel_closing(w):
-    if not w.unsaved(work_on(w)):
-        raise Impossible
+    work_on(w, lambda each: each in w.tabs and each.versions and asks(w, each))
     w.do("Test.Answer Cancel", "-Document.Close")
     w.look()
 
@@ -379,7 +468,7 @@ def cancel_closing(w):
 
 def colleague(w, act, design, text=""):
     """Waits for the user's uploads, so that the colleague acts after them."""
-    w.do("Store.Tree", f'Store.Colleague {act} "{design.name}" {text}')
+    w.do(*["Store.Tree"][w.offline:], f'Store.Colleague {act} "{design.name}" {text}')
 
 
 def unreserved(w):
@@ -390,11 +479,12 @@ def unreserved(w):
 
 @act(4)
 def colleague_saves(w):
-    design = w.pick(unreserved(w))
+    design = w.pick([each for each in w.stored if each.waiting < len(each.versions) and not each.reserved])
     text = f"c{w.number()}"
     colleague(w, "save", design, text)
-    last = design.versions[-1]
-    design.versions.append(last._replace(description=text))
+    # The colleague sees the newest components.
+    version = design.in_project._replace(description=text, name="", time=w.number(), shown=design.shows(stored=True))
+    (design.others if w.offline else design.versions).append(version)
     w.cached = False
     w.forget()
 
@@ -414,7 +504,7 @@ def unsavable_meanwhile(w):
 @act(3)
 def trashed_meanwhile(w):
     """The next save brings the design back."""
-    design = w.pick([each for each in unreserved(w) if each.known == len(each.versions)])
+    design = w.pick([each for each in unreserved(w) if not each.is_overtaken and w.is_saved(each)])
     show(w, design)
     colleague(w, "trash", design)
     insert_mark_into(w, change(w))
@@ -431,10 +521,28 @@ def colleague_renames(w):
     design.name = name
 
 
+@act(2)
+def colleague_moves(w):
+    design = w.pick(unreserved(w))
+    folder = w.pick(["Inner", "Outer"])
+    colleague(w, "move", design, folder)
+    design.folder = f"{folder}/"
+
+
+@act(2)
+def colleague_converts(w):
+    """The design begins anew as a configured one, which assemblies follow."""
+    design = w.pick([each for each in unreserved(w) if not each.is_configured and each not in w.loaded()])
+    colleague(w, "convert", design)
+    design.is_configured = True
+    design.versions = [design.in_project._replace(description="", name="", shown=design.shows(stored=True))]
+    design.known = 1
+
+
 # ---- trouble
 
 
-@act(3)
+@act(2)
 def work_offline(w):
     if not w.cached:  # some designs could only be read then
         raise Impossible
@@ -446,8 +554,14 @@ def work_offline(w):
 def work_online(w):
     if not w.offline:
         raise Impossible
-    w.do("KuCommands.WorkOffline 0", "Store.Tree")
+    # The user is told which saves replace others.
+    replaces = any(each.others and any(version.changed for version in each.versions[-each.waiting:])
+                   for each in w.stored if each.waiting)
+    w.do(*["Test.Dialog OKButton click"][:replaces], "KuCommands.WorkOffline 0", "Store.Tree",
+         *["Transcripting.WaitWithEvents 1"][:replaces])
     w.offline = False
+    for design in w.stored:
+        design.arrive()
 
 
 @act(3)
@@ -466,12 +580,13 @@ def save_in_trouble(w):
 @act(3)
 def cancel_upload(w):
     """A save whose upload is cancelled counts as a change that wasn't saved."""
-    design = work_on(w)
-    if w.offline or not design.versions or any(each.changed for each in design.within(removed=True)):
+    if w.offline:
         raise Impossible
+    design = work_on(w, lambda each: each.versions and w.is_saved(each))
     w.do("Store.Tree", "Store.Answers slow 9000 upload")
     pass_newer(w, design)
-    w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {design.name}.v3d", "Store.Answers good")
+    file = f"{design.name}.{'v2d' if design.is_drawing else 'v3d'}"
+    w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {file}", "Store.Answers good")
     design.saved = dict(design.saved)
     design.reserved = True
 
@@ -479,14 +594,14 @@ def cancel_upload(w):
 # ---- the end of the program
 
 
-@act(2)
+@act(1)
 def restart(w):
     while w.tabs:
         close(w, w.pick(["Save", "Don't Save"]))
     w.restart()
 
 
-@act(2)
+@act(1)
 def another_computer(w):
     """The user goes on where he has nothing but what is in the project."""
     if w.offline:
@@ -495,7 +610,33 @@ def another_computer(w):
     w.runs[-1].cached = w.cached = False
 
 
-@act(2)
+@act(0.5)
+def save_automatically(w):
+    """The program saves designs when they are closed, or asks again, from its next start on."""
+    w.do(f"Service.Preference AutoSave PerformAutoSaveOnClose {json.dumps(not w.automatic)}")
+    restart(w)
+    w.automatic = not w.automatic
+
+
+@act(1.5)
+def leave(w):
+    """Signs out or switches the team, and returns."""
+    if w.offline:
+        raise Impossible
+    away, *back = w.pick([("MockLogin.Logout", "MockLogin.WaitForLogout", "MockLogin.UserSignIn",
+                           "MockLogin.WaitForGetOnline"),
+                          ("CloudBrowser.SwitchToAutomationTeamHub", "CloudBrowser.SwitchToNonAutomationHub")])
+    while w.tabs and (len(w.tabs) > 1 or not w.active.versions or not asks(w, w.active)):
+        close(w, w.pick(["Save", "Don't Save"]))
+    w.do("Store.AutomationHub", "Store.Tree")  # there is another team, and no upload that the program would ask about
+    if w.tabs:
+        close(w, "Don't Save", away)
+    else:
+        w.do(away)
+    w.do(*back)
+
+
+@act(1)
 def crash(w):
     """Kills the program after it has made its backups."""
     for design in w.tabs:
@@ -504,7 +645,7 @@ def crash(w):
     recover(w, "kill")
 
 
-@act(2)
+@act(1)
 def shutdown(w):
     """The system ends the program, which then backs up everything by itself."""
     recover(w, "terminate")

@@ -12,11 +12,14 @@ PROJECT = "My First Project"
 # steps also know the last step at that moment.
 Step = namedtuple("Step", "number design tab before after undone_at", defaults=[0])
 
-# What a save has stored: its description, the components, the number of the next one, and the marks that were shown.
-Version = namedtuple("Version", "description parts next shown")
+# What a save has stored: its description, the components, the number of the next one, and the marks that were shown;
+# also when that was, as a growing number, whether the design itself had changes, and the name that the version has got.
+Version = namedtuple("Version", "description parts next shown time changed name", defaults=[""])
 
 
 class Mark:
+    folder = ""
+
     def __init__(self, number):
         self.name = f"M{number}"
         self.number = number
@@ -36,10 +39,20 @@ class Derived:
         return [(number, by + moved) for number, by in self.marks]
 
 
+class Drawn(Derived):
+    """The views in a drawing, which shows a design as far as places can be told apart: from the first mark on."""
+
+    def __init__(self, source):
+        super().__init__(source)
+        first, lowest = (min(each[i] for each in self.marks) for i in (0, 1))
+        self.marks = sorted({(number - first, by - lowest + edge) for number, by in self.marks for edge in (0, 1)})
+
+
 class Chosen:
     """A component that always shows the same version of its design, since the user has chosen it."""
 
     def __init__(self, design, number):
+        self.source = design
         self.marks = design.versions[number - 1].shown
 
     shows = Derived.shows
@@ -48,6 +61,8 @@ class Chosen:
 class Design:
     def __init__(self, name):
         self.name = name
+        self.folder = ""  # with a slash at its end
+        self.is_drawing = self.is_configured = False
         # The components as the user sees them, by their numbers: what each is, and how far it was moved.
         self.parts = self.saved = {}
         self.next = 6  # the number of the next component
@@ -55,16 +70,44 @@ class Design:
         self.growing = True  # whether the model can tell the numbers of further components
         self.versions = []
         self.known = 0  # how many versions there were when the user's copy was opened or saved
+        self.waiting = 0  # how many of the last versions wait until the user is online
+        self.others = []  # what colleagues have saved since he went offline
         self.reserved = False  # for the user, since he began to change it
         self.changed_in = None  # the assembly in which the user has changed it in place since its last save
+        self.context = None  # the same, also after that save
+
+    @property
+    def changes_in_place(self):
+        return self.growing and not self.is_configured
+
+    @property
+    def is_overtaken(self):
+        return self.known < len(self.versions)
+
+    def copy(self, name):
+        copy = Design(name)
+        copy.parts, copy.next, copy.growing = self.parts, self.next, self.growing
+        copy.is_drawing, copy.is_configured = self.is_drawing, self.is_configured
+        return copy
 
     @property
     def changed(self):
         return self.parts is not self.saved or not self.versions
 
+    def contains(self, design):
+        """Also in a version that was chosen, or as the source of derived bodies. Insert refuses such circles."""
+        parts = [what for what, _ in [*self.parts.values(), *self.saved.values()]]
+        inner = [what if isinstance(what, Design) else getattr(what, "source", None) for what in parts]
+        return any(each and (each == design or each.contains(design)) for each in inner)
+
+    @property
+    def in_project(self):
+        """The version that colleagues see."""
+        return (self.others or self.versions[:len(self.versions) - self.waiting])[-1]
+
     def shows(self, moved=0, stored=False):
-        """The marks in the design, at every depth, as the user sees them or as they were stored."""
-        parts = (self.saved if stored else self.parts).values()
+        """The marks in the design, at every depth, as the user sees them or as they are in the project."""
+        parts = (self.in_project.parts if stored else self.parts).values()
         return sorted(mark for what, by in parts for mark in what.shows(moved + by, stored))
 
     def within(self, removed=False):
@@ -79,12 +122,24 @@ class Design:
             found |= parts
         return found
 
-    def store(self, description):
+    def store(self, description, time, offline=False):
+        self.versions.append(Version(description, self.parts, self.next, self.shows(), time, self.changed))
         self.saved = self.parts
-        self.reserved = False
         self.changed_in = None
-        self.versions.append(Version(description, self.parts, self.next, self.shows()))
         self.known = len(self.versions)
+        self.waiting += offline
+        self.reserved &= offline
+
+    def arrive(self):
+        """The user is online again. A save without changes is dropped if it would replace the work of others."""
+        first = len(self.versions) - self.waiting
+        mine = self.versions[first:]
+        while self.others and mine and not mine[0].changed:
+            mine.pop(0)
+        self.versions[first:] = self.others + mine
+        self.known = len(self.versions) if mine or not self.others else first
+        self.waiting, self.others = 0, []
+        self.reserved = self.changed
 
 
 class Run:
@@ -103,8 +158,10 @@ class World:
         self.random = random.Random()
         self.designs = []
         self.tabs = []  # the open designs, the active one last
+        self.files = {}  # the marks in files of this computer
         self.runs = [Run()]
         self.offline = False
+        self.automatic = False  # whether designs are saved when they are closed
         self.cached = True  # whether the newest versions of everything are on this computer
         self.count = self.marks = self.steps = 0
 
@@ -117,13 +174,16 @@ class World:
         self.runs[-1].end = end
         self.runs.append(Run())
 
-    def look(self, shown=None):
+    def look(self, shown=None, drawing=None):
         """Compares the active design with the model."""
         run = self.runs[-1]
         shown = self.active.shows() if shown is None else shown
         run.expected[len(run.lines)] = shown
-        # An empty design can't be exported.
-        self.do(f"{'' if shown else '-'}KuCommands.ExportCmd {self.folder}/{len(self.runs) - 1}-{len(run.lines)}.obj")
+        file = f"{self.folder}/{len(self.runs) - 1}-{len(run.lines)}"
+        if drawing if drawing is not None else self.active.is_drawing:
+            self.do(f"Document.CopyToDesktop {file}.v3d")
+        else:  # an empty design can't be exported
+            self.do(f"{'' if shown else '-'}KuCommands.ExportCmd {file}.obj")
 
     # ---- the designs
 
@@ -135,21 +195,25 @@ class World:
     def stored(self):
         return [design for design in self.designs if design.versions]
 
+    @property
+    def insertable(self):
+        return [design for design in self.stored if not design.is_drawing]
+
     def change(self, design, parts):
         self.steps += 1
         design.done.append(Step(self.steps, design, self.active, design.parts, parts))
         design.undone.clear()
-        design.reserved = True
+        design.reserved |= not self.offline
         design.parts = parts
 
     def insert(self, design, what):
         self.change(design, design.parts | {design.next: (what, 0)})
         design.next += 1
 
-    def next_step(self, undo):
-        """The step that Undo or Redo reverses in the active tab, or None. Steps of another tab hide those before them."""
+    def next_step(self, tab, undo):
+        """The step that Undo or Redo reverses in a tab, or None. Steps of other tabs hide those before them."""
         def in_reach(steps):
-            return takewhile(lambda step: self.active in (step.design, step.tab), reversed(steps))
+            return takewhile(lambda step: tab in (step.design, step.tab), reversed(steps))
         done = [step for design in self.designs for step in in_reach(design.done)]
         undone = [step for design in self.designs for step in in_reach(design.undone)]
         if undo:
@@ -163,14 +227,31 @@ class World:
         inner = design.within(removed=True) - set(self.tabs)
         return [design] * design.changed + [each for each in inner if each.changed and each.changed_in not in others]
 
+    def saved_with(self, design):
+        """This design and those in it, also removed ones, unless these have a tab of their own."""
+        return {design} | design.within() | design.within(removed=True) - set(self.tabs)
+
+    def is_saved(self, design):
+        return not any(each.changed for each in self.saved_with(design))
+
+    def changes(self, design):
+        """The designs that a save of this one must store. An unchanged design is saved if the user wants that."""
+        return {each for each in self.saved_with(design) if each.changed} or {design}
+
     def save(self, design, description):
-        """Saves a design, the changes in its components, and all designs between them."""
-        inner = design.within(removed=True)
-        changed = {each for each in inner if each.changed}
-        for each in inner:
-            if each in changed or changed & each.within():
-                each.store(description)
-        design.store(description)
+        """Saves changed designs, and those that contain them, unless somebody else has changed these meanwhile."""
+        changed = self.changes(design)
+        time = self.number()
+        for each in self.saved_with(design):
+            if each in changed or not each.is_overtaken and (each == design or changed & each.within()):
+                each.store(description, time, self.offline)
+        # The assembly in which the design was changed in place can be saved with its new version, too.
+        if design.context in self.tabs:
+            for each in {design.context} | design.context.within():
+                shows_it = any(what == design for what, _ in each.parts.values())
+                if shows_it and not each.changed and each.versions[-1].time < time:
+                    each.saved = dict(each.saved)
+                    each.reserved |= not self.offline
 
     def close(self, design):
         for each in self.unsaved(design):
@@ -181,12 +262,16 @@ class World:
             self.designs.remove(design)
         self.forget()
 
+    def loaded(self):
+        """The open designs, and those that they show or can show again."""
+        return set(self.tabs).union(*(tab.within(removed=True) for tab in self.tabs))
+
     def forget(self):
-        """Only designs that are still open, or shown in others, remember their steps."""
-        loaded = set(self.tabs).union(*(tab.within(removed=True) for tab in self.tabs))
-        for design in set(self.designs) - loaded:
+        """Only loaded designs remember their steps."""
+        for design in set(self.designs) - self.loaded():
             design.done, design.undone = [], []
-            design.reserved = False
+            design.reserved &= self.offline
+            design.context = None
             if not design.changed:  # which recovered designs still are
                 design.next = design.versions[-1].next
                 design.known = len(design.versions)

@@ -13,6 +13,7 @@ import signal
 import subprocess
 import sys
 import tempfile
+import zipfile
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 from threading import Timer
@@ -29,22 +30,33 @@ class Failure(Exception):
     """What the program did wrong, in one line."""
 
 
+def do(world, act):
+    """Returns whether the act was possible."""
+    name, seed = act
+    world.random = random.Random(seed)
+    try:
+        ACTS[name][1](world)
+        return True
+    except Impossible:
+        return False
+
+
 def choose(seed, count):
-    """The acts of a sequence: the name of each, and the seed of its choices."""
+    """A sequence with this many possible acts: the name of each, and the seed of its choices."""
     chance = random.Random(seed)
     weights = [weight for weight, _ in ACTS.values()]
-    return [(chance.choices(list(ACTS), weights)[0], chance.random()) for _ in range(count)]
+    world, acts = World(""), []
+    while count:
+        acts.append((chance.choices(list(ACTS), weights)[0], chance.random()))
+        count -= do(world, acts[-1])
+    return acts
 
 
 def plan(acts, folder):
-    """Writes the script for these acts. Acts that make no sense in their place do nothing."""
+    """Writes the script for these acts. Those that make no sense in their place do nothing."""
     world = World(folder)
-    for name, seed in acts:
-        world.random = random.Random(seed)
-        try:
-            ACTS[name][1](world)
-        except Impossible:
-            pass
+    for act in acts:
+        do(world, act)
     if world.offline:
         work_online(world)
     restart(world)
@@ -80,6 +92,8 @@ def execute(program, data, lines, end="exit"):
 
 def shown(file):
     """The marks in an exported design, and how far each was moved. An empty design can't be exported."""
+    if file.with_suffix(".v3d").exists():
+        return drawn(file.with_suffix(".v3d"))
     boxes = []
     for line in file.read_text().splitlines() if file.exists() else []:
         if line.startswith("o "):
@@ -87,6 +101,17 @@ def shown(file):
         elif line.startswith("v "):
             boxes[-1].append([float(number) for number in line.split()[1:]])
     return sorted((round(min(x for x, _, _ in box) / 10), round(min(y for _, y, _ in box))) for box in boxes)
+
+
+def drawn(file):
+    """The edges of the marks in the view from the top of a drawing, which is as large as the sheet allows."""
+    with zipfile.ZipFile(file) as package:
+        design = json.loads(package.read("VeltraDrawingAssetType.1/Design.json"))
+    view = next(each["properties"]["points"] for each in design["entities"] if each["properties"].get("name") == "Top")
+    xs, ys = view[::2], view[1::2]
+    sizes = sorted(set(xs))
+    unit = min(right - left for left, right in zip(sizes, sizes[1:]) if right - left > 0.001)
+    return sorted({(round((x - min(xs)) / unit) // 10, round((y - min(ys)) / unit)) for x, y in zip(xs, ys)})
 
 
 def perform(program, world, number):
@@ -112,11 +137,12 @@ def check_all(program, world):
     world.restart()
     world.tabs = []
     tree, _ = json.JSONDecoder().raw_decode(perform(program, world, len(world.runs) - 2))
-    found = {item["name"]: [version["description"] for version in reversed(item["versions"])]
+    found = {item["name"]: [(version["description"], version["milestone"])
+                            for version in reversed(item["versions"])]
              for hub in tree["hubs"] for project in hub["projects"] if project["name"] == PROJECT
-             for item in project["items"]}
+             for folder in [project, *project["folders"]] for item in folder["items"]}
     for design in world.stored:
-        expected = [version.description for version in design.versions]
+        expected = [(version.description, version.name) for version in design.versions]
         if found.get(design.name) != expected:
             raise Failure(f"{design.name} has the versions {found.get(design.name)} instead of {expected}")
         for number in range(1, len(expected) + 1):

@@ -11,6 +11,26 @@ namespace fs = std::filesystem;
 
 namespace Ks::Test {
 
+namespace {
+
+struct Files {
+    fs::path result, baseline;
+};
+
+struct Acceptance {
+    /// The files of the last validation. No value if its result was written with an error, or if it needs no
+    /// baseline.
+    std::optional<Files> last;
+    bool always = false;
+};
+
+Acceptance& acceptance() {
+    static auto& instance = *new Acceptance;
+    return instance;
+}
+
+}  // namespace
+
 namespace Validation {
 
 namespace {
@@ -90,6 +110,7 @@ ValidationDef::Check ValidationDef::defaultValidationFunc() {
 namespace {
 
 TextCommandResult validate(const TextCommandParameters& parameters) {
+    acceptance().last.reset();
     const ValidationDef* definition = ValidationDef::find(parameters[0]);
     if (!definition)
         return {1, L"There is no validation \"" + parameters[0] + L"\"."};
@@ -144,10 +165,6 @@ const TextCommandFunction listText("Test", "Validations",
 
 namespace {
 
-struct Files {
-    fs::path result, baseline;
-};
-
 /// Makes a file name from the type of the validation and the name of the instance, which a script chooses.
 /// They are escaped, so that different names give different files, which are always in the folder.
 HString fileName(const HString& type, const HString& instance) {
@@ -163,18 +180,6 @@ Files filesNamed(const HString& name) {
         script.empty() ? PathInfo::userDataDirectory() / "Validations" : script.parent_path();
     const fs::path below = script.empty() ? fs::path(name) : script.filename() / name;
     return {folder / "Results" / below, folder / "Baselines" / below};
-}
-
-struct Acceptance {
-    /// The files of the last validation. No value if its result was written with an error, or if it needs no
-    /// baseline.
-    std::optional<Files> last;
-    bool always = false;
-};
-
-Acceptance& acceptance() {
-    static auto& instance = *new Acceptance;
-    return instance;
 }
 
 /// Copies the result to the baseline. The former baseline is deleted only when the copy is complete.
@@ -227,7 +232,6 @@ void TestValidator::validate(Status& status, const TestContext& context) {
     // Removes the file of an earlier run, which could be mistaken for the new result. Validators that write a
     // folder remove the earlier one themselves.
     fs::remove(files.result, ignored);
-    acceptance().last.reset();
 
     Status generated;
     onGenerateResult(context, files.result, generated);

@@ -242,14 +242,22 @@ struct DesignStates::Data : LocalServiceEventSite,
         return {state, !isFresh && isUIThread()};
     }
 
-    /// Returns the number of the newest version if it is known for certain. Unlike the other facts, it
-    /// doesn't change with the design's place.
-    std::optional<int> latestVersion(const HString& lineage) {
-        const std::lock_guard lock(mutex);
-        const auto found = known.find(lineage);
-        const bool isKnown = found != known.end() && found->second.isVersionFresh &&
-                             (found->second.isFromService || !ICollaborationService::isConnected());
-        return isKnown ? std::optional(found->second.state.latestVersion) : std::nullopt;
+    /// Whether this is certainly the newest version, and no save waits for its upload. Unlike the other
+    /// facts, this doesn't change with the design's place.
+    bool isNewest(const HString& lineage, int version) {
+        HString configuredDesign;
+        {
+            const std::lock_guard lock(mutex);
+            const auto found = known.find(lineage);
+            if (found == known.end() || !found->second.isVersionFresh ||
+                (!found->second.isFromService && ICollaborationService::isConnected()) ||
+                found->second.state.latestVersion > version)
+                return false;
+            configuredDesign = found->second.state.configuredDesignUrn;
+        }
+        const auto* const store = CloudFileStore::get();
+        return !store->isLineageQueued(lineage) &&
+               (configuredDesign.empty() || !store->isLineageQueued(configuredDesign));
     }
 
     /// Asks the service only once about a folder, since a large assembly can have thousands of components in
@@ -533,29 +541,28 @@ DesignState DesignStates::of(const LinkInfo& link) {
     const int used = Store::numberOfVersion(ToHString(link.versionUrn()));
     if (link.keepsGeometry())
         state.set(DesignState::newerVersion,
-                  used && (state.latestVersion > used || !newerSources(link).empty()));
+                  used && (state.latestVersion > used || !overtakenVersions(link).empty()));
     else
         state.set(DesignState::notLoaded);
     return state;
 }
 
-std::vector<HString> DesignStates::newerSources(const LinkInfo& link) {
-    std::vector<HString> newer;
-    const bool isAnyQueued = CloudFileStore::get()->numQueuedFiles() > 0;
+std::vector<HString> DesignStates::overtakenVersions(const LinkInfo& link) {
+    std::vector<HString> overtaken;
     const std::vector<HString> onlySource{ToHString(link.versionUrn())};
     for (const HString& kept : link.keptVersions().empty() ? onlySource : link.keptVersions()) {
         const HString lineage = Store::lineageOf(kept);
         const int used = Store::numberOfVersion(kept);
         // Most components have no newer version, so this has to be quick for them.
-        if (!isAnyQueued && data_->latestVersion(lineage).value_or(used + 1) <= used)
+        if (data_->isNewest(lineage, used))
             continue;
         const DesignState state = of(lineage);
         const bool isNewer = state.latestVersion > used || state.has(DesignState::waitingForUpload) ||
                              state.has(DesignState::newerVersion);
         if (isNewer && !state.isMissing())
-            newer.push_back(lineage);
+            overtaken.push_back(kept);
     }
-    return newer;
+    return overtaken;
 }
 
 DesignState DesignStates::of(const Comp::ComponentInstance& instance) {

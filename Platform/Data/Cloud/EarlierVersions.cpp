@@ -455,7 +455,11 @@ std::map<HString, HString> shownNow(const Document& document) {
             const auto waiting = file && isWorkingCopy(*file)
                                      ? CloudFileStore::get()->queuedFiles(file->localPath)
                                      : std::vector<CloudService::QueueItem>();
+            // After a conversion by somebody else, the user's changes to the component are in a separate
+            // copy.
+            const HString copy = file ? file->openArguments["copied"][file->versionUrn].asHString() : "";
             shown[ToHString(component->lineageId())] = !waiting.empty() ? waiting.back().id
+                                                       : !copy.empty()  ? copy
                                                        : file           ? file->versionUrn
                                                                         : ToHString(component->url());
             visit(*component);

@@ -114,6 +114,9 @@ static Status checkIsStored(const HString& lineage) {
 }
 
 bool isMadeOf(const HString& versionUrn, const HString& lineageUrn) {
+    // Nothing can contain a design that hasn't reached its project yet.
+    if (lineageUrn.empty())
+        return false;
     const auto* const service = LocalService::get();
     std::set<HString> seen{versionUrn};
     for (std::vector<HString> next{versionUrn}; !next.empty();) {
@@ -154,7 +157,7 @@ Status derive(Document& design, const HString& sourceUrn) {
         return StatusCode::makeError(text(
             "DeriveCircle", "This design contains parts of the open one, which can't be derived from it."));
     TransactionScope step(design.transactionMgr(), text("Derive", "Derive"));
-    LinkedGeometry::derive(design, link, source.document());
+    LinkedGeometry::derive(design, link, source.document(), true);
     step.commit();
     if (source.isForeign())
         user().showManyformPreviewMessage(false);
@@ -216,7 +219,7 @@ Status update(Document& document, bool evenUncertain) {
             continue;
         link->name(links[i]->name());
         if (link->linkType() == LinkInfo::derived) {
-            LinkedGeometry::derive(document, link, sources[i].document());
+            LinkedGeometry::derive(document, link, sources[i].document(), false);
         } else {
             document.linkMgr()->addLink(link);
             LinkedGeometry::showViews(document, link->name(), views[i]);

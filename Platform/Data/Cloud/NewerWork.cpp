@@ -35,20 +35,21 @@ private:
     }
 
     void lookAtComponent(const Link& link, const Document& component) {
-        const HString lineage = ToHString(component.lineageId());
         const bool isRow = Store::isConfigurationFolder(ToHString(component.parentFolderUrn()));
         const bool isOlder = !component.isCloudTipVersion();
         way_.push_back(component.displayName());
         // This runs after each change, so the state of a component is only determined if it can be outdated.
         if (isOlder || isRow) {
+            const HString version = Store::versionId(ToHString(component.lineageId()),
+                                                     Store::numberOfVersion(ToHString(component.url())));
             const DesignState state = DesignStates::get()->of(*link);
             if (state.has(DesignState::newerVersion) && !state.isMissing())
-                add(NewerWork::update, link, lineage);
+                add(NewerWork::update, link, version);
             else if (isForAll_ && isOlder)
-                add(NewerWork::none, link, lineage);
+                add(NewerWork::none, link, version);
+            if (isForAll_ && isRow && !EarlierVersions::isPinned(*link))
+                lookAtSource(link, version);
         }
-        if (isForAll_ && isRow && !EarlierVersions::isPinned(*link))
-            lookAtSource(link, lineage);
         lookAt(component);
         way_.pop_back();
     }
@@ -60,10 +61,12 @@ private:
         const HString source = ToHString(link->lineageId());
         const IString holder = way_.back();
         way_.push_back(DesignStates::get()->shownName(*link));
-        const auto newer = DesignStates::get()->newerSources(*link);
-        for (const HString& lineage : newer) {
-            add(isOwn ? NewerWork::update : NewerWork::updateBetween, link, lineage);
-            if (lineage != source)
+        const auto overtaken = DesignStates::get()->of(source).isMissing()
+                                   ? std::vector<HString>()
+                                   : DesignStates::get()->overtakenVersions(*link);
+        for (const HString& version : overtaken) {
+            add(isOwn ? NewerWork::update : NewerWork::updateBetween, link, version);
+            if (Store::lineageOf(version) != source)
                 found_.back().way.push_back(found_.back().name);
             if (!isOwn)
                 found_.back().name = holder;
@@ -71,10 +74,10 @@ private:
         if (isForAll_) {
             lookAtSource(link, source);
             for (const HString& version : link->keptVersions()) {
-                if (const HString lineage = Store::lineageOf(version); lineage != source)
-                    lookForDeleted(link, lineage);
+                if (Store::lineageOf(version) != source)
+                    lookForDeleted(link, version);
                 // If the source itself is newer, it may have been updated meanwhile.
-                if (newer.empty())
+                if (overtaken.empty())
                     lookInside(version, source);
             }
         }
@@ -99,22 +102,24 @@ private:
     }
 
     /// Looks for work that can't be shown, since the service doesn't have it or never will.
-    void lookAtSource(const Link& link, const HString& lineage) {
-        if (const IString lacking = CloudService::whatProjectLacks(lineage); !lacking.empty())
-            add(NewerWork::store, link, lineage, lacking);
-        lookForDeleted(link, lineage);
+    void lookAtSource(const Link& link, const HString& urn) {
+        if (const IString lacking = CloudService::whatProjectLacks(urn); !lacking.empty())
+            add(NewerWork::store, link, urn, lacking);
+        lookForDeleted(link, urn);
     }
-    void lookForDeleted(const Link& link, const HString& lineage) {
-        const DesignState state = DesignStates::get()->of(lineage);
+    void lookForDeleted(const Link& link, const HString& urn) {
+        const DesignState state = DesignStates::get()->of(Store::lineageOf(urn));
         if (state.has(DesignState::deletedConfiguration))
-            add(NewerWork::replace, link, lineage, state.reason());
+            add(NewerWork::replace, link, urn, state.reason());
     }
 
-    void add(NewerWork::Remedy remedy, const Link& link, const HString& lineage, const IString& reason = {}) {
+    /// `urn` is the version that is shown, or the lineage.
+    void add(NewerWork::Remedy remedy, const Link& link, const HString& urn, const IString& reason = {}) {
+        const HString lineage = Store::lineageOf(urn);
         const DesignState state = DesignStates::get()->of(lineage);
         // What waits for its upload becomes the next version.
-        const int version = state.latestVersion + int(state.has(DesignState::waitingForUpload));
-        found_.push_back({remedy, link, Store::versionId(lineage, version), state.name, reason, way_});
+        const int newest = std::max(state.latestVersion, Store::numberOfVersion(urn) + 1);
+        found_.push_back({remedy, link, Store::versionId(lineage, newest), state.name, reason, way_});
     }
 
     const Document& open_;

@@ -2,8 +2,10 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
@@ -14,10 +16,15 @@ namespace {
 
 using CloudService::CloudFileStore;
 
-/// Downloads the newest version of a file, unless the cache has it, and keeps it there.
+/// Downloads the newest version of a file, unless the cache has it, and keeps it there. With a configured
+/// design it keeps the configurations, since assemblies refer to these.
 Status keepHere(const Store::Item& item) {
     Browser::get()->setFileStatus(item.id, File::caching);
-    const Status status = CloudFileStore::get()->makeAvailableOffline(item.id);
+    Status status = CloudFileStore::get()->makeAvailableOffline(item.id);
+    if (item.subType == CloudFileUtility::ConfiguredDesignSubType) {
+        for (const auto& [row, configuration] : Store::configurationsOf(item.id))
+            status += CloudFileStore::get()->makeAvailableOffline(configuration.id);
+    }
     Browser::get()->setFileStatus(item.id, File::complete);
     if (status.isError())
         return StatusCode::makeError(ToIString(item.name) + L": " + status.toString());
@@ -113,7 +120,7 @@ private:
     std::vector<Store::Item> items_;
 };
 
-/// Fetches what others save in the files that are kept for offline work. A design that is open stays as it is
+/// Fetches newer versions of the files that are kept for offline work. A design that is open stays as it is
 /// until the program goes online the next time.
 class KeptFiles : LocalServiceEventSite, OnlineStatusEventSite {
 public:
@@ -124,10 +131,12 @@ public:
 
 private:
     void serviceChanged(LocalServiceEvent& event) override {
-        if (event.kind != LocalServiceEvent::version || event.action != LocalServiceEvent::added ||
-            event.userId == LocalService::get()->currentUserId())
+        if (event.kind != LocalServiceEvent::version || event.action != LocalServiceEvent::added)
             return;
-        if (const auto file = CloudFileStore::get()->fileById(event.placeId))
+        // What the user saves is here already, except for the configurations, which the service makes.
+        const auto file = CloudFileStore::get()->fileById(event.placeId);
+        if (file && (event.userId != LocalService::get()->currentUserId() ||
+                     Store::isConfigurationFolder(file->parentFolderUrn)))
             renew({*file});
     }
     void onlineStatusChanged(OnlineStatusChangeEvent& event) override {

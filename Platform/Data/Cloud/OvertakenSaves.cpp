@@ -28,6 +28,12 @@ void renew(Document& design, const HString& lineage) {
     design.lineageId(ToIString(lineage));
 }
 
+/// The lineage of the design that gets the user's changes to a converted one.
+HString separateCopyOf(const HString& lineageUrn) {
+    const QUuid id = QUuid::createUuidV5(QUuid(), toQString(lineageUrn + service().currentUserId()));
+    return lineageUrn.substr(0, lineageUrn.rfind(':') + 1) + id.toString(QUuid::WithoutBraces).toStdString();
+}
+
 }  // namespace
 
 PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, int base, int end) {
@@ -78,8 +84,12 @@ bool hasChanges(const QueueItem& save) {
 
 bool isNeedless(const QueueItem& save, int base) {
     const auto item = hasChanges(save) ? std::nullopt : service().item(save.lineageUrn);
-    return item && (item->trashed || !converterOf(save).empty() ||
-                    passedVersions(save, save.lineageUrn, base).newest > 0);
+    if (!item)
+        return false;
+    // If the user's earlier changes became a separate copy, assemblies find it by their last save.
+    if (!converterOf(save).empty())
+        return !service().item(separateCopyOf(save.lineageUrn));
+    return item->trashed || passedVersions(save, save.lineageUrn, base).newest > 0;
 }
 
 bool isNeedless(const QueueItem& save, const Status& refusal) {
@@ -140,9 +150,7 @@ QueueItem asSeparateCopy(QueueItem save) {
     if (!service().item(save.lineageUrn))
         return save;
     const HString original = save.lineageUrn;
-    const QUuid id = QUuid::createUuidV5(QUuid(), toQString(save.lineageUrn + service().currentUserId()));
-    save.lineageUrn.replace(save.lineageUrn.rfind(':') + 1, HString::npos,
-                            id.toString(QUuid::WithoutBraces).toStdString());
+    save.lineageUrn = separateCopyOf(original);
     save.target = QueueItem::Target::newItem;
     // The cached file and the open design still belong to the former item, which is a configuration now. So
     // the copy must not use them.
@@ -179,8 +187,7 @@ bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::pat
     std::map<HString, Store::Item> copies;
     const JSONNode properties(version.properties);
     for (const JSONRef& component : properties["shown"].children()) {
-        const HString shown = component.asHString();
-        const auto stored = Store::isVersionId(shown) ? std::nullopt : service().version(shown);
+        const auto stored = service().version(component.asHString());
         const auto copy =
             stored && stored->itemId != component.name() ? service().item(stored->itemId) : std::nullopt;
         if (copy)

@@ -11,6 +11,10 @@ namespace Ks::CloudService {
 inline bool isImport(const QueueItem& item) {
     return item.arguments.exists("sources");
 }
+/// Whether the user has saved an open design. The others were imported, converted or unpacked.
+inline bool isSavedDesign(const QueueItem& item) {
+    return item.arguments.exists("savedOffline");
+}
 /// Returns the user's file of an import, or the content of a save. The user may have changed or removed his
 /// file since he has uploaded it.
 inline std::filesystem::path sourceOf(const QueueItem& item, std::size_t number = 0) {

@@ -41,6 +41,11 @@ static fs::path replacedMark(const QueueItem& save) {
     return save.uploadPath.parent_path() / "replaced";
 }
 
+void markUnsaved(const QueueItem& save) {
+    if (Document* const unsaved = DocumentMgr::get()->document(save.localPath))
+        unsaved->markDirty(false);
+}
+
 bool isRefused(const fs::path& file) {
     return unsentSaves().contains(file) &&
            std::ranges::count(CloudFileStore::get()->queuedFiles(file), QueueItem::State::failed,

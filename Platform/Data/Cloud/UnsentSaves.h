@@ -19,6 +19,9 @@ std::map<std::filesystem::path, Unsent>& unsentSaves();
 /// Returns the path of a mark beside a cached file. The mark exists from the beginning of a save until it is
 /// queued, and again when its upload is cancelled. So later sessions know that the save has not arrived.
 std::filesystem::path unsentMark(const std::filesystem::path& file);
+/// Marks the open design as changed, since its project doesn't have this save. Must be called on the
+/// user-interface thread.
+void markUnsaved(const QueueItem& save);
 /// Whether the design's project has refused this save, and the user was told so. Must be called on the
 /// user-interface thread.
 bool isRefused(const std::filesystem::path& file);

@@ -10,6 +10,7 @@
 #include <boost/multi_index_container.hpp>
 
 #include <condition_variable>
+#include <ranges>
 #include <thread>
 
 namespace Ks {
@@ -24,7 +25,16 @@ class FileCache;
 /// The queue of saved files that are uploaded to their projects. Each file has a folder on disk before it is
 /// reported as queued, so nothing is lost. Uploads continue automatically after a restart, a crash or offline
 /// work. One thread uploads saves in their order. Another thread handles imports, so that saves don't wait
-/// for them.
+/// for them. `UploadQueueThreads.cpp` has what these threads do.
+///
+/// The states of an entry, and what ends each:
+/// - `waiting`: `run` takes it when it is the first one of its design.
+/// - `running`: `handOver`, or `cancel` until then.
+/// - `handedOver`: `finished`, or `drop` if the project doesn't need the save. If the service refuses it, one
+///   of the following begins. If its content is lost, `giveUp`.
+/// - `heldBack`, since others hold the design: `hurry`, as soon as they release it.
+/// - `asking`: `settle`, as soon as no dialog is open.
+/// - `failed`: the next save of the design, Save As, or the next sign-in.
 class UploadQueue : private OnlineStatusEventSite, private LocalServiceEventSite {
 public:
     using Path = std::filesystem::path;
@@ -67,6 +77,8 @@ public:
     std::vector<std::shared_ptr<UploadJob>> jobs() const;
 
 private:
+    static constexpr int attemptsUntilStuck = 3;
+
     using State = QueueItem::State;
     struct Entry {
         QueueItem item;
@@ -110,8 +122,12 @@ private:
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
     void hurry();
     bool canMove() const;
+    /// The entries with these keys, in the order of queueing.
     template <class Index, class... Keys>
-    auto all(const Keys&... keys) const;
+    auto all(const Keys&... keys) const {
+        const auto [first, end] = entries_.get<Index>().equal_range(std::make_tuple(keys...));
+        return std::ranges::subrange(first, end);
+    }
     /// Returns null when the upload has ended or was cancelled, or when its user has signed out.
     Found find(const HString& id) const;
     void enter(const Found& entry, State state);
@@ -119,6 +135,8 @@ private:
     bool isFirst(const Entry& entry) const;
     /// The number of entries that are held back or refused, including later versions of their designs.
     int stopped() const;
+    /// Updates the job of an upload, unless the user has cancelled it meanwhile.
+    static void note(UploadJob& job, const std::function<void(const JSONRef&)>& news);
     /// Updates the jobs of the design's later saves, which can't be uploaded before this one.
     void noteLater(const Entry& entry, const std::function<void(const JSONRef&)>& news) const;
     void start(bool imports);

@@ -44,8 +44,9 @@ fs::path recordOf(const fs::path& copy) {
 }
 
 /// Returns the time with milliseconds, since a script can make several copies within a second.
+constexpr char stampFormat[] = "yyyyMMddThhmmss.zzz";
 IString stampOf(const QDateTime& time) {
-    return time.toString("yyyyMMddThhmmss.zzz").toStdWString();
+    return time.toString(stampFormat).toStdWString();
 }
 
 struct Record {
@@ -62,7 +63,9 @@ Status write(const Record& record) {
     node["original"] = toStoredPath(toPath(info.oriSourceFile)).string();
     node["name"] = info.fileName;
     node["nameWithExtension"] = info.fileNameWithExt;
-    node["time"] = info.fileSavedTime;
+    // Stored as a moment, since the computer's time zone may change.
+    node["moment"] =
+        std::int64_t(QDateTime::fromString(toQString(info.fileSavedTime), stampFormat).toMSecsSinceEpoch());
     node["contextFolder"] = info.contextFolderName;
     node["lineage"] = info.lineageID;
     node["version"] = info.versionUrn;
@@ -94,7 +97,10 @@ Record read(const fs::path& copy) {
              .oriSourceFile = ToIString(fromStoredPath(node["original"].asHString())),
              .fileName = node["name"].asIString(ToIString(copy.stem())),
              .fileNameWithExt = node["nameWithExtension"].asIString(ToIString(copy.filename())),
-             .fileSavedTime = node["time"].asIString(),
+             // Earlier program versions have stored the local time.
+             .fileSavedTime = node.exists("moment")
+                                  ? stampOf(QDateTime::fromMSecsSinceEpoch(node["moment"].asInt64()))
+                                  : node["time"].asIString(),
              .contextFolderName = node["contextFolder"].asIString(),
              .lineageID = node["lineage"].asHString(),
              .versionUrn = node["version"].asHString(),

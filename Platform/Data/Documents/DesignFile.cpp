@@ -276,6 +276,12 @@ bool isLocked(const fs::path& path) {
     return held;
 }
 
+/// Whether the file's extension says that it isn't a design.
+bool isOtherType(const IString& path) {
+    const std::string extension = toPath(path).extension().string();
+    return !extension.empty() && extension != ".v3z" && !DocumentMgr::get()->documentType(extension);
+}
+
 std::unique_ptr<ZipPackage> openPackage(const IString& path, Status& status) {
     Status own;
     auto package = ZipPackage::open(toPath(path), own);
@@ -287,9 +293,10 @@ std::unique_ptr<ZipPackage> openPackage(const IString& path, Status& status) {
         return nullptr;
     }
     std::error_code ignored;
-    status.addError(fs::exists(toPath(path), ignored)
-                        ? text("DesignDamaged", "The file is damaged or no design: ") + path
-                        : text("DesignMissing", "There is no such file: ") + path,
+    status.addError(!fs::exists(toPath(path), ignored)
+                        ? text("DesignMissing", "There is no such file: ") + path
+                    : isOtherType(path) ? text("DesignType", "Files of this type can't be opened: ") + path
+                                        : text("DesignDamaged", "The file is damaged or no design: ") + path,
                     "DAMAGED");
     return nullptr;
 }
@@ -566,13 +573,16 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         document->lineageId(ToIString(textOf(manifest, "lineageId")));
         document->documentName_ = ToIString(textOf(manifest, "name"));
         document->lastSavedSoftwareVersion(countOf(manifest, "softwareVersion"));
+        bool isRepaired = false;
         for (const json& entry : listOf(manifest, "assets")) {
             AssetType* assetType = AssetTypeMgr::get()->assetType(textOf(entry, "type"));
             ZipFolder* folder = root.getFolder(textOf(entry, "folder"));
             // The text command `Options.FindFPDataCorruption /repair` removes the folder of a damaged flat
             // pattern, but not its entry in the manifest.
-            if (!folder && textOf(entry, "subType") == "FlatPatternAssetSubType")
+            if (!folder && textOf(entry, "subType") == "FlatPatternAssetSubType") {
+                isRepaired = true;
                 continue;
+            }
             if (!assetType || !folder)
                 throw Damage{"a design is missing"};
             Asset* asset =
@@ -596,6 +606,9 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
         document->base(content);
         document->onDisk_ = true;
         document->clearChange();
+        // Only this computer has the repaired file, until the user saves a new version.
+        if (isRepaired)
+            document->markDirty(false);
         return document;
     });
 }

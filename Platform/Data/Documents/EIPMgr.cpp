@@ -105,10 +105,16 @@ bool EIPMgr::canEditInPlace(const ObjectPath& instance) {
 }
 
 void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status& status) {
-    if (!canEditInPlace(path))
-        return status.addError(StringTable::getLocalizedString(
-            "Platform", "EditInPlaceTarget",
-            "Select a component that comes from another design and can be changed."));
+    if (!canEditInPlace(path)) {
+        const Document* const refused = externalDesign(path);
+        const DesignState state = refused ? DesignStates::get()->of(*refused) : DesignState();
+        return status.addError(
+            state.isReadOnly()
+                ? DesignStates::get()->shownName(*refused) + L": " + state.reason()
+                : StringTable::getLocalizedString(
+                      "Platform", "EditInPlaceTarget",
+                      "Select a component that comes from another design and can be changed."));
+    }
     Document* const edited = externalDesign(path);
     endEditInPlace(document);
     // Also forgets a deleted component, so that an undo which brings it back doesn't go on with its editing.

@@ -154,38 +154,61 @@ Curves project(const std::vector<PlacedBody>& bodies, const BBox& box, const DrG
 template <class T>
 class TakenObjects {
 public:
+    /// What the source has now, with the names.
+    using Parts = std::vector<std::pair<HString, HString>>;
+
     /// `mark` is the property with the name of the link. `holder` remembers which parts the source had.
-    TakenObjects(Entity* holder, const char* mark, HString linkName)
+    TakenObjects(Entity* holder, const char* mark, HString linkName, const Parts& parts)
         : holder_(holder), mark_(mark), linkName_(std::move(linkName)) {
         const auto former = holder->get<std::vector<HString>>("sourceParts");
         former_.insert(former.begin(), former.end());
+        for (const HString& part : former)
+            formerComponents_.insert(componentOf(part));
+        std::set<HString> components;
+        for (const auto& [part, name] : parts) {
+            components.insert(componentOf(part));
+            ++names_[name];
+        }
         for (const auto& [id, entity] : holder->asset()->entities()) {
             T* const object = entity->get<HString>(mark) == linkName_ ? query<T>(entity.get()) : nullptr;
-            // Objects in files of older program versions have only a name.
-            if (object)
-                objects_.emplace(object->get("sourcePart", ToHString(object->name())), object);
+            if (!object)
+                continue;
+            const HString part = partOf(object);
+            const bool isSameFile = !part.empty() && components.contains(componentOf(part));
+            objects_.emplace(isSameFile ? part : object->get("source name", ToHString(object->name())),
+                             object);
         }
     }
 
-    /// Returns the objects that show a part of the source. If the part is new, makes one in `holder`. There
-    /// are several if the user has pasted copies, and none if he has deleted them.
-    std::vector<T*> of(const HString& part, const IString& name) {
-        parts_.push_back(part);
-        auto [first, last] = objects_.equal_range(part);
-        if (first == last) {
-            first = last = objects_.find(ToHString(name));
-            if (last != objects_.end())
-                ++last;
-        }
+    /// Returns the objects that show a part of the source. If the part is new and visible there, makes one in
+    /// `holder`. There are several if the user has pasted copies, and none if he has deleted them.
+    std::vector<T*> of(const HString& part, const IString& name, bool isVisible = true) {
+        const HString ownName = ToHString(name);
+        auto [object, last] = objects_.equal_range(objects_.contains(part) ? part : ownName);
+        // Different parts can have the same name.
+        const HString former = object == last ? HString() : partOf(object->second.get());
         std::vector<T*> found;
-        for (auto object = first; object != last; ++object)
-            found.push_back(object->second.get());
-        objects_.erase(first, last);
-        if (found.empty() && !former_.contains(part))
+        while (object != last) {
+            if (found.empty() || (!former.empty() && partOf(object->second.get()) == former)) {
+                found.push_back(object->second.get());
+                object = objects_.erase(object);
+            } else {
+                ++object;
+            }
+        }
+        const bool isUnique = names_[ownName] == 1;
+        const bool isKnown = former_.contains(part) || (isUnique && former_.contains(ownName) &&
+                                                        !formerComponents_.contains(componentOf(part)));
+        if (found.empty() && isVisible && !isKnown)
             found.push_back(holder_->asset()->create<T>(holder_, name));
-        for (T* const object : found) {
-            object->set(mark_, linkName_);
-            object->set("sourcePart", part);
+        if (!found.empty() || isKnown) {
+            known_.insert(part);
+            if (isUnique)
+                known_.insert(ownName);
+        }
+        for (T* const each : found) {
+            each->set(mark_, linkName_);
+            each->set("sourcePart", part);
         }
         return found;
     }
@@ -194,16 +217,25 @@ public:
     void removeOthers() {
         for (const auto& [part, object] : objects_)
             holder_->asset()->remove(object.get());
-        holder_->set("sourceParts", std::move(parts_));
+        holder_->set("sourceParts", std::vector(known_.begin(), known_.end()));
     }
 
 private:
+    static HString partOf(const T* object) { return object->template get<HString>("sourcePart"); }
+    /// The component of the source that has the part. Each translation of a file of another program makes new
+    /// components, so its parts are recognised by their names. So are those in files of older program
+    /// versions.
+    static HString componentOf(const HString& part) {
+        return part.substr(0, part.rfind('/', part.size() - 2) + 1);
+    }
+
     Entity* const holder_;
     const char* const mark_;
     const HString linkName_;
-    std::set<HString> former_;
+    /// The parts that the design has or had, and those of their names that only one of them has.
+    std::set<HString> former_, known_, formerComponents_;
+    std::map<HString, int> names_;
     std::multimap<HString, StrongRef<T>> objects_;
-    std::vector<HString> parts_;
 };
 
 /// Takes over the name and other values from the source, except those that the user has changed here since
@@ -263,7 +295,18 @@ void showViews(Document& drawing, const IString& linkName, const std::vector<Vie
     Component* const sheet = Comp::rootComponentOf(drawing.activeAsset());
     if (!sheet)
         return;
-    TakenObjects<Geometry::Sketch> taken(sheet, "link", ToHString(linkName));
+    if (views.empty()) {
+        // Everything is hidden in the source. The views stay for the time when it is shown again.
+        for (auto* const sketch : sheet->children<Geometry::Sketch>()) {
+            if (sketch->get<HString>("link") == ToHString(linkName))
+                sketch->curves({});
+        }
+        return;
+    }
+    std::vector<std::pair<HString, HString>> parts;
+    for (const View& view : views)
+        parts.emplace_back(ToHString(view.name), ToHString(view.name));
+    TakenObjects<Geometry::Sketch> taken(sheet, "link", ToHString(linkName), parts);
     for (const View& view : views) {
         for (Geometry::Sketch* const sketch : taken.of(ToHString(view.name), view.name))
             sketch->curves(view.curves);
@@ -271,7 +314,8 @@ void showViews(Document& drawing, const IString& linkName, const std::vector<Vie
     taken.removeOthers();
 }
 
-void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Document& source) {
+void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Document& source,
+            bool withDeleted) {
     design.linkMgr()->addLink(link);
     const HString linkName = ToHString(link->name());
     Asset* const asset = design.activeAsset();
@@ -299,13 +343,21 @@ void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Docum
         marked(adapter->insert(derived, adapter->rootComponent(), {}))->set("derivedRoot", true);
     }
     follow(derived, name, {});
-    TakenObjects<Geometry::Body> taken(derived, "derivedFrom", linkName);
+    if (withDeleted)
+        derived->set("sourceParts", std::vector<HString>());
+    const std::vector<PlacedBody> bodies = allBodies(source.activeAsset());
+    std::vector<std::pair<HString, HString>> parts;
+    for (const PlacedBody& body : bodies)
+        parts.emplace_back(body.way, ToHString(body.name));
+    TakenObjects<Geometry::Body> taken(derived, "derivedFrom", linkName, parts);
     std::map<const Entity*, std::pair<IString, DrGeMatrix3d>> places;
-    for (const auto& [bodyName, mesh, place, body, way, color] : visibleBodies(source.activeAsset())) {
+    for (const auto& [bodyName, mesh, place, body, way, color] : bodies) {
         const std::map<const char*, Property> look{{"color", body->property("color")},
                                                    {"appearance", body->property("appearance")}};
-        for (Geometry::Body* const copy : taken.of(way, bodyName)) {
-            copy->mesh(mesh);
+        for (Geometry::Body* const copy : taken.of(way, bodyName, mesh != nullptr)) {
+            // A body that is hidden in the source stays without a mesh, so that it is the same one when it is
+            // shown again.
+            copy->set("mesh", mesh ? Property(mesh) : Property());
             follow(copy, bodyName, look);
             // Bodies have no position. A component gives them one.
             if (copy->parent() == derived && place != DrGeMatrix3d()) {

@@ -27,8 +27,9 @@ std::vector<View> drawViews(const Document& design);
 void showViews(Document& drawing, const IString& linkName, const std::vector<View>& views);
 /// Adds the link to `design`, and copies the visible bodies of its source into a component. Bodies that it
 /// has already are changed in place, except for what the user has changed: names, places, colours and
-/// visibility.
-void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Document& source);
+/// visibility. Those that he has deleted come back only `withDeleted`.
+void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Document& source,
+            bool withDeleted);
 
 }  // namespace LinkedGeometry
 }  // namespace Ks

@@ -208,6 +208,19 @@ bool LinkMgr::removeLink(const IString& name) {
     return true;
 }
 
+void LinkMgr::removeWithComponents(const std::set<IString>& names) {
+    for (int i = 0; i < document_->assets(); ++i) {
+        const auto entities = document_->asset(i)->entities();
+        for (const auto& [id, entity] : entities) {
+            const auto* const instance = query<Comp::ComponentInstance>(entity.get());
+            if (instance && names.contains(instance->xAssetLinkName()))
+                entity->asset()->remove(entity.get());
+        }
+    }
+    for (const IString& name : names)
+        removeLink(name);
+}
+
 /// The file of a link: its own path, or else a file beside the document that has the link.
 static fs::path fileOf(const LinkInfo& link) {
     if (link.toPath().empty())

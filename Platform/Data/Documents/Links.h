@@ -78,6 +78,8 @@ public:
     static IString getLinkName(const Document* target);
     void updateLinkName(const std::shared_ptr<LinkInfo>& link, const IString& name);
     bool removeLink(const IString& name);
+    /// Also removes the components that show the linked designs, since they would be empty.
+    void removeWithComponents(const std::set<IString>& names);
     /// Components with unsaved changes that the design no longer contains. Saving the design still saves
     /// them, and closing it asks about them. Those with a tab of their own are left out.
     std::vector<Document*> removedComponents() const;

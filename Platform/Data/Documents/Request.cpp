@@ -46,12 +46,12 @@ void RenameRequest::rename(Entity* named, const IString& name) {
     }
 }
 
+/// An inserted design has the name of its file, but one that was never saved can be renamed.
 Entity* RenameRequest::named(Entity* object) {
     const auto* const instance = query<Comp::ComponentInstance>(object);
-    // Inserted designs aren't renamed here, even if they are missing now, since they have their own names.
-    if (instance && instance->isXDocumentRef())
-        return nullptr;
     Comp::Component* const component = instance ? instance->targetComponent() : nullptr;
+    if (instance && instance->isXDocumentRef())
+        return component && component->asset()->document()->path().empty() ? component : nullptr;
     if (!component)
         return object;
     return component->isRootComponent() ? nullptr : component;
@@ -65,6 +65,11 @@ void RenameRequest::onExecute(Status& status) {
         if (!paths_[i].leaf())
             continue;
         Entity* const renamed = named(paths_[i].leaf());
+        if (const auto* const component = query<Comp::Component>(renamed);
+            component && component->isRootComponent()) {
+            component->asset()->document()->documentName(name);
+            continue;
+        }
         if (renamed && renamed->asset()->document() == asset()->document()) {
             rename(renamed, name);
             continue;

@@ -9,34 +9,53 @@
 
 namespace Ks {
 
-static std::optional<Color> colorOf(const Geometry::Body& body) {
+namespace {
+
+std::optional<Color> colorOf(const Geometry::Body& body) {
     const auto color = body.color();
     return color.size() >= 3 ? std::optional(Color{float(color[0]), float(color[1]), float(color[2])})
                              : std::nullopt;
 }
 
-/// Collects the bodies of a component, to which `way` leads. `above` holds the components that contain it, so
-/// that a circle of references ends.
-static void collect(const Comp::Component& component, const DrGeMatrix3d& place, const HString& way,
-                    std::vector<const Comp::Component*>& above, std::vector<PlacedBody>& bodies) {
-    if (std::ranges::count(above, &component))
-        return;
-    above.push_back(&component);
-    for (DesignObject* object : component.children<DesignObject>()) {
-        if (!object->isVisible())
-            continue;
-        const HString own = way + "/" + std::to_string(object->id());
-        if (const auto* instance = query<Comp::ComponentInstance>(object)) {
-            if (const auto* target = instance->targetComponent())
-                collect(*target, place * instance->transform(), own, above, bodies);
-            continue;
+struct BodyCollector {
+    const bool withHidden;
+    std::vector<PlacedBody> bodies;
+    /// The components that contain the present one, so that a circle of references ends.
+    std::vector<const Comp::Component*> above;
+
+    /// Adds the bodies of a component, to which `way` leads.
+    void add(const Comp::Component& component, const DrGeMatrix3d& place, const HString& way, bool isShown) {
+        if (std::ranges::count(above, &component))
+            return;
+        above.push_back(&component);
+        for (DesignObject* object : component.children<DesignObject>()) {
+            const bool isVisible = isShown && object->isVisible();
+            if (!isVisible && !withHidden)
+                continue;
+            const HString own =
+                way + component.persistentIdentifier() + "/" + std::to_string(object->id()) + "/";
+            if (const auto* instance = query<Comp::ComponentInstance>(object)) {
+                if (const auto* target = instance->targetComponent())
+                    add(*target, place * instance->transform(), own, isVisible);
+                continue;
+            }
+            const auto* const body = query<Geometry::Body>(object);
+            const auto mesh = body && isVisible ? body->mesh() : nullptr;
+            if (mesh || (body && withHidden))
+                bodies.push_back({body->name(), mesh, place, body, own, colorOf(*body)});
         }
-        const auto* body = query<Geometry::Body>(object);
-        if (const auto mesh = body ? body->mesh() : nullptr)
-            bodies.push_back({body->name(), mesh, place, body, own, colorOf(*body)});
+        above.pop_back();
     }
-    above.pop_back();
+};
+
+std::vector<PlacedBody> collect(const Asset* asset, bool withHidden) {
+    BodyCollector collector{withHidden};
+    if (const auto* root = Comp::rootComponentOf(asset))
+        collector.add(*root, {}, {}, true);
+    return std::move(collector.bodies);
 }
+
+}  // namespace
 
 BBox boundsOf(const std::vector<std::array<float, 3>>& points) {
     using Range = tbb::blocked_range<std::size_t>;
@@ -125,11 +144,11 @@ bool addBodies(std::vector<Triangles> solids, Asset* into) {
 }
 
 std::vector<PlacedBody> visibleBodies(const Asset* asset) {
-    std::vector<PlacedBody> bodies;
-    std::vector<const Comp::Component*> above;
-    if (const auto* root = Comp::rootComponentOf(asset))
-        collect(*root, {}, {}, above, bodies);
-    return bodies;
+    return collect(asset, false);
+}
+
+std::vector<PlacedBody> allBodies(const Asset* asset) {
+    return collect(asset, true);
 }
 
 }  // namespace Ks

@@ -56,8 +56,8 @@ struct PlacedBody {
     std::shared_ptr<const Mesh> mesh;
     DrGeMatrix3d place;
     const Geometry::Body* body = nullptr;
-    /// The ids of the instances that contain it, from the outermost, and its own, each after a slash. They
-    /// are the same in all versions of the design.
+    /// The ids of the components and instances that contain it, from the outermost, and its own. They are the
+    /// same in all versions of the design, unless these are files of another program.
     HString way;
     /// The body's own colour, if it has one.
     std::optional<Color> color = {};
@@ -66,5 +66,7 @@ struct PlacedBody {
 };
 
 std::vector<PlacedBody> visibleBodies(const Asset* asset);
+/// Also returns hidden bodies, without their meshes.
+std::vector<PlacedBody> allBodies(const Asset* asset);
 
 }  // namespace Ks

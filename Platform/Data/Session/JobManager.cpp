@@ -2,7 +2,9 @@
 
 #include "Platform/Base/Files.h"
 
+#include <QtCore/QCoreApplication>
 #include <QtCore/QDateTime>
+#include <QtCore/QTimer>
 
 #include <fstream>
 
@@ -88,6 +90,7 @@ Job::Job(Type type, HString persistentId, JSONNode description)
     description_["type"] = Manager::jobTypeDescription(type);
     if (!description_.exists("createdTime"))
         description_["createdTime"] = timeText(QDateTime::currentDateTime());
+    ended_ = description_["endTime"].asHString(timeText(QDateTime::currentDateTime()));
 }
 
 void Job::toJSON(const JSONRef& object) const {
@@ -105,6 +108,8 @@ void Job::update(const std::function<void(const JSONRef&)>& change) {
     std::unique_lock lock(mutex_);
     change(description_);
     const bool hasEnded = complete();
+    if (hasEnded)
+        ended_ = timeText(QDateTime::currentDateTime());
     const JSONNode now = description();
     lock.unlock();
     Manager::get()->changed(*this, now, hasEnded);
@@ -159,7 +164,26 @@ Manager* Manager::get() {
     return instance;
 }
 
+/// Takes jobs off the list that have ended more than a day ago. The program may run for weeks.
+void Manager::forgetOldResults() {
+    const HString yesterday = timeText(QDateTime::currentDateTime().addDays(-1));
+    for (const auto& job : jobs()) {
+        std::unique_lock lock(job->mutex_);
+        const bool isOld = job->complete() && job->ended_ < yesterday;
+        lock.unlock();
+        if (isOld)
+            remove(job->persistentId());
+    }
+}
+
 void Manager::logIn(const IString& userId) {
+    static const auto* const hourly = [] {
+        auto* const timer = new QTimer(qApp);
+        timer->callOnTimeout([] { Manager::get()->forgetOldResults(); });
+        timer->start(std::chrono::hours(1));
+        return timer;
+    }();
+    Q_UNUSED(hourly);
     std::unique_lock lock(mutex_);
     const auto file = PathInfo::userDataDirectoryLocal() / "jobs" / (ToHString(userId) + ".jsonl");
     if (!userId.empty() && std::exchange(history_, file) != file) {

@@ -109,6 +109,8 @@ private:
     mutable std::recursive_mutex mutex_;
     JSONNode description_;
     std::vector<Step> steps_;
+    /// When it has ended, if it is complete.
+    HString ended_;
 };
 
 class Manager {
@@ -136,6 +138,7 @@ public:
 private:
     friend class Job;
     Manager() = default;
+    void forgetOldResults();
     void changed(const Job& job, const JSONNode& description, bool hasEnded);
     void remember(const JSONNode& record);
     bool erase(const HString& id);

@@ -48,6 +48,8 @@ TEST_F(Validations, NameEachDifferenceFromTheAcceptedResult) {
     EXPECT_THAT(message(L"Test.Validate State one"), HasSubstr("to compare with"));
     run(L"Test.AcceptResult");
     run(L"Test.Validate State one /Deep");
+    EXPECT_THAT(message(L"Test.Validate State one /Shallow"), HasSubstr("no flag /Shallow"));
+    EXPECT_THAT(message(L"Test.AcceptResult"), HasSubstr("no result")) << "a refused validation has none";
 
     const std::pair<const char*, const char*> changes[] = {
         {R"(<Box size="1" name="A"><Lid/>open</Box>)", ""},

@@ -64,6 +64,8 @@ private:
         } else if (event.iconStatus() == StatusIconChangeEvent::serviceRestored) {
             notice.type = Ks::NotificationInfo::success;
             notice.message = clientString("StatusServiceRestored", "All services work again.");
+        } else if (event.iconStatus() == StatusIconChangeEvent::offlineAtStart) {
+            notice.message = StatusIconChangeEvent::describe(event.iconStatus());
         } else if (event.iconStatus() == StatusIconChangeEvent::jobStatus) {
             notice.id = L"serviceJobStatus";
             notice.heading = Ks::Strings::sanitizeName(event.title());

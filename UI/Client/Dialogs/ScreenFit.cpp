@@ -4,6 +4,7 @@
 #include <QtCore/QTimer>
 #include <QtGui/QScreen>
 #include <QtWidgets/QAbstractButton>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QDialog>
 #include <QtWidgets/QScrollArea>
@@ -97,9 +98,32 @@ void checkButtons(const QDialog& dialog) {
 /// Keeps each dialog on its screen with all buttons visible, even on a small screen.
 class ScreenFit : public QObject {
 public:
-    using QObject::QObject;
+    explicit ScreenFit(QObject* parent) : QObject(parent) {
+        // Delayed, since the application isn't complete yet.
+        QTimer::singleShot(0, this, [this] {
+            for (const QScreen* screen : QGuiApplication::screens())
+                follow(screen);
+            connect(qGuiApp, &QGuiApplication::screenAdded, this, &ScreenFit::follow);
+            connect(qGuiApp, &QGuiApplication::screenRemoved, this, &ScreenFit::fitAllLater);
+        });
+    }
 
 private:
+    void follow(const QScreen* screen) {
+        connect(screen, &QScreen::availableGeometryChanged, this, &ScreenFit::fitAllLater);
+    }
+    /// Fits the open dialogs to their screen after it has got smaller, as when a monitor was unplugged.
+    void fitAllLater() {
+        constexpr int untilWindowsAreMoved = 500;
+        QTimer::singleShot(untilWindowsAreMoved, this, [] {
+            for (QWidget* window : QApplication::topLevelWidgets()) {
+                if (auto* const dialog = qobject_cast<QDialog*>(window); dialog && dialog->isVisible()) {
+                    fit(*dialog);
+                    keepInRoom(*dialog);
+                }
+            }
+        });
+    }
     bool eventFilter(QObject* watched, QEvent* event) override {
         const bool mayGrow = event->type() == QEvent::Show || event->type() == QEvent::Resize;
         if (auto* const dialog = mayGrow ? qobject_cast<QDialog*>(watched) : nullptr;

@@ -14,22 +14,31 @@ namespace Ku {
 namespace {
 
 /// A tooltip that hides itself when the pointer has left the object that it explains. It checks this itself,
-/// since a button that was pressed doesn't report that the pointer leaves it.
+/// since a button that was pressed doesn't report that the pointer leaves it. If the pointer is elsewhere, as
+/// after a choice in a list, the tooltip stays for a few seconds.
 class TipLabel : public QLabel {
 public:
     TipLabel() : QLabel(nullptr, Qt::ToolTip | Qt::FramelessWindowHint) {}
     QRect place;
 
 protected:
-    void showEvent(QShowEvent*) override { watch_.start(500, this); }
+    void showEvent(QShowEvent*) override {
+        wasReached_ = false;
+        checks_ = 0;
+        watch_.start(500, this);
+    }
     void hideEvent(QHideEvent*) override { watch_.stop(); }
     void timerEvent(QTimerEvent*) override {
-        if (!place.united(geometry()).contains(QCursor::pos()))
+        const bool isReached = place.united(geometry()).contains(QCursor::pos());
+        wasReached_ |= isReached;
+        if (!isReached && (wasReached_ || ++checks_ > 6))
             hide();
     }
 
 private:
     QBasicTimer watch_;
+    bool wasReached_ = false;
+    int checks_ = 0;
 };
 
 QPointer<TipLabel> shown;

@@ -65,7 +65,7 @@ CommandDialog::CommandDialog(InteractiveCommandBase* command, QWidget* parent)
     whole->addWidget(scroll, 1);
 
     const CommandUIData& looks = *command->getCmdUIData();
-    setMinimumWidth(looks.minimumSize().width);
+    setMinimumSize(looks.minimumSize().width, looks.minimumSize().height);
     const auto text = [](const Ks::IString& own, const char* otherwise) {
         return Ks::toQString(own.empty() ? clientString(otherwise, otherwise) : own);
     };

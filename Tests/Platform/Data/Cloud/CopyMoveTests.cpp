@@ -6,7 +6,6 @@
 #include "Tests/Support/SignedIn.h"
 
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 using namespace Ks;
@@ -19,10 +18,10 @@ public:
     /// Other threads may still flush when a test has ended, so they share the disk.
     static inline std::atomic<std::shared_ptr<Disk>> current;
 
-    static int flush(int file, long call) {
+    static int flush(int file) {
         if (const auto disk = current.load())
             disk->note(file);
-        return int(::syscall(call, file));
+        return 0;
     }
     /// How often this file or folder was flushed.
     std::size_t flushes(const std::filesystem::path& path) const {
@@ -60,10 +59,10 @@ private:
 
 // These replace the functions of the system for all libraries.
 extern "C" __attribute__((visibility("default"))) int fsync(int file) {
-    return Disk::flush(file, SYS_fsync);
+    return Disk::flush(file);
 }
 extern "C" __attribute__((visibility("default"))) int fdatasync(int file) {
-    return Disk::flush(file, SYS_fdatasync);
+    return Disk::flush(file);
 }
 
 namespace {

@@ -33,6 +33,11 @@ TEST(FrameWindow, AnyDialogFitsItsScreenWithItsButtonsInSight) {
         EXPECT_TRUE(room.contains(dialog->frameGeometry()));
         EXPECT_GE(high->height(), 2 * room.height()) << "a dialog that is higher than the screen must scroll";
     }
+    QCoreApplication::processEvents();
+    // As when the monitor with the dialog was unplugged.
+    plain.move(room.bottomRight());
+    Q_EMIT plain.screen()->availableGeometryChanged(room);
+    Tests::waitUntil([&] { return room.contains(plain.frameGeometry()); });
 }
 
 TEST(FrameWindow, TheTabKeyGoesThroughItAsOneReadsIt) {

@@ -156,13 +156,19 @@ void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
     // Zoom Window may wait for a second click.
     if (command && !dynamic_cast<ZoomWindowViewCmd*>(command))
         command->destroy(CommandBase::completed);
-    if (event.button() == right && !dragged_ && !isInBackground)
-        clickForMenu(event, command);
+    if (event.button() != left && !dragged_ && !isInBackground)
+        click(event, command);
 }
 
-void PassiveCameraCmdAgent::clickForMenu(MouseEvent& event, bool hasNavigated) {
+void PassiveCameraCmdAgent::click(MouseEvent& event, bool hasNavigated) {
     const auto* manager = CommandMgr::getActiveCommandManager(-1);
     auto* const chosen = dynamic_cast<CameraCmd*>(manager->activeCommand());
+    // A click with any button sets the orbit centre.
+    if (chosen && chosen->commandDefinition()->id() == L"SetOrbitCenterCommand")
+        return chosen->mouseUp(event);
+    if (event.button() != right)
+        return;
+    // The context menu applies to the object that was clicked, which the interrupted command selects.
     if (chosen)
         chosen->cancelAndEndCommand();
     auto* const interrupted = dynamic_cast<MouseEventSite*>(manager->activeCommand());

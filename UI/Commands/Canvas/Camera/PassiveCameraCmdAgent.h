@@ -24,9 +24,8 @@ public:
 private:
     PassiveCameraCmdAgent();
     CommandDefinition* definitionForMouseDown(const MouseEvent& event) const;
-    /// Passes a right click to the command that a navigation has interrupted. This selects the object under
-    /// the mouse, to which the context menu then applies.
-    static void clickForMenu(MouseEvent& event, bool hasNavigated);
+    /// Handles a click with the middle or the right button that hasn't moved the view.
+    static void click(MouseEvent& event, bool hasNavigated);
 
     /// The command that was started. It may have ended.
     Ks::PassiveRef<CameraCmd> startedCommand_;

@@ -1,6 +1,7 @@
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Scene/GraphicsOptions.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Canvas/Views/DisplaySettings.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -13,6 +14,28 @@ using Ks::Scene::GraphicsOptionGroup;
 std::vector<ViewDisplayCmdDefBase*>& definitions() {
     static std::vector<ViewDisplayCmdDefBase*> instance;
     return instance;
+}
+
+/// Whether the choice replaces the graphics preset by the custom one, as switching an effect on or off does.
+/// The selection effect can also be made fast or simplified, which keeps the preset.
+bool leavesPreset(const DisplaySetting& setting, const DisplaySetting::Choice& choice) {
+    const bool isOnOrOff = &choice == &setting.choices.front() || &choice == &setting.choices.back();
+    return setting.inPresets && isOnOrOff && choice.value != setting.state.read() &&
+           GraphicsOptionGroup::get()->graphicsPresetOption() != Ks::Scene::customPreset;
+}
+
+/// Asks the user whether his custom preset may be replaced.
+bool mayReplaceCustomPreset() {
+    MessageBox box;
+    box.icon(MessageBox::informationIcon);
+    box.title(localizedString("GraphicsPresetOverwriteInfoTitle", "<b>Graphics Presets</b>"));
+    box.text(localizedString("GraphicsPresetOverwriteInfoText",
+                             "<b>Performance</b> and <b>Quality</b> presets are read-only. Changes to "
+                             "<b>Canvas Effects</b> overwrite the <b>Custom</b> preset."));
+    const int ok = box.addButton(MessageBox::ok, true);
+    box.addButton(MessageBox::cancel);
+    box.doNotShowAgainKey("GraphicsPresetOverwriteInfoDoNotShow");
+    return box.show() == ok;
 }
 
 class ViewDisplayCmd : public ViewCmd {
@@ -47,11 +70,7 @@ protected:
 
 private:
     static void choose(const DisplaySetting& setting, const DisplaySetting::Choice& choice) {
-        // Switching an effect on or off replaces the graphics preset by the custom one. Only the menu of
-        // effects first asks whether to replace it. The selection effect can also be made fast or simplified,
-        // which keeps the preset.
-        const bool isOnOrOff = &choice == &setting.choices.front() || &choice == &setting.choices.back();
-        if (setting.inPresets && isOnOrOff && choice.value != setting.state.read())
+        if (leavesPreset(setting, choice))
             GraphicsOptionGroup::get()->graphicsPresetOption(Ks::Scene::customPreset);
         setting.state.write(choice.value);
     }
@@ -120,6 +139,15 @@ ViewDisplayCmdDefBase::~ViewDisplayCmdDefBase() {
 
 ViewDisplayCmdDefBase& ViewDisplayCmdDefBase::of(std::wstring_view id) {
     return **std::ranges::find(definitions(), id, &CommandDefinition::id);
+}
+
+/// Called for what the user chooses in a menu. Text commands don't ask him.
+void ViewDisplayCmdDefBase::choose(const Ks::IString& id) {
+    const bool replacesCustom = std::ranges::any_of(setting_.choices, [&](const auto& choice) {
+        return choice.id == Ks::ToHString(id) && leavesPreset(setting_, choice);
+    });
+    if (!replacesCustom || mayReplaceCustomPreset())
+        ViewCmdDefBase::choose(id);
 }
 
 void ViewDisplayCmdDefBase::turn(bool on) {

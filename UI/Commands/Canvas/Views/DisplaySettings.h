@@ -65,6 +65,7 @@ protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
     void onSetupListItems(std::vector<Info*>& items) override;
     Info* onSelectedItem(const std::vector<Info*>& items) override;
+    void choose(const Ks::IString& id) override;
 
 private:
     const DisplaySetting setting_;

@@ -3,7 +3,6 @@
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/Photo/Luxtrace.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
-#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Canvas/Views/DisplaySettings.h"
 #include "UI/Commands/Support/Resources.h"
@@ -61,36 +60,6 @@ Switch settingSwitch(std::wstring_view id, bool enabled = true) {
     return {*setting.info(), setting.isOn(), enabled, [&setting](bool on) { setting.turn(on); }};
 }
 
-/// Changing an effect replaces the graphics preset by the custom one, so the user is asked first. Returns
-/// false if he wants to keep the preset.
-bool leavePreset() {
-    auto& preset = GraphicsOptionGroup::get()->graphicsPresetOption;
-    if (preset() == customPreset)
-        return true;
-    MessageBox box;
-    box.icon(MessageBox::informationIcon);
-    box.title(localizedString("GraphicsPresetOverwriteInfoTitle", "<b>Graphics Presets</b>"));
-    box.text(localizedString("GraphicsPresetOverwriteInfoText",
-                             "<b>Performance</b> and <b>Quality</b> presets are read-only. Changes to "
-                             "<b>Canvas Effects</b> overwrite the <b>Custom</b> preset."));
-    const int ok = box.addButton(MessageBox::ok, true);
-    box.addButton(MessageBox::cancel);
-    box.doNotShowAgainKey("GraphicsPresetOverwriteInfoDoNotShow");
-    if (box.show() != ok)
-        return false;
-    preset(customPreset);
-    return true;
-}
-
-Switch effectSwitch(std::wstring_view id, bool enabled = true) {
-    Switch effect = settingSwitch(id, enabled);
-    effect.turn = [turn = effect.turn](bool on) {
-        if (leavePreset())
-            turn(on);
-    };
-    return effect;
-}
-
 Switch presetLabel() {
     const int preset = GraphicsOptionGroup::get()->graphicsPresetOption();
     const auto label = [](const char* key, const char* name) {
@@ -112,16 +81,17 @@ Switches effects() {
         const bool ground = GraphicsOptionGroup::get()->displayGroundPlane();
         list.insert(
             list.end(),
-            {effectSwitch(L"ViewDomeCommand"), effectSwitch(L"ViewGroundPlaneCommand"),
-             effectSwitch(L"ViewGroundShadowCommand", ground && allowed(Throttler::groundShadow)),
-             effectSwitch(L"ViewGroundReflectionCommand", ground && allowed(Throttler::groundReflection))});
+            {settingSwitch(L"ViewDomeCommand"), settingSwitch(L"ViewGroundPlaneCommand"),
+             settingSwitch(L"ViewGroundShadowCommand", ground && allowed(Throttler::groundShadow)),
+             settingSwitch(L"ViewGroundReflectionCommand", ground && allowed(Throttler::groundReflection))});
     }
     // These two switches are disabled during ray tracing, which has its own shadows.
     const bool shaded = !LuxtraceSettings::get()->isEnabled();
-    list.insert(list.end(),
-                {effectSwitch(L"ViewObjectShadowCommand", shaded && allowed(Throttler::objectShadow)),
-                 effectSwitch(L"ViewAmbientOcclusionCommand", shaded && allowed(Throttler::ambientOcclusion)),
-                 effectSwitch(L"ViewMSAACommand", allowed(Throttler::MSAA))});
+    list.insert(
+        list.end(),
+        {settingSwitch(L"ViewObjectShadowCommand", shaded && allowed(Throttler::objectShadow)),
+         settingSwitch(L"ViewAmbientOcclusionCommand", shaded && allowed(Throttler::ambientOcclusion)),
+         settingSwitch(L"ViewMSAACommand", allowed(Throttler::MSAA))});
     return list;
 }
 

@@ -37,7 +37,7 @@ protected:
     /// The entry for the present state of the active design, or null.
     virtual Info* onSelectedItem(const std::vector<Info*>& items) = 0;
     /// Runs the command for the entry with this id.
-    void choose(const Ks::IString& id);
+    virtual void choose(const Ks::IString& id);
 
 private:
     ListControl* list_ = nullptr;

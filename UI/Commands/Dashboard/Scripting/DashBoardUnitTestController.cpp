@@ -82,13 +82,12 @@ public:
         after(delay, &DashBoardUnitTestController::runUnitTests);
     }
 
-    /// Ends the run early, and goes online again if the current suite works offline.
+    /// Ends the run early.
     void abort(const HString& reason) {
         if (isFinished_)
             return;
         problems_.addError(ToIString(reason));
-        if (isRunning() && suite().worksOffline)
-            setOnline(true);
+        endOffline();
         finish();
     }
 
@@ -119,7 +118,7 @@ public:
 private:
     /// Turns off the offline mode of a suite, since that mode would remain for the next start.
     void applicationClosing(ApplicationEvent&) override {
-        if (isRunning() && suite().worksOffline)
+        if (wentOffline_)
             Ks::NetworkOptionGroup::get()->workInManualOfflineMode(false);
         if (!isFinished_)
             finish();
@@ -158,9 +157,17 @@ private:
         firstOfSuite_ = tests_.size();
         expectedCount_ = 0;
         silence_.start();
-        if (suite().worksOffline && !Ks::NetworkOptionGroup::get()->workInManualOfflineMode())
+        if (suite().worksOffline && !Ks::NetworkOptionGroup::get()->workInManualOfflineMode()) {
+            wentOffline_ = true;
             setOnline(false);
+        }
         runWhenReady();
+    }
+
+    /// Goes online again, unless the user himself has chosen to work offline.
+    void endOffline() {
+        if (std::exchange(wentOffline_, false))
+            setOnline(true);
     }
 
     /// Waits for the page, which may just have been opened or loaded again.
@@ -184,8 +191,7 @@ private:
                      "] " + tests_.back().fullName(),
                  "Started test");
         } else if (news == "end") {
-            if (suite().worksOffline)
-                setOnline(true);
+            endOffline();
             if (message.exists("coverage"))
                 problems_ += writeCoverage(
                     message["coverage"].asHString(),
@@ -234,7 +240,7 @@ private:
     std::vector<TestCase> tests_;
     std::size_t currentSuite_ = 0, firstOfSuite_ = 0;
     int expectedCount_ = 0, coverageCount_ = 0;
-    bool isFinished_ = false;
+    bool isFinished_ = false, wentOffline_ = false;
     Ks::Status problems_;
     void (DashBoardUnitTestController::*nextStep_)() = nullptr;
     /// The timers are members, since timers that Qt owns could fire after this module is unloaded.

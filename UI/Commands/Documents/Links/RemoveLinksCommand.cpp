@@ -1,6 +1,5 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Utility.h"
-#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Request.h"
@@ -19,18 +18,11 @@ public:
 
 protected:
     void onExecute(Ks::Status&) override {
-        const Ks::Document* const design = asset()->document();
-        // Removes components that show another design, since they would be empty without their link.
-        for (int i = 0; i < design->assets(); ++i) {
-            const auto entities = design->asset(i)->entities();
-            for (const auto& [id, entity] : entities) {
-                const auto* const instance = Ks::query<Ks::Comp::ComponentInstance>(entity.get());
-                if (instance && instance->isXDocumentRef())
-                    entity->asset()->remove(entity.get());
-            }
-        }
-        for (const auto& [name, link] : Ks::LinkInfos(design->linkMgr()->allLinkInfos()))
-            design->linkMgr()->removeLink(name);
+        Ks::LinkMgr* const links = asset()->document()->linkMgr();
+        std::set<Ks::IString> names;
+        for (const auto& [name, link] : links->allLinkInfos())
+            names.insert(name);
+        links->removeWithComponents(names);
     }
 };
 

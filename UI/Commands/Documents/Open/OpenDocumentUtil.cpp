@@ -152,8 +152,10 @@ bool dropLinks(Ks::Document* document, const CommandContext* context, Ks::Status
                                         "references"));
         return false;
     }
+    std::set<Ks::IString> names;
     for (const auto& [name, link] : links)
-        document->linkMgr()->removeLink(name);
+        names.insert(name);
+    document->linkMgr()->removeWithComponents(names);
     return true;
 }
 

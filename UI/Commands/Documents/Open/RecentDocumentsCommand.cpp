@@ -21,13 +21,17 @@
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
+#include <ranges>
+
 namespace Ku::Commands {
 
 namespace {
 
 constexpr wchar_t clearKey[] = L"clearRecentItems";
 constexpr wchar_t emptyKey[] = L"emptyRecentItems";
-constexpr int listed = 6;
+constexpr std::size_t listed = 6;
+/// At least as many as the program remembers, since some of them may be gone.
+constexpr int kept = 1000;
 
 std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path) {
     return Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(path));
@@ -93,10 +97,12 @@ void RecentDocumentsCmdDef::refresh() {
     if (!control_)
         return;
     std::vector<std::unique_ptr<Info>> items;
-    auto recent = RecentDocumentMgr::get()->recentDocuments(listed);
-    std::reverse(recent.begin(), recent.end());
-    std::erase_if(recent, [](const RecentDocument* document) { return isGone(document->path()); });
-    for (const RecentDocument* document : recent) {
+    for (const RecentDocument* document :
+         RecentDocumentMgr::get()->recentDocuments(kept) | std::views::reverse) {
+        if (items.size() == listed)
+            break;
+        if (isGone(document->path()))
+            continue;
         const std::filesystem::path path = Ks::toPath(document->path());
         const auto* const type = Ks::DocumentMgr::get()->documentType(Ks::ToIString(path.extension()));
         // Shows the present name of a file in a project, since it may have been renamed.

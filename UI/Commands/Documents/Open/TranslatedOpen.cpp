@@ -10,6 +10,7 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
 
 namespace OpenDocumentUtil {
 
@@ -62,6 +63,8 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
         Ks::NonVeltraCADDocumentEvent foreign(file->parentFolderUrn, file->lineageUrn);
         Ks::DocumentEventSource::get()->fireNonVeltraCADDocumentOpened(foreign);
     }
+    if (!markDirty)
+        Ku::Commands::Utils::noteOnlyLookedAt(*document);
     return document;
 }
 

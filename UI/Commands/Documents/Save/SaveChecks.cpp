@@ -65,21 +65,21 @@ bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) 
 /// As of their assembly leaves these out.
 Ks::IString listOfUnsaved(const std::vector<const Ks::Document*>& components) {
     Ks::IString list;
-    bool canBeOpened = false, cannotBeOpened = false;
+    bool hasFiles = false, hasReplaceable = false;
     for (const Ks::Document* component : components) {
         const Ks::DesignState state = Ks::DesignStates::get()->of(*component);
         list += L"<br><b>" + shownName(component) + L"</b>: " + Ks::Strings::sanitizeName(state.reason());
-        (state.isMissing() ? cannotBeOpened : canBeOpened) = true;
+        (component->isCloud() || state.isMissing() ? hasReplaceable : hasFiles) = true;
     }
-    if (canBeOpened)
+    if (hasFiles)
         list += L"<br>" + localizedString("KeepComponentChanges",
                                           "To keep changes of a component, open it in its own tab and use "
                                           "Save As there.");
-    if (cannotBeOpened)
-        list += L"<br>" + localizedString("KeepMissingComponent",
-                                          "To keep a component that is no longer available, use Save As and "
-                                          "Replace in its menu, in the browser of the design that contains "
-                                          "it. If you have deleted it there, undo that first.");
+    if (hasReplaceable)
+        list += L"<br>" + localizedString("KeepComponent",
+                                          "To keep a component as you see it, use Save As and Replace in its "
+                                          "menu, in the browser of the design that contains it. If you have "
+                                          "deleted it there, undo that first.");
     return list;
 }
 

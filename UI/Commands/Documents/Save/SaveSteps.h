@@ -32,6 +32,10 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
 /// Whether saving the design converts it to a configured one, or asks the user about that.
 bool isConfigurationPending(Ks::Document* document);
 
+/// Remembers that the user only looks at this design, which was opened from a file of another program. Until
+/// it changes, closing it asks nothing.
+void noteOnlyLookedAt(const Ks::Document& document);
+
 /// What the user chooses for one save lies in the documents: the description, the names of version and part,
 /// and the newer version that may be replaced. This object lives as long as the save, and clears all of it,
 /// so that the next save doesn't take what belonged to a cancelled one. Inside another one, it does nothing.

@@ -133,6 +133,14 @@ private:
 };
 const OwnChanges ownChanges;
 
+/// For `noteOnlyLookedAt`: the numbers of changes, by the documents' ids in this session.
+std::map<std::uint32_t, std::uint64_t> lookedAt;
+
+bool isOnlyLookedAt(const Ks::Document& document) {
+    const auto found = lookedAt.find(document.sessionWideID());
+    return found != lookedAt.end() && found->second == document.changeCount();
+}
+
 /// Shows the question, or gives the answer for a replay.
 int ask(MessageBox& box, int dontSave, const Documents& lost) {
     const bool isOwn =
@@ -317,7 +325,7 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
     const bool isTest = Ks::Test::TestMgr::testContext() && !Ks::TranscriptMgr::get()->willValidateUIAlerts();
     // "IsForceClose" marks a document whose changes the user has already agreed to lose.
     if (isTest || Ks::ApplicationOptions::isNoInteractiveUser() ||
-        document->getCustomFlag("IsForceClose") == "true")
+        document->getCustomFlag("IsForceClose") == "true" || isOnlyLookedAt(*document))
         return OpCode::dontSave;
 
     const ChoicesOfOneSave choices;
@@ -413,6 +421,10 @@ OpCode DocumentUtils::settleUnsavedWork(Ks::Document* document, const DocumentNa
 
 OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, DocumentName name) {
     return mayClose(settleUnsavedWork(document, name));
+}
+
+void noteOnlyLookedAt(const Ks::Document& document) {
+    lookedAt[document.sessionWideID()] = document.changeCount();
 }
 
 OpCode saveClosingDirtyDocument(Ks::Document* document) {

@@ -186,8 +186,7 @@ Result removeReference(const Parameters& parameters) {
     Ks::LinkMgr* const links = asset->document()->linkMgr();
     if (!links->allLinkInfos().contains(parameters[0]))
         return {1, L"The active asset has no link named \"" + parameters[0] + L"\""};
-    if (!links->removeLink(parameters[0]))
-        return {1, L"Could not remove the referenced Asset"};
+    links->removeWithComponents({parameters[0]});
     return {0, L"Removed the reference"};
 }
 

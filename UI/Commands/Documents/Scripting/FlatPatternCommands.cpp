@@ -44,7 +44,7 @@ std::vector<Ks::ZipFolder*> damagedPatterns(const Ks::ZipFolder& root) {
 bool isAnythingOpen() {
     const auto sessions = SessionMgr::documentSessions();
     const Ks::Document* only = sessions.size() == 1 ? sessions.front()->document() : nullptr;
-    return !sessions.empty() && (!only || only->displayName() != L"Untitled" || only->isDirty());
+    return !sessions.empty() && (!only || only->isOnDisk() || only->isDirty());
 }
 
 /// Deletes the copies of referenced designs in the cache's folder "XRefs", since they may be damaged too. The

@@ -78,6 +78,9 @@ public:
 
 private:
     void run() override {
+        // Going online would upload what the user holds back.
+        if (Ks::NetworkOptionGroup::get()->workInManualOfflineMode())
+            return Warning("This test goes online, but you have chosen to work offline.");
         const SavedState saved;
         body_(*this);
     }

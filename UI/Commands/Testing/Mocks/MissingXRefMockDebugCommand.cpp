@@ -41,6 +41,8 @@ class MissingXRefMockDebugCmd : public InteractiveCommand {
 public:
     MissingXRefMockDebugCmd(CommandDefinition* definition, const CommandContext& context)
         : InteractiveCommand(definition, context) {
+        getCmdUIData()->setCmdDialogCategory(Ks::UniqueString::find("MXMockCmdDialogCategory", true),
+                                             {425, 400}, {425, 200});
         createCommandInputs();
     }
 

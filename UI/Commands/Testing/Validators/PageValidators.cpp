@@ -258,8 +258,12 @@ public:
         : ComponentValidator("CDEComponent", parameters) {}
 
 private:
-    bool record(const XMLNode& root, Status&) override {
+    bool record(const XMLNode& root, Status& status) override {
         collectHtml();
+        if (CDEDataCollector::get()->getLoadedHtmlContents(cdeId()).empty()) {
+            status.addError(L"The page \"" + cdeId() + L"\" is not open.");
+            return false;
+        }
         // Reads the hidden outline that the history's page writes for tests. The list itself only has
         // elements for the visible rows, whose number depends on the window's size.
         static const QRegularExpression outline(R"(<(div) class="outline">([^<>]+?)</(div)>)");

@@ -70,11 +70,16 @@ TEST_F(LookingAround, AChosenCameraCommandReplacesTheOneBeforeButTheMouseOnlyInt
 }
 
 TEST_F(LookingAround, AllViewsTurnAboutTheChosenCentre) {
-    run(L"Commands.Start SetOrbitCenterCommand");
-    click(at(7, 3));
-    EXPECT_EQ(runningId(), L"SelectCommand");
+    for (const int button : {Qt::MiddleButton, Qt::LeftButton}) {
+        run(L"Commands.Start ResetOrbitCenterCommand");
+        run(L"Commands.Start SetOrbitCenterCommand");
+        mouse(Ku::MouseScript::down, at(7, 3), button);
+        mouse(Ku::MouseScript::up, at(7, 3), button);
+        EXPECT_EQ(runningId(), L"SelectCommand");
+        EXPECT_TRUE(camera().pivotEnabled());
+        EXPECT_LT(camera().pivot().distanceTo({7, 3, 1}), 0.1) << "the centre must be on the plate";
+    }
     const DrGePoint3d centre = camera().pivot();
-    EXPECT_LT(centre.distanceTo({7, 3, 1}), 0.1) << "the view must turn around a point on the plate";
     run(L"Commands.Start MultiViewCmd");
     const auto centres = [] {
         std::vector<DrGePoint3d> points;

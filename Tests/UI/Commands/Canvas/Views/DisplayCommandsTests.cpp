@@ -109,6 +109,10 @@ TEST_F(DisplayCommands, PresetsKeepTheCustomEffectsUntilOneIsChanged) {
         EXPECT_EQ(preset(), goesOn ? 2 : 1);
     }
     Tests::run(L"KuCommands.ViewGraphicsPresetCmd ViewGraphicsPresetQuality");
+    auto* const selectionEffects = control<Ku::ListControl>(L"ViewSelectionEffectCommand");
+    Ku::ScriptedAnswers::get()->add(L"Cancel");
+    selectionEffects->choose(selectionEffects->items().back());
+    EXPECT_EQ(preset(), 1) << "the user must be asked whichever list he uses";
     Tests::run(L"KuCommands.ViewDomeCmd ViewDomeOnCommand");
     EXPECT_EQ(preset(), 1) << "the dome was already on, so the preset must stay selected";
     Tests::run(L"KuCommands.ViewDomeCmd ViewDomeOffCommand");

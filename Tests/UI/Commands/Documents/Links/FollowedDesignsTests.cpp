@@ -189,7 +189,7 @@ TEST_F(FollowedDesigns, ShowTheNewestStateOrSayThatTheyAreOlder) {
     run("Store.Answers slow 1000 upload");
     change(heighten(16));
     expectHeight(16);
-    run("Store.Answers slow 15000 upload");
+    run("Store.Answers 503 0 upload");
     change(heighten(20));
     run("Store.Job cancel Pin.v3d");
     run("Store.Job cancel Kit.v3d");

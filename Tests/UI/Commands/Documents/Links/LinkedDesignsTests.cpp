@@ -5,11 +5,13 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
+#include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
@@ -101,6 +103,17 @@ TEST_F(LinkedDesignsTest, AFileOfThisComputerGetsItsComponentsFromTheirProject) 
     run("KuCommands.OpenDocCmd " + file.string());
     ASSERT_TRUE(shown());
     EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
+}
+
+TEST_F(LinkedDesignsTest, AnAssemblyCanBeInsertedIntoADesignWhoseFirstUploadWaits) {
+    const HString rig = ToHString(design("Rig", {design("Pin")})->lineageId());
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    newDesign(L"Press");
+    run("Dashboard.SaveCmd Saved Press");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + rig);
+    store->startUploadThreads();
+    EXPECT_EQ(root(shown())->instances().size(), 1u);
 }
 
 TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {
@@ -279,7 +292,54 @@ TEST_F(LinkedDesignsTest, AnUpdateKeepsWhatTheUserHasMadeOfViewsAndBodies) {
     activate(holder);
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(lever->transform().origin().z, 5) << "the source still has it where it was";
+    for (const bool isVisible : {false, true}) {
+        root(pin)->bodies().at(3)->isVisible(isVisible);
+        save(pin);
+        activate(holder);
+        run("Commands.Start XRefsBUComputeCmd");
+        EXPECT_EQ(derived->bodies().at(2)->bounds().isEmpty(), !isVisible);
+        EXPECT_THAT(run("Configurations.List"), HasSubstr("Empty\tScrew off"));
+    }
     EXPECT_EQ(objects(derived), "Base Rod (hidden) Screw Arm:1 Cap ");
+    for (const bool isVisible : {false, true}) {
+        for (auto* const object : root(pin)->children<DesignObject>())
+            object->isVisible(isVisible);
+        save(pin);
+        activate(drawing);
+        run("Commands.Start XRefsBUComputeCmd");
+        EXPECT_EQ(views.at(1)->bounds().isEmpty(), !isVisible);
+    }
+    EXPECT_EQ(objects(root(drawing)), ToHString(views.at(0)->name()) + " Elevation Top (hidden) ");
+}
+
+TEST_F(LinkedDesignsTest, BodiesFromAnotherProgramAreKnownByTheirNames) {
+    const auto upload = [&](const HString& id, const std::vector<HString>& solids) {
+        HString content = "v 0 0 0\nv 10 0 0\nv 0 0 10\n";
+        for (const HString& solid : solids)
+            content += "o " + solid + "\nf 1 2 3\n";
+        return addFile({.itemId = id, .folderId = home, .name = "Cast", .extension = "obj"}, content);
+    };
+    const HString cast = upload({}, {"Base", "Lid", "Nut"});
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Cast");
+    const Comp::Component* const derived = root(holder)->instances().at(0)->targetComponent();
+    holder->activeAsset()->remove(derived->bodies().at(0));
+    run("Configurations.Add Full");
+    run("Configurations.Add Empty");
+    run("Configurations.Show Empty Lid off");
+    upload(cast, {"Cap", "Base", "Lid", "Nut"});
+    click({L"updateanyway_btn"});
+    run("Commands.Start XRefsBUComputeCmd");
+    const auto names = [&] {
+        HString all;
+        for (const Geometry::Body* const body : derived->bodies())
+            all += ToHString(body->name()) + " ";
+        return all;
+    };
+    EXPECT_EQ(names(), "Lid Nut Cap ") << "the user has deleted the first one";
+    run("Document.Derive Cast");
+    EXPECT_EQ(names(), "Lid Nut Cap Base ") << "he has asked for all";
+    EXPECT_THAT(run("Configurations.List"), HasSubstr("Empty\tLid off"));
 }
 
 TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
@@ -765,6 +825,30 @@ TEST_F(LinkedDesignsTest, ConfigurationsAddedToTheSameVersionAreNotTakenForEachO
     EXPECT_THAT(names(members), ElementsAre("Empty", "Full", "Small"));
     EXPECT_NE(item("Small", members).id, large)
         << "a new configuration must not get the id of a deleted one, to which other designs can refer";
+}
+
+TEST_F(LinkedDesignsTest, ADesignThatIsKeptForOfflineWorkIsInsertedWithItsNewestConfigurations) {
+    Document* const kit = newDesign(L"Kit");
+    addBody(kit, L"Block", 1);
+    configure(kit);
+    const HString id = save(kit, "Kit");
+    bool isKept = false;
+    CloudBrowser::Aggregator::get()->openTicket("cacheItems", R"({"id": ")" + id + "\"}",
+                                                [&](const auto&...) { isKept = true; });
+    Tests::waitUntil([&] { return isKept; });
+    root(kit)->bodies().at(0)->mesh(Shapes::box({0, 0, 0}, {4, 2, 8}));
+    save(kit);
+    Tests::waitUntil([&] {
+        return std::ranges::all_of(Store::configurationsOf(id), [](const auto& row) {
+            const auto file = CloudService::CloudFileStore::get()->fileById(row.second.id);
+            return file && file->versionNumber == 2;
+        });
+    });
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    const Document* const holder = newDesign(L"Holder");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + id);
+    EXPECT_EQ(root(holder)->bounds().size().z, 8);
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
 }
 
 TEST_F(LinkedDesignsTest, AConversionTakesNoConfigurationOutOfAColleaguesDesign) {

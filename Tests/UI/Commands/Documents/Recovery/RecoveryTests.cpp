@@ -1035,4 +1035,5 @@ TEST_F(Recovery, ADamagedFlatPatternIsFoundAndRepaired) {
     const Document* const repaired = open(id);
     ASSERT_TRUE(repaired);
     EXPECT_EQ(repaired->assets(), 1);
+    EXPECT_TRUE(isOffered(L"CyclonSaveCommand")) << "a new version must be saved for others";
 }

@@ -101,6 +101,13 @@ TEST_F(UnsavedChanges, AreAskedAboutWithTheMessagesOfListeners) {
     EXPECT_TRUE(listener.question.ends_with(L"will be discarded.<br />A simulation needs them."));
 }
 
+TEST_F(UnsavedChanges, AreAskedAboutOnlyIfTheUserHasDoneMoreThanLookAtAForeignFile) {
+    Ku::Commands::Utils::noteOnlyLookedAt(*document);
+    EXPECT_EQ(close({}), OpCode::done);
+    document->markChange();
+    EXPECT_EQ(close({L"Cancel"}), OpCode::keepOpen);
+}
+
 TEST_F(UnsavedChanges, ThatCantBeSavedKeepTheDesignOpen) {
     std::filesystem::remove_all(file.parent_path());
     Ks::FileUtil::writeFile(file.parent_path(), "no folder any more");

@@ -39,6 +39,12 @@ protected:
         Tests::clearCache();
         return int(root(open(lineage))->bodies().size());
     }
+    std::vector<HString> references(const HString& version) const {
+        std::vector<HString> items;
+        for (const Store::Reference& reference : service.references(version))
+            items.push_back(reference.toItemId);
+        return items;
+    }
     static HString told() {
         waitFor([] { return false; }, 50);
         HString texts;
@@ -187,6 +193,25 @@ TEST_F(SavedTogether, AnAssemblyShowsTheSeparateCopyOfAComponentThatAColleagueHa
         EXPECT_THAT(shown(topId), testing::ElementsAre(2)) << isOtherComputer;
         EXPECT_THAT(shown(rigId), testing::ElementsAre(2)) << isOtherComputer;
     }
+}
+
+TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedComponent) {
+    const auto expectCopy = [&] {
+        const auto copy = item("Rig (2)", home);
+        EXPECT_THAT(references(service.item(topId)->tipVersionId()), testing::Contains(copy.id));
+    };
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(rig);
+    changeInPlace(pin);
+    run("Store.Colleague convert Rig");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    expectCopy();
+    addBody(top, L"Rod", 2);
+    run("Test.Answer \"Save As Latest\"");
+    run("Dashboard.SaveCmd Saved");
+    waitForUploads();
+    expectCopy();
 }
 
 TEST_F(SavedTogether, AnUnsavedAssemblyIsNotTakenToAnotherTeamThanItsComponents) {
