@@ -108,7 +108,7 @@ void Script::run(const Ks::ScriptLine& line) {
 /// Names the answers that were given for the line and that it hasn't used. They remain valid, since a
 /// question may still come.
 void Script::nameUnusedAnswers() {
-    static const QRegularExpression preparing(R"(^\s*Test\.(Answer|Dialog)\b)",
+    static const QRegularExpression preparing(R"(^\s*Test\.(Answer|Dialog|Page\b.*/next)\b)",
                                               QRegularExpression::CaseInsensitiveOption);
     if (Ks::toQString(line_).contains(preparing))
         return;

@@ -28,6 +28,9 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
                     Path& path);
     Status keep(const CloudFile& file, const Path& content, const std::optional<CloudFile>& working,
                 std::filesystem::file_time_type savedBefore);
+    /// Copies a file into the cache, as the next content of `file`, and queues its upload. Sets the path of
+    /// `file`.
+    Status importCopy(const Path& source, const JSONNode& request, CloudFile& file);
     /// Downloads the references of a version. Deleted ones and those without permission are no error.
     Status fetchReferences(const HString& versionUrn);
 

@@ -134,48 +134,53 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         return !refuses(data_->queue.add(item)) && answer(item.lineageUrn, item.name, sourceOf(item));
     }
 
-    std::error_code error;
-    if (!fs::is_regular_file(source, error)) {
-        status.addError(text("ImportFileMissing", "The file can't be read: ") + ToIString(source), "FILE");
-        return false;
-    }
     CloudFile file = existing ? describe(*existing) : newFile(source, arguments, name);
     if (waiting && !existing)
         file.lineageUrn = waiting->lineageUrn;
-    file.localPath = data_->cache.place(file.lineageUrn, 0, file.name, file.extension);
+    if (refuses(data_->importCopy(source, arguments, file)))
+        return false;
+    if (std::error_code ignored; temporaryFile)
+        fs::remove(source, ignored);
+    return answer(file.lineageUrn, file.name, file.localPath);
+}
+
+Status CloudFileStore::Data::importCopy(const Path& source, const JSONNode& request, CloudFile& file) {
+    std::error_code error;
+    if (!fs::is_regular_file(source, error))
+        return StatusCode::makeError(
+            text("ImportFileMissing", "The file can't be read: ") + ToIString(source), "FILE");
+    file.localPath = cache.place(file.lineageUrn, 0, file.name, file.extension);
     // Replaces the cached file, unless it is a separate copy of an earlier version.
-    if (const auto cached = data_->cache.byId(file.lineageUrn);
+    if (const auto cached = cache.byId(file.lineageUrn);
         cached && cached->localPath.parent_path() == file.localPath.parent_path()) {
         file.localPath = cached->localPath;
         file.keepOffline = cached->keepOffline;
-        if (refuses(keepUnsent(*cached, replacedByOthers())))
-            return false;
+        if (const Status kept = keepUnsent(*cached, replacedByOthers()); kept.isError())
+            return kept;
     }
-    const JSONNode version =
-        arguments["v3zVersion"].isObject() ? JSONNode(arguments["v3zVersion"]) : JSONNode();
-    if (arguments.exists("tempId"))
-        version["tempId"] = arguments["tempId"];
+    const JSONNode version = request["v3zVersion"].isObject() ? JSONNode(request["v3zVersion"]) : JSONNode();
+    if (request.exists("tempId"))
+        version["tempId"] = request["tempId"];
     file.isConfiguredDesign |= version.exists("subType");
-    if (refuses(copyFile(source, file.localPath)))
-        return false;
+    if (const Status copied = copyFile(source, file.localPath); copied.isError())
+        return copied;
     if (const Path picture = Path(source).replace_extension("png");
-        isOfArchive(arguments) && fs::exists(picture, error))
+        isOfArchive(request) && fs::exists(picture, error))
         copyFile(picture, Path(file.localPath).replace_extension("png"));
-    const IString notes = arguments["versionNotes"].asIString();
-    if (refuses(data_->cache.save(file)) ||
-        refuses(queueUpload(file.localPath, notes.empty() ? arguments["description"].asIString() : notes, {},
-                            version))) {
+    const IString notes = request["versionNotes"].asIString();
+    Status status = cache.save(file);
+    if (!status.isError())
+        status += CloudFileStore::get()->queueUpload(
+            file.localPath, notes.empty() ? request["description"].asIString() : notes, {}, version);
+    if (status.isError()) {
         // The upload was not queued, so the cached file gets its former content again. The source file still
         // exists.
-        const auto saves = data_->queue.items(file.localPath);
+        const auto saves = queue.items(file.localPath);
         const Path former = saves.empty() ? service().content(file.versionUrn) : saves.back().uploadPath;
         if (copyFile(former, file.localPath).isError())
-            data_->cache.remove(file.localPath);
-        return false;
+            cache.remove(file.localPath);
     }
-    if (temporaryFile)
-        fs::remove(source, error);
-    return answer(file.lineageUrn, file.name, file.localPath);
+    return status;
 }
 
 ImportsTogether::~ImportsTogether() {

@@ -223,6 +223,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     const LocalServiceActor colleague(colleagueId);
     if (what == "invite")
         return invite(hub, itemName);
+    if (what == "admit")
+        return service().setMember(hub.id, {service().localUserId(), Role::editor});
     if (what == "share")
         return share(itemName, text);
     if (what == "dismiss")
@@ -266,21 +268,22 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return hers ? service().removeComment(hers->id) : noComment();
     }
     return StatusCode::makeError(
-        L"invite, share, dismiss, accept, decline, open, close, reserve, save, type, release, lock, "
+        L"invite, admit, share, dismiss, accept, decline, open, close, reserve, save, type, release, lock, "
         L"unlock, milestone, revision, convert, rename, move, trash, trashFolder, role, folderRole, comment, "
         L"reply or uncomment");
 }
 
 const TextCommandFunction colleagueCommand(
     "Store", "Colleague",
-    "A colleague invites you into her team, or only to one of its projects, or dismisses you; shares a new "
+    "A colleague invites you into her team, or only to one of its projects, admits you to the team at once, "
+    "or dismisses you; shares a new "
     "project with you, which may be a legacy, secret, demo or library one; answers your invitation; opens, "
     "closes, reserves, saves, releases, locks, unlocks, renames, moves, trashes (alone or with its folder) "
     "or comments on a file of yours; replies to its newest comment or deletes her own last one; makes it a "
     "milestone, a revision or a configured design, or a file of another system, like "
     "application/vnd.varnholt.step; or changes your role in its project or folder: none, reader, editor or "
     "administrator.",
-    "Store.Colleague invite [project] | dismiss|accept|decline | share <project> [kind] | "
+    "Store.Colleague invite [project] | admit|dismiss|accept|decline | share <project> [kind] | "
     "open|close|reserve|save|type|release|lock|unlock|milestone|revision|convert|rename|move|trash|"
     "trashFolder|role|folderRole|comment|reply|uncomment <file> [text]",
     [](const TextCommandParameters& parameters) {

@@ -166,6 +166,9 @@ private:
         if (const auto known = openBranches_.find(session); known != openBranches_.end())
             reopen(known->second);
         takeSelection();
+        // The arrow keys go on from the selected row.
+        if (const QModelIndexList selected = selectionModel()->selectedIndexes(); !selected.isEmpty())
+            selectionModel()->setCurrentIndex(selected.back(), QItemSelectionModel::NoUpdate);
     }
 
     QStringList openBranches() const {

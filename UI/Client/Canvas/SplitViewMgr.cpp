@@ -1,6 +1,5 @@
 #include "UI/Client/Canvas/SplitViewMgr.h"
 
-#include "Platform/Data/Documents/AssetSettings.h"
 #include "UI/Client/Canvas/SplitViewUtil.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Layout/LayoutWindow.h"
@@ -71,17 +70,6 @@ int SplitViewMgr::canvasCount(std::wstring_view id) {
 }
 
 void SplitViewMgr::updateArrangement(const Ks::IString& id) {
-    if (canvasCount(id) == 1)
-        SplitViewUtil::get()->showSingleViewPort();
-    else
-        arrange(id);
-    const AssetSession* const session = SessionMgr::get()->activeAssetSession();
-    auto* const settings = Ks::CommonData::CommonDataAssetSettings::of(session ? session->asset() : nullptr);
-    if (settings)
-        settings->diplayViewPorts(arrangementFilter());
-}
-
-void SplitViewMgr::arrange(const Ks::IString& id) {
     if (!arrangement_)
         return;
     for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases())

@@ -35,10 +35,8 @@ public:
     Ks::IString arrangementFilter() const;
     /// 0 for an unknown id.
     static int canvasCount(std::wstring_view id);
-    /// Divides the area, and stores that in the active design.
+    /// Divides the area. The canvases get the design's views in their order, each with its own camera.
     void updateArrangement(const Ks::IString& id);
-    /// Only divides the area. The canvases get the design's views in their order, each with its own camera.
-    void arrange(const Ks::IString& id);
     void updateViewsSize();
 
     /// The other views get the camera of the active one: a copy, or the same camera until the arrangement

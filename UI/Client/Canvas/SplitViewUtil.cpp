@@ -104,7 +104,7 @@ void SplitViewUtil::showMultiViewPorts() {
         return;
     const auto own = active->camera()->parameters();
     const int style = active->modelFragment()->renderParams()->visualStyle();
-    SplitViewMgr::get()->arrange(fourViews);
+    SplitViewMgr::get()->updateArrangement(fourViews);
     restoreSizes();
     const auto views = quadrantViews();
     if (views.empty())
@@ -125,7 +125,7 @@ void SplitViewUtil::showMultiViewPorts() {
 
 void SplitViewUtil::showSingleViewPort() {
     const Ks::StrongRef<GraphicsView> active(SceneUtilities::getActiveAssetGraphicView());
-    SplitViewMgr::get()->arrange({});
+    SplitViewMgr::get()->updateArrangement({});
     GraphicsView* const single = SceneUtilities::getActiveAssetGraphicView();
     if (!active || !single)
         return;
@@ -152,7 +152,7 @@ void SplitViewUtil::showViewPortsOf(AssetSession& session) {
         activateOwnViewPort();
         return showSingleViewPort();
     }
-    views->arrange(wanted);
+    views->updateArrangement(wanted);
     restoreSizes();
     if (left && left->canvas())
         views->activeCanvas(left->canvas());

@@ -90,6 +90,8 @@ DialogScript* DialogScript::get() {
 }
 
 bool DialogScript::perform(QWidget& window, const Step& step) {
+    if (step.act)
+        return step.act();
     auto* widget = window.objectName() == step.widget ? &window : window.findChild<QWidget*>(step.widget);
     if (!widget || !widget->isVisible() || !widget->isEnabled())
         return false;
@@ -130,6 +132,10 @@ void DialogScript::add(const Ks::IString& objectName, const Ks::IString& value, 
         }
     }
     steps_.push_back(step);
+}
+
+void DialogScript::add(const Ks::IString& name, std::function<bool()> act) {
+    steps_.push_back({.widget = Ks::toQString(name), .act = std::move(act)});
 }
 
 std::vector<Ks::IString> DialogScript::waiting() const {

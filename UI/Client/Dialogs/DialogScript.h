@@ -20,6 +20,9 @@ public:
     /// texts are typed, chosen or selected. `twice` double-clicks an entry. If no steps are waiting and a
     /// dialog with this widget is open, the step is done at once.
     void add(const Ks::IString& objectName, const Ks::IString& value, bool twice = false);
+    /// Adds a step that is done when `act` returns true, such as the use of a page. `name` is the text by
+    /// which messages call it.
+    void add(const Ks::IString& name, std::function<bool()> act);
     void clear() { steps_.clear(); }
     /// The widgets of the steps that no dialog has used yet. Their values may be secret.
     std::vector<Ks::IString> waiting() const;
@@ -36,7 +39,8 @@ public:
 private:
     struct Step {
         QString widget, value;
-        bool twice;
+        bool twice = false;
+        std::function<bool()> act = {};
     };
     static bool perform(QWidget& window, const Step& step);
 

@@ -41,9 +41,10 @@ private:
         KeyEventSource::get()->subscribe(this);
     }
 
-    static bool hasDialog(CommandBase* command, InteractiveCommandBase*& interactive) {
-        interactive = dynamic_cast<InteractiveCommandBase*>(command);
-        return interactive && interactive->hasDialog();
+    /// Returns null if the command has no dialog.
+    static InteractiveCommandBase* withDialog(CommandBase* command) {
+        auto* const interactive = dynamic_cast<InteractiveCommandBase*>(command);
+        return interactive && interactive->hasDialog() ? interactive : nullptr;
     }
 
     /// Return accepts the dialog while the design has the focus. Fields, lists and buttons use this key
@@ -65,9 +66,8 @@ private:
         showActive();
     }
     void commandBegin(CommandEvent& event) override {
-        InteractiveCommandBase* command = nullptr;
-        if (!hasDialog(event.command(), command) ||
-            !qobject_cast<QApplication*>(QCoreApplication::instance()))
+        auto* const command = withDialog(event.command());
+        if (!command || !qobject_cast<QApplication*>(QCoreApplication::instance()))
             return;
         command->getCmdUIData()->hasCmdDialog(true);
         command->getCmdUIData()->onShow([this](bool) { showActive(); });
@@ -78,8 +78,7 @@ private:
         showActive();
     }
     void commandEnd(CommandEvent& event) override {
-        InteractiveCommandBase* command = nullptr;
-        if (hasDialog(event.command(), command)) {
+        if (auto* const command = withDialog(event.command())) {
             command->getCmdUIData()->onShow({});
             showActive();
         }
@@ -88,10 +87,9 @@ private:
     /// Shows the dialog of the topmost command that has one. Commands that only turn the view don't hide it.
     void showActive() {
         InteractiveCommandBase* command = nullptr;
-        for (CommandBase* running : CommandMgr::getActiveCommandManager(-1)->interactiveCommands()) {
-            if (InteractiveCommandBase* interactive = nullptr; hasDialog(running, interactive))
+        for (CommandBase* running : CommandMgr::getActiveCommandManager(-1)->interactiveCommands())
+            if (auto* const interactive = withDialog(running))
                 command = interactive;
-        }
         const bool wanted = command && command->getCmdUIData()->cmdDialogShown();
         if (dialog_ && (!wanted || command != dialog_->command()))
             leaveDialog();
@@ -101,37 +99,47 @@ private:
             dialog_->deleteLater();
             dialog_ = nullptr;
         }
-        // The commands that show and hide the panel see from these options whether it is open.
-        if (command) {
-            UIBaseOptionGroup::get()->wantToShowCommandPalette(wanted);
-            UIBaseOptionGroup::get()->wantToShowQMLCommandPalette(wanted);
-        }
         Workspace* const workspace = WorkspaceMgr::get()->activeWorkspace();
         static const auto* const name = Ks::UniqueString::find("QTCommandDialogContentPanel", true);
         std::vector<Area*> areas;
-        if (command && LayoutUtil::findAreas(workspace, name, areas)) {
-            areas.front()->parent()->setParameter(L"Title", command->commandDefinition()->info()->name());
-            areas.front()->parent()->update();
+        Area* const panel = LayoutUtil::findAreas(workspace, name, areas) ? areas.front()->parent() : nullptr;
+        if (command) {
+            // The commands that show and hide the panel see from these options whether it is open.
+            UIBaseOptionGroup::get()->wantToShowCommandPalette(wanted);
+            UIBaseOptionGroup::get()->wantToShowQMLCommandPalette(wanted);
+            if (panel) {
+                panel->setParameter(L"Title", command->commandDefinition()->info()->name());
+                panel->update();
+            }
         }
         LayoutUtil::setAreaVisibility(workspace, name, wanted);
         if (!command || dialog_)
             return;
-        dialog_ = new CommandDialog(command, areas.empty() ? nullptr : host_.data());
-        if (host_ && !areas.empty()) {
-            host_->layout()->addWidget(dialog_);
-            LayoutWindow::open(areas.front()->parent(), false);
-            // The layout would show the dialog only later, but hidden fields can't get the focus.
-            dialog_->show();
-            // The dialog gets the focus if it has fields, since the user probably wants to enter numbers. It
-            // also takes the focus from a page, which would not pass on Escape and Return.
-            if (Shortcuts::isPageFocused() || dialog_->findChild<QLineEdit*>())
-                enterDialog();
-            // A filter for the application, since canvases are made and destroyed while the dialog is open.
-            qApp->installEventFilter(this);
-            return fitPanel(*areas.front()->parent(), *command->getCmdUIData());
-        }
-        // If the window has no panel for dialogs, the dialog gets a window of its own.
-        dialog_->setParent(Utility::UI::topLevelWidget(), Qt::Dialog);
+        if (panel && host_)
+            openInPanel(*panel, command);
+        else
+            openInWindow(command, wanted);
+    }
+
+    void openInPanel(Area& panel, InteractiveCommandBase* command) {
+        dialog_ = new CommandDialog(command, host_);
+        host_->layout()->addWidget(dialog_);
+        LayoutWindow::open(&panel, false);
+        // The layout would show the dialog only later, but hidden fields can't get the focus.
+        dialog_->show();
+        // The dialog gets the focus if it has fields, since the user probably wants to enter numbers. It also
+        // takes the focus from a page, which would not pass on Escape and Return.
+        if (Shortcuts::isPageFocused() || dialog_->findChild<QLineEdit*>())
+            enterDialog();
+        // A filter for the application, since canvases are made and destroyed while the dialog is open.
+        qApp->installEventFilter(this);
+        fitPanel(panel, *command->getCmdUIData());
+    }
+
+    /// For layouts without a panel for dialogs.
+    void openInWindow(InteractiveCommandBase* command, bool wanted) {
+        dialog_ = new CommandDialog(command, Utility::UI::topLevelWidget());
+        dialog_->setWindowFlags(Qt::Dialog);
         dialog_->setWindowTitle(Ks::toQString(command->commandDefinition()->info()->name()));
         dialog_->resize(command->getCmdUIData()->size().width, command->getCmdUIData()->size().height);
         dialog_->setVisible(wanted);

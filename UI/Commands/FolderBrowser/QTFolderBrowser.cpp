@@ -120,6 +120,7 @@ void QTFolderBrowser::serviceChanged(Ks::LocalServiceEvent& event) {
 /// A dialog that isn't modal can be open during the switch. Then it shows the projects of the new team.
 void QTFolderBrowser::hubSwitched(Ks::CloudFileStoreEvent&) {
     m_path.clear();
+    m_datapanelPath.clear();
     m_bUserNavigated = false;
     // Later, since the data panel also has to open the new team, and the dialog begins at its place.
     QMetaObject::invokeMethod(

@@ -125,10 +125,11 @@ protected:
     void on_breadcrumb_pathItemClicked(int index);
 
     // ---- the last place
+    /// Returns the place at which the dialog begins. It stays the same while the dialog is open.
     FolderPath getCurrentDatapanelPath();
     /// Returns the folders with these ids, which begin with the root folder. If the ids form no path, returns
     /// only the first folder.
-    FolderPath getFolderHierarchyFromUrn(const std::vector<Ks::HString>& ids);
+    FolderPath getFolderHierarchyFromUrn(const std::vector<Ks::HString>& ids) const;
     std::vector<Ks::HString> getFolderPath(const Ks::HString& folderId) const;
     virtual void getLastFolderPath(std::vector<Ks::HString>& ids);
 

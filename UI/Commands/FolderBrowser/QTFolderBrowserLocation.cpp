@@ -31,36 +31,31 @@ std::vector<Ks::HString> QTFolderBrowser::getFolderPath(const Ks::HString& folde
     return ids;
 }
 
-QTFolderBrowser::FolderPath QTFolderBrowser::getFolderHierarchyFromUrn(const std::vector<Ks::HString>& ids) {
-    m_datapanelPath.clear();
+QTFolderBrowser::FolderPath QTFolderBrowser::getFolderHierarchyFromUrn(
+    const std::vector<Ks::HString>& ids) const {
+    FolderPath path;
     for (const Ks::HString& id : ids) {
         auto folder = Browser::get()->getCachedFolderById(id);
         if (!folder && !m_bOffline)
             Browser::get()->getFolderById(id, folder);
         if (folder)
-            m_datapanelPath.push_back(folder);
+            path.push_back(folder);
     }
-
-    // The ids form a path only if they are exactly those of the deepest folder and of all folders above it.
-    if (m_datapanelPath.size() >= 2) {
-        std::vector<Ks::HString> wanted = ids;
-        auto folder = m_datapanelPath.back();
-        while (folder && !wanted.empty() && folder->id() == wanted.back()) {
-            wanted.pop_back();
-            folder = folder->parent();
-        }
-        if (folder || !wanted.empty())
-            m_datapanelPath.resize(1);
-    }
-    return m_datapanelPath;
+    std::vector<Ks::HString> actual;
+    for (auto folder = path.empty() ? nullptr : path.back(); folder; folder = folder->parent())
+        actual.insert(actual.begin(), folder->id());
+    if (path.size() > 1 && actual != ids)
+        path.resize(1);
+    return path;
 }
 
 QTFolderBrowser::FolderPath QTFolderBrowser::getCurrentDatapanelPath() {
-    if (!m_datapanelPath.empty())
-        return m_datapanelPath;
-    std::vector<Ks::HString> ids;
-    getLastFolderPath(ids);
-    return getFolderHierarchyFromUrn(ids);
+    if (m_datapanelPath.empty()) {
+        std::vector<Ks::HString> ids;
+        getLastFolderPath(ids);
+        m_datapanelPath = getFolderHierarchyFromUrn(ids);
+    }
+    return m_datapanelPath;
 }
 
 void QTFolderBrowser::selectLastUsedProject() {

@@ -497,6 +497,10 @@ TEST_F(LocalServiceTest, AColleagueComesWithTextCommands) {
     ASSERT_TRUE(service.answerInvitation(service.invitations()[0].id, true).isOk());
     EXPECT_EQ(service.hubs().size(), 2u);
     Tests::run(L"Store.Colleague dismiss");
+    EXPECT_EQ(service.hubs().size(), 1u);
+    Tests::run(L"Store.Colleague admit");
+    EXPECT_EQ(service.hubs().size(), 2u);
+    Tests::run(L"Store.Colleague dismiss");
     Tests::run(L"Store.Colleague invite \"Shared Parts\"");
     ASSERT_TRUE(service.answerInvitation(service.invitations()[0].id, true).isOk());
     const HString berg = service.hubs()[1].id;

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Commands/CDE/KTestWebLifeCycleController.h"
@@ -86,6 +87,17 @@ TEST_F(PageAutomation, CarriesOutStepsAndSaysWhatStandsInTheWay) {
     EXPECT_EQ(ask("Assertion", R"({"locator":"Name","assertion":"value","expectedValue":"d"})")["error"]
                   .asHString(),
               R"(value of "Name" is "c", not "d")");
+}
+
+TEST_F(PageAutomation, UsesThePageOfTheNextDialog) {
+    load("<input id=name><script type=module src=../common/bridge.js></script>");
+    QDialog dialog;
+    dialog.setObjectName("formDialog");
+    EXPECT_EQ(message(L"Test.Page form \"When I type 'Bracket' into '#name'\" /next"), "");
+    EXPECT_EQ(message(L"Test.Dialog formDialog close"), "");
+    EXPECT_EQ(message(L"Test.Page form \"Then '#name' should show ''\""), "") << "the dialog isn't open yet";
+    Ku::DialogScript::get()->run(dialog);
+    EXPECT_EQ(message(L"Test.Page form \"Then '#name' should show 'Bracket'\""), "");
 }
 
 TEST_F(PageAutomation, IsNeverTooFastForAQuestion) {

@@ -137,48 +137,44 @@ void PassiveCameraCmdAgent::mouseDown(MouseEvent& event) {
     if (!definition || !definition->isApplicable(&context))
         return;
     manager->executeCommand(definition, context);
-    startedCommand_ = manager->activeCommand();
+    startedCommand_ = dynamic_cast<CameraCmd*>(manager->activeCommand());
 }
 
 void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
     if (event.button() != startButton_)
         return;
     startButton_ = 0;
-    const auto* manager = CommandMgr::getActiveCommandManager(-1);
-    CommandBase* command = startedCommand_.get();
-    if (command && command->isEnded())
-        command = nullptr;
-    if (command && command != manager->activeCommand()) {
-        // Another design or command became active during the drag. This command is ended, since it would
-        // otherwise continue when it is active again.
-        if (CameraCmdDef::passive(command->commandContext()) && !dynamic_cast<ZoomWindowViewCmd*>(command))
-            command->destroy(CommandBase::completed);
-        return;
-    }
+    CameraCmd* const command =
+        startedCommand_ && !startedCommand_->isEnded() ? startedCommand_.get() : nullptr;
+    // Another design or command may have become active during the drag.
+    const bool isInBackground =
+        command && command != CommandMgr::getActiveCommandManager(-1)->activeCommand();
     // A click without a drag may set the point that the view turns about, so the command gets the release
     // before it ends.
-    if (auto* orbit = dynamic_cast<OrbitCmd*>(command))
+    if (auto* const orbit = dynamic_cast<OrbitCmd*>(command); orbit && !isInBackground)
         orbit->mouseUp(event);
-    if (dynamic_cast<CameraCmd*>(command) && !dynamic_cast<ZoomWindowViewCmd*>(command))
+    // Zoom Window may wait for a second click.
+    if (command && !dynamic_cast<ZoomWindowViewCmd*>(command))
         command->destroy(CommandBase::completed);
-    if (event.button() == left || dragged_)
-        return;
+    if (event.button() != left && !dragged_ && !isInBackground)
+        click(event, command);
+}
+
+void PassiveCameraCmdAgent::click(MouseEvent& event, bool hasNavigated) {
+    const auto* manager = CommandMgr::getActiveCommandManager(-1);
     auto* const chosen = dynamic_cast<CameraCmd*>(manager->activeCommand());
     // A click with any button sets the orbit centre.
     if (chosen && chosen->commandDefinition()->id() == L"SetOrbitCenterCommand")
         return chosen->mouseUp(event);
     if (event.button() != right)
         return;
-    // A right click opens the context menu. It applies to the object that was clicked, and not to the
-    // selection from before the navigation.
+    // The context menu applies to the object that was clicked, which the interrupted command selects.
     if (chosen)
         chosen->cancelAndEndCommand();
-    // A click that has not turned the view is passed to the interrupted command, which selects the object for
-    // the menu.
-    auto* const before = dynamic_cast<MouseEventSite*>(manager->activeCommand());
-    if ((command || chosen) && before) {
-        before->mouseDown(event);
-        before->mouseUp(event);
+    auto* const interrupted = dynamic_cast<MouseEventSite*>(manager->activeCommand());
+    if ((hasNavigated || chosen) && interrupted) {
+        interrupted->mouseDown(event);
+        interrupted->mouseUp(event);
     }
 }
 

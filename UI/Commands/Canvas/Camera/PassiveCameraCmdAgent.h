@@ -1,9 +1,10 @@
 #pragma once
 
-#include "UI/Client/Framework/Command.h"
 #include "UI/Client/Framework/InputEvents.h"
 
 namespace Ku::Commands {
+
+class CameraCmd;
 
 /// Starts a camera command when the user presses the mouse buttons and keys that the option
 /// `mouseNavigationMode` assigns to it. A camera command that the user has chosen is only interrupted.
@@ -23,9 +24,11 @@ public:
 private:
     PassiveCameraCmdAgent();
     CommandDefinition* definitionForMouseDown(const MouseEvent& event) const;
+    /// Handles a click with the middle or the right button that hasn't moved the view.
+    static void click(MouseEvent& event, bool hasNavigated);
 
     /// The command that was started. It may have ended.
-    Ks::PassiveRef<CommandBase> startedCommand_;
+    Ks::PassiveRef<CameraCmd> startedCommand_;
     /// The first mouse button that is held down, or 0. Other buttons are ignored until it is released.
     int startButton_ = 0;
     int lastKey_ = 0;

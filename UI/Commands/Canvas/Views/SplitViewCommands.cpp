@@ -226,6 +226,16 @@ private:
 };
 KU_ADDIN_MEMBER(ViewPortCmdBaseDef);
 
+/// Divides the canvas, and stores that in the design.
+void changeLayout(const Ks::IString& id) {
+    if (SplitViewMgr::canvasCount(id) == 1)
+        SplitViewUtil::get()->showSingleViewPort();
+    else
+        SplitViewMgr::get()->updateArrangement(id);
+    if (const auto settings = ViewCmdUtility::getCommonDataAssetSettings())
+        settings->diplayViewPorts(SplitViewMgr::get()->arrangementFilter());
+}
+
 /// A text command that needs a visible design.
 Ks::TextCommandFunction::Body withViews(std::function<void(SplitViewMgr&)> act) {
     return [act](const Parameters&) -> Result {
@@ -239,7 +249,7 @@ Ks::TextCommandFunction::Body withViews(std::function<void(SplitViewMgr&)> act) 
 Result resetLayout(const Parameters& parameters) {
     if (parameters.parameters() == 0 || SplitViewMgr::canvasCount(parameters[0]) == 0)
         return {1, L"Name an arrangement: 1, 2H, 2V, 1H2V, 1V2H, 1H3V, 1V3H or 2x2."};
-    return withViews([&](SplitViewMgr& views) { views.updateArrangement(parameters[0]); })(parameters);
+    return withViews([&](SplitViewMgr&) { changeLayout(parameters[0]); })(parameters);
 }
 
 Result viewCount(const Parameters&) {
@@ -277,8 +287,7 @@ const Ks::TextCommandFunction textCommands[] = {
      [](const Parameters&) { return Result(); }},
     {"SplitView", "CopyCamera", "Copy the camera of the active view to all others (once)", "",
      withViews(&SplitViewMgr::copyCamera)},
-    {"SplitView", "DefaultLayout", "Default Layout.", "",
-     withViews([](SplitViewMgr& views) { views.updateArrangement({}); })},
+    {"SplitView", "DefaultLayout", "Default Layout.", "", withViews([](SplitViewMgr&) { changeLayout({}); })},
     {"SplitView", "NewDoc", "<AssetTypeID> Create new document in second canvas.", "", newDoc},
     {"SplitView", "NextAsset", "Open an existing asset in the active view.", "", nextAsset},
     {"SplitView", "ResetLayout", "<GraphicsCanvasesID> Reset Layout.", "%s", resetLayout},

@@ -64,22 +64,19 @@ void QTSaveFileOptions::getLastFolderPath(std::vector<Ks::HString>& ids) {
 }
 
 void QTSaveFileOptions::selectLastUsedProject() {
-    FolderPath path = pathTo(m_bUserNavigated ? getFolder() : folderForNewFiles(lastSave.folder));
-    if (path.empty()) {
-        const FolderPath panel = getCurrentDatapanelPath();
-        path = pathTo(folderForNewFiles(panel.empty() ? nullptr : panel.back()));
-    }
-    // If the user can't save at the place of the data panel, proposes the one of the home tab.
-    if (path.empty())
-        path = pathTo(folderForNewFiles(folderAtHome()));
-    if (!path.empty() && openPath(path))
-        return;
+    const FolderPath panel = getCurrentDatapanelPath();
     std::shared_ptr<Group> project;
     Browser::get()->getGroupById(Ks::CloudBrowser::projectForNewFiles(), project);
-    if (const auto root = project ? project->rootFolder() : nullptr)
-        openPath({root});
-    else
-        m_pahSaveIn->setPathLabel({});
+    // Opens the first of these places that still exists and in which the user can save.
+    const std::shared_ptr<Folder> places[] = {
+        m_bUserNavigated ? getFolder() : folderForNewFiles(lastSave.folder),
+        folderForNewFiles(panel.empty() ? nullptr : panel.back()), folderForNewFiles(folderAtHome()),
+        project ? project->rootFolder() : nullptr};
+    for (const auto& place : places) {
+        if (const FolderPath path = pathTo(place); !path.empty() && openPath(path))
+            return;
+    }
+    m_pahSaveIn->setPathLabel({});
 }
 
 bool QTSaveFileOptions::setPath(FolderPath path) {

@@ -29,36 +29,6 @@ using Intent = SaveDialogSubdialogIntent;
 
 namespace {
 
-/// Reads the place from the command's arguments. Returns false if a script has given none there.
-bool takeScriptedTarget(SaveQuestion& question) {
-    if (!question.context)
-        return false;
-    const CommandContext& context = *question.context;
-    const Ks::IString path = context.argumentAsString(CommandContext::pathArgumentName());
-    const Ks::IString name = context.argumentAsString(CyclonNewItemCmdDef::itemName());
-    const Ks::IString folder = context.argumentAsString(CyclonNewItemCmdDef::parentFolder());
-    const Ks::IString label = context.argumentAsString(CyclonNewItemCmdDef::labelArgument());
-    if (!path.empty()) {
-        question.local.path = path;
-        question.local.accepted = question.local.chosen = FileDialog::completeTarget(question.local.path);
-    }
-    if (!name.empty() && !folder.empty()) {
-        SaveFileDialogCloud& cloud = question.cloud;
-        cloud.accepted = cloud.chosen = true;
-        cloud.name = name;
-        if (!label.empty())
-            cloud.description = label;
-        Transcript::Object named{Ks::ToHString(folder), Transcript::Object::folder};
-        if (Transcript::Object::isPath(folder))
-            Transcript::Object::toObject(Ks::ToHString(folder), named.id, named.type);
-        cloud.folder = nullptr;
-        if (!named.id.empty() && named.type == Transcript::Object::folder)
-            Browser::get()->getFolderById(named.id, cloud.folder);
-        cloud.project = cloud.folder ? cloud.folder->group() : nullptr;
-    }
-    return !path.empty() || (!name.empty() && !folder.empty());
-}
-
 /// Returns the id of the item to which the saved file is added as a new version: one with exactly its name
 /// and type. Empty if the file becomes a new item, as designs and drawings always do.
 Ks::HString existingItem(const SaveFileDialogCloud& cloud) {
@@ -125,24 +95,49 @@ void reportExport(const SaveQuestion& question) {
     Ks::Analytics::trackEvent(report);
 }
 
-/// Adds the file type to a place that a script has given. Returns `confirmed`, or `notPossible` if the place
-/// can't be used.
-int completeScriptedTarget(SaveQuestion& question) {
-    SaveFileDialogCloud& cloud = question.cloud;
-    if (!cloud.accepted || !cloud.chosen)
-        return question.local.accepted ? SaveFileDialog::confirmed : SaveFileDialog::notPossible;
-    if (cloud.folder) {
-        // If the script gives no type, takes the one that the dialog would show at first.
-        if (cloud.type.empty())
-            takeType(question, *QTSaveFileOptions::create(question));
-        else
-            cloud.itemId = existingItem(cloud);
-        return SaveFileDialog::confirmed;
+/// Takes the place that a script has given in the command's arguments. Returns nothing if there is none, and
+/// `notPossible` if it can't be used.
+std::optional<int> takeScriptedTarget(SaveQuestion& question) {
+    if (!question.context)
+        return {};
+    const CommandContext& context = *question.context;
+    const Ks::IString path = context.argumentAsString(CommandContext::pathArgumentName());
+    const Ks::IString name = context.argumentAsString(CyclonNewItemCmdDef::itemName());
+    const Ks::IString folder = context.argumentAsString(CyclonNewItemCmdDef::parentFolder());
+    const Ks::IString label = context.argumentAsString(CyclonNewItemCmdDef::labelArgument());
+    const bool isInCloud = !name.empty() && !folder.empty();
+    if (path.empty() && !isInCloud)
+        return {};
+    if (!path.empty()) {
+        question.local.path = path;
+        question.local.accepted = question.local.chosen = FileDialog::completeTarget(question.local.path);
     }
-    // The script names a folder that doesn't exist here.
-    cloud.accepted = false;
-    SaveFileDialog::showErrorMessage();
-    return SaveFileDialog::notPossible;
+    if (!isInCloud)
+        return question.local.accepted ? SaveFileDialog::confirmed : SaveFileDialog::notPossible;
+
+    SaveFileDialogCloud& cloud = question.cloud;
+    Transcript::Object named{Ks::ToHString(folder), Transcript::Object::folder};
+    if (Transcript::Object::isPath(folder))
+        Transcript::Object::toObject(Ks::ToHString(folder), named.id, named.type);
+    cloud.folder = nullptr;
+    if (!named.id.empty() && named.type == Transcript::Object::folder)
+        Browser::get()->getFolderById(named.id, cloud.folder);
+    cloud.chosen = true;
+    cloud.accepted = cloud.folder != nullptr;
+    if (!cloud.folder) {
+        SaveFileDialog::showErrorMessage();
+        return SaveFileDialog::notPossible;
+    }
+    cloud.project = cloud.folder->group();
+    cloud.name = name;
+    if (!label.empty())
+        cloud.description = label;
+    // If the script gives no type, takes the one that the dialog would show at first.
+    if (cloud.type.empty())
+        takeType(question, *QTSaveFileOptions::create(question));
+    else
+        cloud.itemId = existingItem(cloud);
+    return SaveFileDialog::confirmed;
 }
 
 int askOffline(SaveQuestion& question) {
@@ -172,8 +167,7 @@ std::optional<int> answerAtOnce(SaveQuestion& question) {
         cloud.intent = Intent::always;
         local.intent = Intent::notOffered;
     }
-    if (takeScriptedTarget(question)) {
-        const int result = completeScriptedTarget(question);
+    if (const auto result = takeScriptedTarget(question)) {
         if (question.isExport && result == SaveFileDialog::confirmed)
             reportExport(question);
         return result;

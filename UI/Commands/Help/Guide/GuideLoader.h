@@ -2,7 +2,8 @@
 
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Web/IWebBrowserObserver.h"
-#include "UI/Commands/Help/Guide/GuideAccess.h"
+
+#include <QtCore/QTimer>
 
 namespace Ku::Commands {
 
@@ -12,7 +13,7 @@ class VeltraGuideController;
 /// that says why it isn't there.
 class GuideLoader : public IWebBrowserObserver, Ks::OnlineStatusEventSite {
 public:
-    /// Whether the web server with the guide's page answers.
+    /// The web server with the guide's page is still asked, has answered, or has failed.
     enum class Availability { undetermined = 0, available = 1, unavailable = 2 };
 
     explicit GuideLoader(VeltraGuideController& guide);
@@ -30,14 +31,14 @@ public:
 
     // ---- loading
     void load(const Ks::IString& address);
-    /// Loads the page when the panel is shown, and stops asking the web server when it is hidden.
-    void panelVisibilityChanged(bool shown);
+    /// Loads the page that the panel should show now.
+    void panelShown();
+    /// Asks the web server whether it answers, now and every 20 seconds until it does or the panel is hidden.
+    void ask();
     /// Asks the web server again, and shows the loading page until it answers.
     void retry();
     /// Forgets the page, since its browser is deleted.
     void reset();
-    /// Asks the web server repeatedly until it answers, if the panel is visible.
-    void watchAvailability();
     Availability availability() const { return m_availability; }
     void availability(Availability value) { m_availability = value; }
 
@@ -62,10 +63,9 @@ private:
     VeltraGuideController& guide_;
     Ks::OnlineState m_onlineState = Ks::OnlineStatusController::get()->onlineState();
     Availability m_availability = Availability::undetermined;
-    GuideAccess m_access{[this](bool answers) {
-        m_availability = answers ? Availability::available : Availability::unavailable;
-        load(guideUrl());
-    }};
+    QTimer m_nextQuestion;
+    bool m_isAsking = false;
+    bool m_isErrorReported = false;
     /// The address that was requested while another page was loading.
     Ks::IString m_pendingUrl;
     bool m_loadIdle = true;

@@ -23,6 +23,10 @@ UIBaseOptionGroup& options() {
     return *UIBaseOptionGroup::get();
 }
 
+bool isWantedHere() {
+    return isEnabled() && options().showGuidePanel() && VeltraGuideController::isDesignWorkspace();
+}
+
 }  // namespace
 
 const Ks::UniqueString* guideJsObjectId() {
@@ -142,15 +146,8 @@ bool VeltraGuideController::visible() const {
 }
 
 void VeltraGuideController::visible(bool show) {
-    if (show && !(isEnabled() && options().showGuidePanel() && isDesignWorkspace()))
-        return;
-    showGuide(show);
-    visibilityChanged(show);
-}
-
-void VeltraGuideController::showGuide(bool show) {
     Area* const panel = palette();
-    if (!panel)
+    if (!panel || (show && !isWantedHere()))
         return;
     const bool changes = show != options().guidePanelVisible();
     if (!std::exchange(m_sinceSignIn.guideShowReported, true) || changes)
@@ -158,6 +155,12 @@ void VeltraGuideController::showGuide(bool show) {
     options().guidePanelVisible(show);
     panel->setVisible(show);
     panel->update();
+    visibilityChanged(show);
+}
+
+void VeltraGuideController::visibilityChanged(bool shown) {
+    if (shown)
+        m_loader.panelShown();
 }
 
 void VeltraGuideController::setVeltraGuideVisibility(bool show) {
@@ -173,8 +176,8 @@ void VeltraGuideController::close() {
 void VeltraGuideController::panelClosed(PanelEvent& event) {
     if (event.name() != guidePalette)
         return;
-    // The layout has already hidden the panel, so `showGuide` may find no change and report nothing. This
-    // makes it report that the user has closed the panel.
+    // The layout has already hidden the panel, so `visible` may find no change and report nothing. This makes
+    // it report that the user has closed the panel.
     m_sinceSignIn.guideShowReported = false;
     close();
     // Counted like the command for closing, which each of its runs reports under this name.
@@ -190,32 +193,28 @@ void VeltraGuideController::adjustPanelsToUserIntent() {
     options().guidePanelVisible(wanted);
 }
 
-bool VeltraGuideController::toggleAccordingToFeatureFlag(bool adjust) {
-    if (adjust) {
-        adjustPanelsToUserIntent();
-        palette()->collapsed(false);
-    }
-    const bool belongsHere = isEnabled() && isDesignWorkspace();
-    const bool show = belongsHere && options().showGuidePanel();
-    // Hides the panel if it is still shown from the Design workspace or from the session of another user.
-    if (show || palette()->visible())
-        visible(show);
-    if (!belongsHere)
-        hideFirstCloseNotification();
-    return show;
-}
-
 void VeltraGuideController::checkFeatureFlagStatus() {
-    auto* const insights = InsightsManager::get();
     if (m_closing || !palette() || currentWorkspace().empty())
         return;
-    if (toggleAccordingToFeatureFlag(false))
-        m_sinceSignIn.guideOffered = true;
-    if (m_sinceSignIn.guideOffered || insights->guideDisabled() || !insights->firstLaunch())
+    if (InsightsManager::get()->firstLaunch() && !m_sinceSignIn.guideOffered)
+        offerToNewUser();
+    // Hides the panel if it is still shown from the Design workspace or from the session of another user.
+    if (isWantedHere() || palette()->visible())
+        visible(isWantedHere());
+    if (!isEnabled() || !isDesignWorkspace())
+        hideFirstCloseNotification();
+}
+
+void VeltraGuideController::offerToNewUser() {
+    auto* const insights = InsightsManager::get();
+    if (insights->guideDisabled())
         return;
     if (Ks::FlagsManager::get()->isOn(guideFeatureFlag)) {
         m_sinceSignIn.guideOffered = true;
-        toggleAccordingToFeatureFlag(true);
+        if (!isWantedHere()) {
+            adjustPanelsToUserIntent();
+            palette()->collapsed(false);
+        }
     } else if (m_sinceSignIn.flagsDownloaded && isDesignWorkspace()) {
         insights->guideDisabled(true);
         analyticsEvent("GuideDisabled");
@@ -256,7 +255,7 @@ bool VeltraGuideController::eventFilter(QObject*, QEvent* event) {
 
 void VeltraGuideController::checkPlacement() {
     // Checks the page's web server again, since it may have become available while the home tab was active.
-    m_loader.watchAvailability();
+    m_loader.ask();
     const Area* const panel = palette();
     if (!panel || std::exchange(m_iconified, panel->collapsed()) == panel->collapsed())
         return;

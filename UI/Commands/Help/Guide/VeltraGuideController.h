@@ -85,16 +85,14 @@ private:
 
     bool canCreateWebControl(Area* area, const Ks::UniqueString* name) const override;
     WebControl* createWebControl(Area* area, QWidget* parent) override;
-    void visibilityChanged(bool shown) override { m_loader.panelVisibilityChanged(shown); }
+    void visibilityChanged(bool shown) override;
     void dropWebControl();
 
-    /// Decides again whether the panel is shown. This is called after each change of the workspace and of the
-    /// feature flags. For a new user, it also decides whether the guide is offered at all.
+    /// Shows the panel if it is wanted here, and hides it otherwise. This is called after each change of the
+    /// workspace and of the feature flags.
     void checkFeatureFlagStatus();
-    /// Shows or hides the panel, as the feature, the workspace and the user's wish require, and returns
-    /// whether it is shown. With `adjust`, the wish is first set to the usual one for a new user.
-    bool toggleAccordingToFeatureFlag(bool adjust);
-    void showGuide(bool show);
+    /// Decides for a new user, once after the sign-in, whether the guide is wanted.
+    void offerToNewUser();
     /// Marks the button of the folded panel, or removes the mark.
     void showIconifiedNotification(bool badge);
     /// Checks whether the panel was folded or unfolded.

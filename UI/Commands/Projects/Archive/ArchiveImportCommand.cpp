@@ -58,22 +58,28 @@ public:
         Ks::appLog(Ks::LogType::information,
                    "Import options - doesImportFromServer: " + std::to_string(needsServer));
         const bool onServer = needsServer || Ks::Utility::Pim::isResilientSaveEnabled();
-        // The service imports a single design as it is. Only archives are unpacked.
-        if (onServer && !Ks::Strings::equalIgnoringCase(Ks::ToIString(file_.extension()), L".v3z") &&
-            !Ks::ArchiveImport::inspect(file_).isArchive)
+        if (onServer && !isArchive())
             return importOnServer(ImportType::part);
 
         // An archive is unpacked even if the service imports it, so that the user learns at once if it is
         // damaged.
         if (!succeeds([this] { return archive_.unpack(file_); }))
             return;
-        onServer ? importOnServer(ImportType::archive) : importHere();
+        if (onServer)
+            importOnServer(ImportType::archive);
+        else
+            importHere();
         if (hasStarted_)
             tellStarted();
     }
 
 private:
     IString argument(const char* name) const { return context_.argumentAsString(name); }
+    /// A damaged archive is recognised by its name.
+    bool isArchive() const {
+        return Ks::Strings::equalIgnoringCase(Ks::ToIString(file_.extension()), L".v3z") ||
+               Ks::ArchiveImport::inspect(file_).isArchive;
+    }
     /// The item that gets the root design as its next version; empty if a new item is created.
     Ks::HString replacedItem() const {
         const bool reImport = Ks::Strings::equalIgnoringCase(argument("reImport"), L"true");

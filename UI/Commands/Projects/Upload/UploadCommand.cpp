@@ -119,7 +119,8 @@ private:
     bool isSet(ArgumentName name) const { return argument(name) == L"true"; }
 
     void onExecute(Ks::Status& status) override;
-    Ks::Status readArguments();
+    Ks::Status readDestination();
+    Ks::Status readPaths();
     QTUploadFileOptions::Setup dialogSetup() const;
     Ks::Status gather();
     void upload();
@@ -151,7 +152,9 @@ void UploadCmd::onExecute(Ks::Status& status) {
         Ks::OS::platformShellOpen(DataPanel::getCurrentFolderSignedURL());
         return;
     }
-    status += readArguments();
+    status += readDestination();
+    if (status.isOk())
+        status += readPaths();
     if (status.isOk())
         status += gather();
     if (status.isOk() && !files_.empty() && !projectJson_.empty())
@@ -162,13 +165,9 @@ void UploadCmd::onExecute(Ks::Status& status) {
     commandDefinition()->cacheCommandStatus(status);
 }
 
-Ks::Status UploadCmd::readArguments() {
+Ks::Status UploadCmd::readDestination() {
     reImport_ = isSet("reImport");
     isNewDesign_ = isSet("append") && isSet("NewDesignFromLocalWithCloud");
-    dmsId_ = reImport_ ? argument("dmsId") : IString();
-    if (reImport_ && (resolve(dmsId_).isError() || dmsId_.empty()))
-        return Ks::StatusCode::makeError(L"Existing item not found :" + argument("dmsId"));
-
     // The arguments contain the destination as the JSON of its project, or only as a folder.
     IString folder = argument("parentVd").empty() ? argument("folder") : argument("parentVd");
     if (const Ks::Status resolved = resolve(folder); resolved.isError())
@@ -177,28 +176,36 @@ Ks::Status UploadCmd::readArguments() {
         folderId_ = Ks::ToHString(folder);
     else
         DashboardUtils::getFolderIdFromProject(folder, folderId_, projectId_);
-    if (const auto item = reImport_ ? Browser::get()->getFileById(Ks::ToHString(dmsId_)) : nullptr)
-        folderId_ = item->parentFolderUrn();
-
-    for (const Ks::JSONRef& each : Ks::JSONNode(Ks::ToHString(argument("files"))).children())
-        paths_.push_back(each.asIString());
-    if (const IString path = argument(CommandContext::pathArgumentName()); paths_.empty()) {
-        // Several paths are separated by semicolons, which the name of a single file may contain too.
-        std::error_code ignored;
-        const QString text = Ks::toQString(path);
-        for (const QString& each :
-             exists(Ks::toPath(path), ignored) ? QStringList{text} : text.split(';', Qt::SkipEmptyParts))
-            paths_.push_back(each.toStdWString());
-    }
-    for (IString& each : paths_) {
-        std::filesystem::path path = Ks::toPath(each);
-        if (isReplaying() && Ks::Test::TestMgr::get()->toAbsolutePath(path))
-            each = Ks::ToIString(path);
-        if (std::error_code error; !exists(path, error))
-            return Ks::StatusCode::makeError(L"invalid file " + each);
+    if (reImport_) {
+        dmsId_ = argument("dmsId");
+        if (resolve(dmsId_).isError() || dmsId_.empty())
+            return Ks::StatusCode::makeError(L"Existing item not found :" + argument("dmsId"));
+        if (const auto item = Browser::get()->getFileById(Ks::ToHString(dmsId_)))
+            folderId_ = item->parentFolderUrn();
     }
     if (!argument("files").empty() && !isSet("append") && folderId_.empty())
         return Ks::StatusCode::makeError(L"invalid folder");
+    return {};
+}
+
+Ks::Status UploadCmd::readPaths() {
+    for (const Ks::JSONRef& each : Ks::JSONNode(Ks::ToHString(argument("files"))).children())
+        paths_.push_back(each.asIString());
+    std::error_code error;
+    const IString path = argument(CommandContext::pathArgumentName());
+    // Several paths are separated by semicolons, which the name of a single file may contain too.
+    if (paths_.empty() && exists(Ks::toPath(path), error))
+        paths_.push_back(path);
+    else if (paths_.empty())
+        for (const QString& each : Ks::toQString(path).split(';', Qt::SkipEmptyParts))
+            paths_.push_back(each.toStdWString());
+    for (IString& each : paths_) {
+        std::filesystem::path file = Ks::toPath(each);
+        if (isReplaying() && Ks::Test::TestMgr::get()->toAbsolutePath(file))
+            each = Ks::ToIString(file);
+        if (!exists(file, error))
+            return Ks::StatusCode::makeError(L"invalid file " + each);
+    }
     return {};
 }
 

@@ -4,6 +4,7 @@
 
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Test/Validation.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Commands/CDE/KTestWebLifeCycleController.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 #include "UI/Commands/FirstLaunch/PersonalizationWebController.h"
@@ -208,13 +209,28 @@ void openDataPanel() {
     executeCommandById(L"DashboardModeOpenCommand");
 }
 
+/// Runs the steps as soon as the next dialog shows the page.
+void useInDialog(const IString& page, const IString& steps) {
+    DialogScript::get()->add(page, [page, steps] {
+        SingleTabBrowser* const browser = KTestWebPanels::find(page);
+        Ks::Status status;
+        if (browser)
+            processGherkinCommand(browser, steps, status);
+        if (status.isError())
+            Ks::TextCommandMgr::get()->fail(status.toString());
+        return browser != nullptr;
+    });
+}
+
 const Ks::TextCommandFunction anyPage(
     "Test", "Page",
     "<folder of the page> <steps> Waits for a page to open and runs Gherkin steps in it. Opens the data "
-    "panel itself.",
+    "panel itself. With /next, the steps are for the dialog that the next line opens.",
     "%s %s", [](const Parameters& parameters) -> Ks::TextCommandResult {
         if (parameters.parameters() != 2)
             return {1, L"Name a page, such as history, and the steps in quotes."};
+        if (parameters.hasFlag("next"))
+            return useInDialog(parameters[0], parameters[1]), Ks::TextCommandResult();
         if (parameters[0] == L"data-panel" && !KTestWebPanels::find(parameters[0]))
             openDataPanel();
         SingleTabBrowser* browser = nullptr;

@@ -49,7 +49,7 @@ void resetLayout(const CommandContext& context, Ks::Status& status) {
     arrangement->layout()->resetTo(layout.get());
     // The canvas is new and needs the view of the design.
     if (!layout->graphicsCanvasAreas().empty())
-        SplitViewMgr::get(-1)->arrange({});
+        SplitViewMgr::get(-1)->updateArrangement({});
     if (AssetSession* const session = context.assetSession()) {
         CommandManagerEvent event(session->commandManager());
         CommandEventSource::get()->fireResetToDefaultLayout(event);

@@ -107,6 +107,14 @@ TEST_F(Editing, TheBrowserStaysAsItIsWhenTheDesignChanges) {
         Ks::ObjectPath(design->right).child(design->asset->create<Ks::Geometry::Body>(design->knob, L"New")));
     Ks::waitFor([] { return false; }, 10);
     EXPECT_TRUE(tree->isExpanded(branch())) << "the tree must expand to show a new object that is selected";
+
+    select(Ks::ObjectPath(design->plate));
+    const QString selected = tree->selectionModel()->selectedIndexes().at(0).data().toString();
+    auto* const session = Ku::SessionMgr::get()->activeDocumentSession();
+    Tests::run(L"Document.Create VeltraAssetType");
+    session->activateDocument();
+    EXPECT_EQ(tree->currentIndex().data().toString(), selected)
+        << "the arrow keys must go on from the selected row after a switch of tabs";
 }
 
 TEST_F(Editing, TheBrowserIsDrawnAgainOnlyWhenAShownDesignHasANewState) {

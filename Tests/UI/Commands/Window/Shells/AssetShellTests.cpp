@@ -66,7 +66,7 @@ TEST_F(AssetShells, keep_the_active_canvas_while_the_home_tab_is_shown) {
     frame->show();
     QApplication::setActiveWindow(frame);
     newDesign(L"Part");
-    Ku::SplitViewMgr::get()->updateArrangement(L"2x2");
+    Tests::run(L"SplitView.ResetLayout 2x2");
     Ku::SplitViewMgr::get()->activeCanvas(Ku::GraphicsCanvas::allCanvases().at(2));
     Tests::run(L"KuCommands.ShowVeltraHomeCmd");
     Ku::ApplicationBar::get()->requestTabActivate(0);
@@ -92,7 +92,7 @@ TEST_F(AssetShells, draw_a_design_only_once_its_canvas_has_its_size) {
 
 TEST_F(AssetShells, come_back_with_the_layout_that_the_user_left) {
     newDesign(L"Part");
-    Ku::SplitViewMgr::get()->updateArrangement(L"2x2");
+    Tests::run(L"SplitView.ResetLayout 2x2");
     area("BrowserPalette")->collapsed(true);
     Ku::WorkspaceMgr::get()->closeAll();
     ASSERT_TRUE(std::filesystem::exists(lastLayout));
