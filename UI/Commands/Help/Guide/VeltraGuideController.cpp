@@ -146,8 +146,15 @@ bool VeltraGuideController::visible() const {
 }
 
 void VeltraGuideController::visible(bool show) {
+    if (show && !isWantedHere())
+        return;
+    showGuide(show);
+    visibilityChanged(show);
+}
+
+void VeltraGuideController::showGuide(bool show) {
     Area* const panel = palette();
-    if (!panel || (show && !isWantedHere()))
+    if (!panel)
         return;
     const bool changes = show != options().guidePanelVisible();
     if (!std::exchange(m_sinceSignIn.guideShowReported, true) || changes)
@@ -155,7 +162,6 @@ void VeltraGuideController::visible(bool show) {
     options().guidePanelVisible(show);
     panel->setVisible(show);
     panel->update();
-    visibilityChanged(show);
 }
 
 void VeltraGuideController::visibilityChanged(bool shown) {
@@ -176,8 +182,8 @@ void VeltraGuideController::close() {
 void VeltraGuideController::panelClosed(PanelEvent& event) {
     if (event.name() != guidePalette)
         return;
-    // The layout has already hidden the panel, so `visible` may find no change and report nothing. This makes
-    // it report that the user has closed the panel.
+    // The layout has already hidden the panel, so `showGuide` may find no change and report nothing. This
+    // makes it report that the user has closed the panel.
     m_sinceSignIn.guideShowReported = false;
     close();
     // Counted like the command for closing, which each of its runs reports under this name.
@@ -193,32 +199,39 @@ void VeltraGuideController::adjustPanelsToUserIntent() {
     options().guidePanelVisible(wanted);
 }
 
+bool VeltraGuideController::toggleAccordingToFeatureFlag(bool adjust) {
+    if (adjust && !isWantedHere()) {
+        adjustPanelsToUserIntent();
+        palette()->collapsed(false);
+    }
+    const bool show = isWantedHere();
+    // Hides the panel if it is still shown from the Design workspace or from the session of another user.
+    if (show || palette()->visible())
+        visible(show);
+    return show;
+}
+
 void VeltraGuideController::checkFeatureFlagStatus() {
     if (m_closing || !palette() || currentWorkspace().empty())
         return;
-    if (InsightsManager::get()->firstLaunch() && !m_sinceSignIn.guideOffered)
-        offerToNewUser();
-    // Hides the panel if it is still shown from the Design workspace or from the session of another user.
-    if (isWantedHere() || palette()->visible())
-        visible(isWantedHere());
+    toggleAccordingToFeatureFlag(isOfferedToNewUser());
     if (!isEnabled() || !isDesignWorkspace())
         hideFirstCloseNotification();
 }
 
-void VeltraGuideController::offerToNewUser() {
+bool VeltraGuideController::isOfferedToNewUser() {
     auto* const insights = InsightsManager::get();
-    if (insights->guideDisabled())
-        return;
+    if (!insights->firstLaunch() || m_sinceSignIn.guideOffered || insights->guideDisabled())
+        return false;
     if (Ks::FlagsManager::get()->isOn(guideFeatureFlag)) {
         m_sinceSignIn.guideOffered = true;
-        if (!isWantedHere()) {
-            adjustPanelsToUserIntent();
-            palette()->collapsed(false);
-        }
-    } else if (m_sinceSignIn.flagsDownloaded && isDesignWorkspace()) {
+        return true;
+    }
+    if (m_sinceSignIn.flagsDownloaded && isDesignWorkspace()) {
         insights->guideDisabled(true);
         analyticsEvent("GuideDisabled");
     }
+    return false;
 }
 
 void VeltraGuideController::featureFlagsContextDownloaded(Ks::FeatureFlagsDownloadEvent&) {

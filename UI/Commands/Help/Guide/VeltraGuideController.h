@@ -91,8 +91,12 @@ private:
     /// Shows the panel if it is wanted here, and hides it otherwise. This is called after each change of the
     /// workspace and of the feature flags.
     void checkFeatureFlagStatus();
-    /// Decides for a new user, once after the sign-in, whether the guide is wanted.
-    void offerToNewUser();
+    /// Shows or hides the panel, and returns whether it is shown. With `adjust`, the user's wish is first set
+    /// to the usual one for a new user.
+    bool toggleAccordingToFeatureFlag(bool adjust);
+    /// Returns true once after the sign-in of a new user, if the guide is offered to him.
+    bool isOfferedToNewUser();
+    void showGuide(bool show);
     /// Marks the button of the folded panel, or removes the mark.
     void showIconifiedNotification(bool badge);
     /// Checks whether the panel was folded or unfolded.
