@@ -207,6 +207,8 @@ TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedCompo
     run("KuCommands.WorkOffline 0");
     waitForUploads();
     expectCopy();
+    // The newest version refers to the copy, which the open assembly doesn't.
+    Tests::waitUntil([&] { return top->isOvertaken(); });
     addBody(top, L"Rod", 2);
     run("Test.Answer \"Save As Latest\"");
     run("Dashboard.SaveCmd Saved");
@@ -221,7 +223,7 @@ TEST_F(SavedTogether, TheUserIsToldIfHisSaveBringsBackWhatAColleagueHasDeletedMe
     run("Store.Answers good");
     waitForUploads();
     EXPECT_FALSE(service.item(pinId)->trashed);
-    EXPECT_THAT(told(), testing::HasSubstr("brought it back"));
+    Tests::waitUntil([] { return told().find("brought it back") != HString::npos; });
 }
 
 TEST_F(SavedTogether, AnUnsavedAssemblyIsNotTakenToAnotherTeamThanItsComponents) {
