@@ -1660,9 +1660,12 @@ TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
 
     const HString frame = save(assembly);
     closeAll();
-    const Document* const reopened = open(frame);
+    Document* const reopened = open(frame);
     EXPECT_EQ(open(lineage)->url(), ToIString(urn(6)));
     EXPECT_EQ(inserted(reopened)->linkInfo()->toDocument()->url(), ToIString(urn(5)));
+    activate(reopened);
+    run("Document.Activate Bracket");
+    EXPECT_EQ(shown()->url(), ToIString(urn(6)));
     // The frame contains version 5 of the bracket, and a later version of the bracket is open.
     EXPECT_THAT(
         ToHString(attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" + frame).message),
