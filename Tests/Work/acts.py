@@ -535,7 +535,8 @@ def colleague_converts(w):
     design = w.pick([each for each in unreserved(w) if not each.is_configured and each not in w.loaded()])
     colleague(w, "convert", design)
     design.is_configured = True
-    design.versions = [design.in_project._replace(description="", name="", shown=design.shows(stored=True))]
+    last = design.in_project  # the table of configurations and its first row have the next two numbers
+    design.versions = [last._replace(description="", name="", next=last.next + 2, shown=design.shows(stored=True))]
     design.known = 1
 
 

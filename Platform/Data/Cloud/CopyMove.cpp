@@ -308,6 +308,7 @@ private:
         if (document->isConfiguredDesign())
             version.subType = CloudFileUtility::ConfiguredDesignSubType;
         version.properties = PartNumbers::versionProperties(*document);
+        EarlierVersions::showNewest(version);
         version.file = file;
         if (status.isOk())
             DesignFile::write(*document, ToIString(version.file), status);

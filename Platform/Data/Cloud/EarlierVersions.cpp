@@ -539,6 +539,17 @@ bool isShownHere(const HString& versionUrn) {
            std::ranges::any_of(CloudFileStore::get()->queuedSaves(), names);
 }
 
+void showNewest(Store::NewVersion& version) {
+    const JSONNode properties(version.properties.empty() ? "{}" : version.properties);
+    properties.detachChild("shown");
+    for (const Store::Reference& reference : version.references) {
+        const auto item = LocalService::get()->item(reference.toItemId);
+        if (item && reference.kind == "XREF" && reference.toVersion)
+            properties["shown"][reference.toItemId] = item->tipVersionId();
+    }
+    version.properties = properties.stringify();
+}
+
 Store::Composition compositionOf(const HString& versionUrn) {
     return isEarlier(versionUrn) ? Store::Composition::savedIn(versionUrn) : Store::Composition();
 }

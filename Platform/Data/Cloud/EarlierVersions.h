@@ -70,6 +70,9 @@ ShownDesign shownThrough(const LinkInfo& link, const Store::Composition& composi
 /// Does this for everything that a stored version refers to. Can be called on any thread.
 std::vector<std::pair<Store::Reference, ShownDesign>> shownBy(const HString& versionUrn,
                                                               const Store::Composition& composition);
+/// Notes that a new version, which is stored without opening its design, shows the newest components. The
+/// versions that its references name only hold for its own ones, not for those below them.
+void showNewest(Store::NewVersion& version);
 /// Returns what the components of a version are when it is opened: those with which an earlier version was
 /// saved, and the newest ones for the newest version.
 Store::Composition compositionOf(const HString& versionUrn);

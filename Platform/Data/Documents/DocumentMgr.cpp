@@ -107,10 +107,12 @@ int DocumentMgr::documentsByLineage(const IString& lineage, std::vector<Document
 Document* DocumentMgr::bestDocument(const IString& text) const {
     if (Document* byPath = document(text))
         return byPath;
-    return Strings::bestMatch(
-        select(documents_, [](const Document&) { return true; }), text, [](const Document* document) {
-            return std::vector{document->displayName(), ToIString(toPath(document->path()).filename())};
-        });
+    // A component that is shown in a chosen version has the same name as the design on the tab.
+    std::vector<Document*> open = openDocuments();
+    std::ranges::stable_partition(open, [](const Document* document) { return !document->isNoUI(); });
+    return Strings::bestMatch(open, text, [](const Document* document) {
+        return std::vector{document->displayName(), ToIString(toPath(document->path()).filename())};
+    });
 }
 
 std::vector<Document*> DocumentMgr::dirtyDocuments() const {

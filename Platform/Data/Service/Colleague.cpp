@@ -140,9 +140,6 @@ Status save(const Item& item, NewVersion version) {
     version.itemId = item.id;
     if (version.properties.empty())
         version.properties = service().version(latest).value_or(Version()).properties;
-    // The colleague sees the newest components.
-    if (const JSONNode properties(version.properties); properties.detachChild("shown").isValid())
-        version.properties = properties.stringify();
     version.file = service().content(latest);
     version.shareFile = true;
     version.thumbnail = service().thumbnail(latest);
@@ -151,6 +148,7 @@ Status save(const Item& item, NewVersion version) {
             reference.toVersion = service().item(shown.urn).value_or(Item()).tipVersion;
         version.references.push_back(reference);
     }
+    EarlierVersions::showNewest(version);
     Version created;
     return service().addVersion(version, created);
 }

@@ -1596,6 +1596,24 @@ TEST_F(Versions, AChosenVersionIsShownInACopyToo) {
     EXPECT_EQ(insertedBodies(root(copy)->instances().at(1)->linkInfo()->toDocument()), 2);
 }
 
+TEST_F(Versions, AChosenVersionDoesNotHoldForTheComponentsOfComponents) {
+    Document* const stand = design("Stand", {bracket});
+    const HString rig = ToHString(design("Rig", {bracket, stand})->lineageId());
+    choose(2);
+    save(shown());
+    auto* const browser = CloudBrowser::Browser::get();
+    const IString place = browser->getCachedFolderById(home)->mergedProjectJson().toIString();
+    ASSERT_TRUE(browser->doCopyMove(false, R"([{"id": ")" + rig + R"("}])", place).isOk());
+    run("Store.Colleague save Rig");
+    for (const HString& version :
+         {Store::versionId(rig, 2), Store::versionId(rig, 3), item("Rig (2)", home).tipVersionId()}) {
+        closeAll();
+        const Document* const saved = open(version);
+        EXPECT_EQ(insertedBodies(saved), 2) << version;
+        EXPECT_EQ(insertedBodies(root(saved)->instances().at(1)->linkInfo()->toDocument()), 5) << version;
+    }
+}
+
 TEST_F(Versions, SaveAsAndReplaceKeepsWhatAnEarlierVersionShows) {
     Document* const frame = design("Frame", {bracket});
     addVersion(bracket);
@@ -1642,9 +1660,12 @@ TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
 
     const HString frame = save(assembly);
     closeAll();
-    const Document* const reopened = open(frame);
+    Document* const reopened = open(frame);
     EXPECT_EQ(open(lineage)->url(), ToIString(urn(6)));
     EXPECT_EQ(inserted(reopened)->linkInfo()->toDocument()->url(), ToIString(urn(5)));
+    activate(reopened);
+    run("Document.Activate Bracket");
+    EXPECT_EQ(shown()->url(), ToIString(urn(6)));
     // The frame contains version 5 of the bracket, and a later version of the bracket is open.
     EXPECT_THAT(
         ToHString(attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" + frame).message),
