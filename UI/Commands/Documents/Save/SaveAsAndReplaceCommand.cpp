@@ -17,6 +17,7 @@
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
+#include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -90,11 +91,13 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     question.name = question.cloud.name = Ks::DesignStates::get()->shownName(*original);
     question.replaceAllInstances = QTSaveFileOptions::lastReplaceAllInstances();
     if (!takeRecorded(context, question)) {
-        if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed)
+        if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed) {
+            status += cancelledByUser();
             return CommandTranscript::drop();
+        }
         record(question);
     }
-    if (!Utils::mayBeIn(original.get(), question.cloud.folder))
+    if (!Utils::mayBeIn(original.get(), question.cloud.folder, status))
         return CommandTranscript::drop();
 
     const Ks::TemporaryFile current(Ks::ToHString(original->documentType()->extension()));

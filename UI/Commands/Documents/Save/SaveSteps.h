@@ -134,8 +134,9 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IStr
 bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& projectId,
                                     DocumentUtils::FolderPointer folder = {});
 bool hasCrossProjectDeriveReference(Ks::Document* document, const Ks::IString& projectId);
-/// Whether a copy of the design can be saved in this folder. If not, tells the user.
-bool mayBeIn(Ks::Document* document, const DocumentUtils::FolderPointer& folder);
+/// Whether a copy of the design can be saved in this folder. If not, tells the user, and adds an error for
+/// scripts.
+bool mayBeIn(Ks::Document* document, const DocumentUtils::FolderPointer& folder, Ks::Status& status);
 
 /// Writes thumbnails beside the cached files of the designs that were saved, and shows them in lists. Designs
 /// outside the cache get none, since a picture with that name may be the user's own.
