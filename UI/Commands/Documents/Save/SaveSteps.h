@@ -36,9 +36,9 @@ bool isConfigurationPending(Ks::Document* document);
 /// it changes, closing it asks nothing.
 void noteOnlyLookedAt(const Ks::Document& document);
 
-/// What the user chooses for one save lies in the documents: the description, the names of version and part,
-/// and the newer version that may be replaced. This object lives as long as the save, and clears all of it,
-/// so that the next save doesn't take what belonged to a cancelled one. Inside another one, it does nothing.
+/// What the user chooses for one save lies in the documents: the description, the name of the version and the
+/// part number. This object lives as long as the save, and clears all of it, so that the next save doesn't
+/// take what belonged to a cancelled one. Inside another one, it does nothing.
 class ChoicesOfOneSave {
 public:
     ChoicesOfOneSave() { ++depth_; }
