@@ -121,7 +121,11 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     CommandContext replacing(CommandContext::programCode, context.assetSession());
     replacing.addArgument(CommandContext::pathArgumentName(), copy->path());
     replacing.addArgument("ReplaceAllInstances", *question.replaceAllInstances ? L"1" : L"0");
-    CommandDefinitionMgr::get()->executeCommand(L"ReplaceComponentCommand", replacing);
+    const Ks::Status replaced =
+        CommandDefinitionMgr::get()->executeCommand(L"ReplaceComponentCommand", replacing);
+    status += replaced;
+    if (replaced.isError())
+        return;
     // As after Save As, unsaved changes belong to the copy only. The original returns to its stored state,
     // which the remaining components show.
     if (original->isDirty() && original->openedForReference() && original->close()) {
