@@ -95,7 +95,7 @@ def close(w, answer, command="Document.Close"):
     """Closes the active design, and answers the question about changes if it has any."""
     design = w.active
     if w.unsaved(design) and not asks(w, design):
-        w.save(design, USUAL)
+        w.save(design, USUAL, closes=True)
     elif w.unsaved(design):
         # If designs are saved automatically, a new one gets the dialog at once.
         if design.versions or not w.automatic:
@@ -104,12 +104,12 @@ def close(w, answer, command="Document.Close"):
             w.do("Test.Dialog DoNotSaveButton click")
         if answer == "Save" and not design.versions:
             w.do(f"Test.Dialog editName {design.name}", "Test.Dialog SaveButton click")
-            w.save(design, USUAL)
+            w.save(design, USUAL, closes=True)
         elif answer == "Save":
             text = description(w)
             w.do(f"Test.Dialog description {text}", "Test.Dialog save click")
             pass_newer(w, design)
-            w.save(design, text)
+            w.save(design, text, closes=True)
     w.do(command)
     w.close(design)
     if w.tabs:
