@@ -399,6 +399,9 @@ def save_as(w):
         w.do("Test.Answer Continue")
     w.do(f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click", "Commands.Start CyclonSaveAsCommand")
     design.parts = design.saved
+    for each in copy.within():
+        if each.context == design:
+            each.context = copy
     w.designs.append(copy)
     w.tabs[-1] = copy
     w.save(copy, USUAL)

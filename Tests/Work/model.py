@@ -250,7 +250,7 @@ class World:
         if design.context in self.tabs and not closes:
             for each in {design.context} | design.context.within():
                 shows_it = any(what == design for what, _ in each.parts.values())
-                if shows_it and not each.changed and each.versions[-1].time < time:
+                if shows_it and not each.changed and not each.is_overtaken and each.versions[-1].time < time:
                     each.saved = dict(each.saved)
                     each.reserved |= not self.offline
 
