@@ -288,7 +288,7 @@ OpCode saveInPlace(Save save) {
     if (save.description)
         *save.description = label.description;
 
-    const auto savable = Ks::Utility::getSavableDocuments(document, save.asLatest);
+    auto savable = Ks::Utility::getSavableDocuments(document, save.asLatest);
     const NotifyDocumentTabOnSave tabs;
     std::error_code ignored;  // without the folder, writing the file fails and reports that
     fs::create_directories(Ks::toPath(document->path()).parent_path(), ignored);
@@ -326,6 +326,9 @@ OpCode saveInPlace(Save save) {
             document->clearPath();
         return OpCode::keepOpen;
     }
+    // Designs that refer to the original of a copy have no new content.
+    if (!wasOnDisk)
+        std::erase(savable, document);
     markReferring(document, savable);
     sendConfiguredDesignProgress(document->path());
     return OpCode::done;

@@ -170,6 +170,21 @@ TEST_F(SavedTogether, AChangedComponentIsStoredAlthoughItsLastSaveHadNoChangesOf
     EXPECT_EQ(bodies(rigId), 2);
 }
 
+TEST_F(SavedTogether, AnAssemblyCanBeSavedWithTheNewVersionOfAComponentButNotWithItsCopy) {
+    changeInPlace(rig);
+    EXPECT_FALSE(top->isDirty());
+    addBody(rig, L"Rib", 2);
+    save(rig);
+    EXPECT_TRUE(top->isDirty());
+    save(top);
+    activate(rig);
+    Ku::DialogScript::get()->add(L"editName", L"Other Rig");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    EXPECT_EQ(rig->displayName(), L"Other Rig");
+    EXPECT_FALSE(top->isDirty());
+}
+
 TEST_F(SavedTogether, AnAssemblyShowsTheSeparateCopyOfAComponentThatAColleagueHasConverted) {
     run("KuCommands.WorkOffline 1");
     changeInPlace(pin);
