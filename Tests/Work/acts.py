@@ -58,8 +58,8 @@ def work_on(w, suits=lambda design: True):
 
 
 def change(w, suits=lambda design: True):
-    """A design whose changes the model can follow."""
-    return work_on(w, lambda design: design.growing and suits(design))
+    """A design whose changes the model can follow. Assemblies show those of a configured one after its upload."""
+    return work_on(w, lambda design: design.growing and not (w.offline and design.is_configured) and suits(design))
 
 
 def components(design):
