@@ -415,9 +415,9 @@ def save_as(w):
 
 @act(4)
 def save_and_replace(w):
-    """Gives the assembly a copy of its component, with the changes that weren't saved."""
+    """Gives the assembly a copy of its component."""
     def unchanged(design):
-        return [number for number in components(design) if not design.parts[number][0].changed]
+        return [number for number in components(design) if w.is_saved(design.parts[number][0])]
 
     if w.offline:
         raise Impossible
