@@ -58,8 +58,8 @@ def work_on(w, suits=lambda design: True):
 
 
 def change(w, suits=lambda design: True):
-    """A design whose changes the model can follow."""
-    return work_on(w, lambda design: design.growing and suits(design))
+    """A design whose changes the model can follow. Assemblies show those of a configured one after its upload."""
+    return work_on(w, lambda design: design.growing and not (w.offline and design.is_configured) and suits(design))
 
 
 def components(design):
@@ -415,9 +415,9 @@ def save_as(w):
 
 @act(4)
 def save_and_replace(w):
-    """Gives the assembly a copy of its component, with the changes that weren't saved."""
+    """Gives the assembly a copy of its component."""
     def unchanged(design):
-        return [number for number in components(design) if not design.parts[number][0].changed]
+        return [number for number in components(design) if w.is_saved(design.parts[number][0])]
 
     if w.offline:
         raise Impossible

@@ -207,6 +207,9 @@ class World:
         design.parts = parts
 
     def insert(self, design, what):
+        # A version that was chosen before also holds for the new instance.
+        chosen = (part for part, _ in design.parts.values() if isinstance(part, Chosen) and part.source == what)
+        what = next(chosen, what)
         self.change(design, design.parts | {design.next: (what, 0)})
         design.next += 1
 

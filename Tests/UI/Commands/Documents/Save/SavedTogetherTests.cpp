@@ -21,7 +21,7 @@ void restart() {
 /// a colleague does something with one of them before they arrive.
 class SavedTogether : public Tests::DesignsInProject {
 protected:
-    void changeInPlace(Document* changed) {
+    void changeInPlace(Document* changed, bool saves = true) {
         activate(top);
         Status status;
         for (auto* const instance : root(top)->instances()) {
@@ -32,7 +32,8 @@ protected:
         addBody(changed, L"Rod", 2);
         EIPMgr::get()->endEditInPlace(top);
         activate(top);
-        run("Dashboard.SaveCmd Saved");
+        if (saves)
+            run("Dashboard.SaveCmd Saved");
     }
     int bodies(const HString& lineage) {
         closeAll();
@@ -182,6 +183,14 @@ TEST_F(SavedTogether, AnAssemblyCanBeSavedWithTheNewVersionOfAComponentButNotWit
     click({L"SaveButton"});
     run("Commands.Start CyclonSaveAsCommand");
     EXPECT_EQ(rig->displayName(), L"Other Rig");
+    EXPECT_FALSE(top->isDirty());
+
+    changeInPlace(pin, false);
+    Ku::ScriptedAnswers::get()->add(L"Continue");
+    Ku::DialogScript::get()->add(L"editName", L"Other Top");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    EXPECT_EQ(top->displayName(), L"Other Top");
     EXPECT_FALSE(top->isDirty());
 }
 
