@@ -58,8 +58,8 @@ def work_on(w, suits=lambda design: True):
 
 
 def change(w, suits=lambda design: True):
-    """A design whose changes the model can follow."""
-    return work_on(w, lambda design: design.growing and suits(design))
+    """A design whose changes the model can follow. Assemblies show those of a configured one after its upload."""
+    return work_on(w, lambda design: design.growing and not (w.offline and design.is_configured) and suits(design))
 
 
 def components(design):
@@ -95,7 +95,7 @@ def close(w, answer, command="Document.Close"):
     """Closes the active design, and answers the question about changes if it has any."""
     design = w.active
     if w.unsaved(design) and not asks(w, design):
-        w.save(design, USUAL)
+        w.save(design, USUAL, closes=True)
     elif w.unsaved(design):
         # If designs are saved automatically, a new one gets the dialog at once.
         if design.versions or not w.automatic:
@@ -104,21 +104,21 @@ def close(w, answer, command="Document.Close"):
             w.do("Test.Dialog DoNotSaveButton click")
         if answer == "Save" and not design.versions:
             w.do(f"Test.Dialog editName {design.name}", "Test.Dialog SaveButton click")
-            w.save(design, USUAL)
+            w.save(design, USUAL, closes=True)
         elif answer == "Save":
             text = description(w)
             w.do(f"Test.Dialog description {text}", "Test.Dialog save click")
-            pass_newer(w, design)
-            w.save(design, text)
+            pass_newer(w, w.changes(design))
+            w.save(design, text, closes=True)
     w.do(command)
     w.close(design)
     if w.tabs:
         activate(w, w.active)
 
 
-def pass_newer(w, design):
+def pass_newer(w, saved):
     """Agrees to save over the versions of a colleague, which the user's designs lack."""
-    for each in w.changes(design):
+    for each in saved:
         if each.is_overtaken:
             w.do('Test.Answer "Save As Latest"')
 
@@ -385,7 +385,7 @@ def save_as_latest(w):
 def save(w):
     design = work_on(w)
     text = description(w)
-    pass_newer(w, design)
+    pass_newer(w, w.changes(design))
     w.do(f"Dashboard.SaveCmd {text}" + ("" if design.versions else f" {design.name}"))
     w.save(design, text)
 
@@ -395,12 +395,19 @@ def save_as(w):
     """Also saves the changes in components, but not those in the original."""
     design = work_on(w, lambda each: each.versions)
     copy = design.copy(f"D{w.number()}")
-    if any(each.changed_in == design for each in design.within()):
+    if any(each.changed_in == design for each in design.within(removed=True)):
         w.do("Test.Answer Continue")
+    pass_newer(w, w.changes(design) - {design})
+    removed = [each for each in w.changes(design) - {design} - design.within() if each.changed]
     w.do(f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click", "Commands.Start CyclonSaveAsCommand")
     design.parts = design.saved
+    for each in copy.within():
+        if each.context == design:
+            each.context = copy
     w.designs.append(copy)
     w.tabs[-1] = copy
+    for each in removed:
+        each.store(USUAL, w.number(), w.offline)
     w.save(copy, USUAL)
     w.forget()
     w.look()
@@ -408,9 +415,9 @@ def save_as(w):
 
 @act(4)
 def save_and_replace(w):
-    """Gives the assembly a copy of its component, with the changes that weren't saved."""
+    """Gives the assembly a copy of its component."""
     def unchanged(design):
-        return [number for number in components(design) if not design.parts[number][0].changed]
+        return [number for number in components(design) if w.is_saved(design.parts[number][0])]
 
     if w.offline:
         raise Impossible
@@ -435,7 +442,7 @@ def create_version(w):
     name = f"v{w.number()}"
     last = design.versions[-1]
     if not w.is_saved(design) or any(each.versions[each.known - 1].time > last.time for each in design.within()):
-        pass_newer(w, design)
+        pass_newer(w, w.changes(design))
         w.save(design, name)
     elif last.name:
         raise Impossible
@@ -585,7 +592,7 @@ def cancel_upload(w):
         raise Impossible
     design = work_on(w, lambda each: each.versions and w.is_saved(each))
     w.do("Store.Tree", "Store.Answers slow 9000 upload")
-    pass_newer(w, design)
+    pass_newer(w, w.changes(design))
     file = f"{design.name}.{'v2d' if design.is_drawing else 'v3d'}"
     w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {file}", "Store.Answers good")
     design.saved = dict(design.saved)

@@ -207,6 +207,9 @@ class World:
         design.parts = parts
 
     def insert(self, design, what):
+        # A version that was chosen before also holds for the new instance.
+        chosen = (part for part, _ in design.parts.values() if isinstance(part, Chosen) and part.source == what)
+        what = next(chosen, what)
         self.change(design, design.parts | {design.next: (what, 0)})
         design.next += 1
 
@@ -238,18 +241,19 @@ class World:
         """The designs that a save of this one must store. An unchanged design is saved if the user wants that."""
         return {each for each in self.saved_with(design) if each.changed} or {design}
 
-    def save(self, design, description):
+    def save(self, design, description, closes=False):
         """Saves changed designs, and those that contain them, unless somebody else has changed these meanwhile."""
         changed = self.changes(design)
         time = self.number()
         for each in self.saved_with(design):
             if each in changed or not each.is_overtaken and (each == design or changed & each.within()):
                 each.store(description, time, self.offline)
-        # The assembly in which the design was changed in place can be saved with its new version, too.
-        if design.context in self.tabs:
+        # The assembly in which the design was changed in place can be saved with its new version, too, unless the
+        # design was saved because it closes.
+        if design.context in self.tabs and not closes:
             for each in {design.context} | design.context.within():
                 shows_it = any(what == design for what, _ in each.parts.values())
-                if shows_it and not each.changed and each.versions[-1].time < time:
+                if shows_it and not each.changed and not each.is_overtaken and each.versions[-1].time < time:
                     each.saved = dict(each.saved)
                     each.reserved |= not self.offline
 

@@ -198,7 +198,7 @@ void UploadQueue::run(bool imports) {
         }
         if (status.isOk() && !isDropped)
             status = imports ? import(*entry, item, userId, versionUrn) : upload(*entry, item, versionUrn);
-        if (isDropped || (status.isError() && isNeedless(item, status)))
+        if (isDropped || status.matchingError("NEEDLESS") || (status.isError() && isNeedless(item, status)))
             drop(entry);
         else if (status.isOk())
             finished(entry->job, item, versionUrn);
@@ -366,7 +366,14 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
     Store::DesignVersion whole(version, arguments["converts"].asHString(), members);
     Status status = whole.prepare();
     if (status.isOk())
-        status = whole.store(item.parentFolderUrn, created);
+        status = whole.takeFiles(item.parentFolderUrn);
+    const int base = baseOf(item);
+    if (status.isOk())
+        status = service->atomically([&] {
+            // Somebody else may have saved or deleted the design while its files were taken.
+            return isNeedless(item, base) ? StatusCode::makeError(L"The upload isn't needed.", "NEEDLESS")
+                                          : whole.store(item.parentFolderUrn, created);
+        });
     if (status.isError())
         return status;
     versionUrn = created.id;

@@ -81,7 +81,7 @@ public:
 
     Database& db;
     const HString userId;
-    const Time time = nextTime();
+    const Time time = nextTime(db);
 
     /// The record with this id, or a refusal.
     template <class Record>
@@ -118,9 +118,9 @@ public:
     std::vector<LocalServiceEvent> events;
 
 private:
-    /// Returns a later time than for any change before, even within a millisecond or after the clock was set
-    /// back, since earlier versions find their components by it.
-    static Time nextTime();
+    /// Returns a later time than that of the last version, even within a millisecond or after the clock was
+    /// set back, since earlier versions find their components by it.
+    static Time nextTime(Database& db);
     static IString missing(std::string_view table);
 };
 

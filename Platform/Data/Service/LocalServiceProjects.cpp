@@ -56,9 +56,13 @@ void Change::touch(const HString& folderId) {
            folderId);
 }
 
-Time Change::nextTime() {
-    static Time last = 0;  // only one change is made at a time
-    return last = std::max(now(), last + 1);
+Time Change::nextTime(Database& db) {
+    // If the clock was set back by more than a day, it was wrong before, and its times don't go on.
+    constexpr Time day = 86'400'000;
+    const Time present = now();
+    // Each new version also changes its project.
+    const auto last = db.value<Time>("SELECT max(modified) FROM projects WHERE modified < ?", present + day);
+    return std::max(present, last.value_or(0) + 1);
 }
 
 IString Change::missing(std::string_view table) {

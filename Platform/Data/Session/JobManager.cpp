@@ -164,12 +164,13 @@ Manager* Manager::get() {
     return instance;
 }
 
-/// Takes jobs off the list that have ended more than a day ago. The program may run for weeks.
+/// Takes jobs off the list that were completed more than a day ago. The program may run for weeks. The others
+/// stay, since a new design that never reached its project can only be opened from its row.
 void Manager::forgetOldResults() {
     const HString yesterday = timeText(QDateTime::currentDateTime().addDays(-1));
     for (const auto& job : jobs()) {
         std::unique_lock lock(job->mutex_);
-        const bool isOld = job->complete() && job->ended_ < yesterday;
+        const bool isOld = job->status() == "complete" && job->ended_ < yesterday;
         lock.unlock();
         if (isOld)
             remove(job->persistentId());

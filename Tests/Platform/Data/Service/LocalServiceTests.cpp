@@ -720,6 +720,19 @@ TEST_F(LocalServiceTest, KeepsTheLastKnownStateOverARestartUntilTheProgramIsOnli
     EXPECT_EQ(knownName(), "Changed by others");
 }
 
+TEST_F(LocalServiceTest, VersionsStayInTheirOrderWhenTheClockIsSetBackBetweenTwoSessions) {
+    const auto bracket = add("Bracket", "one");
+    service.close();
+    constexpr int hour = 3'600'000;
+    Store::Database(folder / "service.db", false)
+        .script(("UPDATE versions SET created = created + " + std::to_string(hour) +
+                 "; UPDATE projects SET modified = modified + " + std::to_string(hour))
+                    .c_str());
+    ASSERT_TRUE(service.open(folder).isOk());
+    const auto before = service.version(bracket.id)->created;
+    EXPECT_GT(add("Bracket", "two", bracket.itemId).created, before);
+}
+
 TEST_F(LocalServiceTest, AChangeThatRunsWhileTheServiceClosesIsCompleted) {
     const auto first = add("Hinge", "first");
     service.close();

@@ -5,9 +5,13 @@
 #include "Platform/Data/Session/Accounts.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/CircuitBreakers.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/FullDisk.h"
 #include "Tests/Support/TestSupport.h"
+
+#include <QtCore/QCoreApplication>
+#include <QtCore/QTimer>
 
 namespace {
 
@@ -278,6 +282,26 @@ TEST(Notices, OfAllKindsStandInOneList) {
     old->remove(found[0]);
     EXPECT_TRUE(old->isEmpty());
     EXPECT_EQ(store->getNotifications().size(), 1u);
+}
+
+TEST(Jobs, LeaveTheListAfterADayUnlessTheirRowIsStillNeeded) {
+    using namespace Ks::JobManager;
+    Manager* const jobs = Manager::get();
+    jobs->logIn(L"");
+    for (const char* status : {"complete", "failed", "cancelled"}) {
+        const Ks::JSONNode description;
+        description["status"] = status;
+        description["endTime"] = "2020-01-01T00:00:00.000Z";
+        jobs->add(std::make_shared<Job>(Job::cloudSave, status, description));
+    }
+    for (QTimer* timer : qApp->findChildren<QTimer*>()) {
+        if (timer->intervalAsDuration() == std::chrono::hours(1))
+            QMetaObject::invokeMethod(timer, "timeout");
+    }
+    EXPECT_FALSE(jobs->getJob(L"complete"));
+    EXPECT_TRUE(jobs->getJob(L"failed"));
+    EXPECT_TRUE(jobs->getJob(L"cancelled"));
+    jobs->logOut();
 }
 
 }  // namespace

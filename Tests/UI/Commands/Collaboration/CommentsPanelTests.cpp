@@ -455,6 +455,21 @@ TEST_F(CommentsPanel, WhoeverCancelsTheSaveOfAPostReadsOfNoFailure) {
     EXPECT_TRUE(service.comments(lineage).empty());
 }
 
+TEST_F(CommentsPanel, ACancelledSaveOfNewerComponentsPostsNothing) {
+    const auto page = showPanel();
+    Document* const frame = design("Frame", {bracket});
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    activate(frame);
+    page->see(".state", "No comments yet");
+    run("Store.Colleague trash Frame");
+    ScriptedAnswers::get()->add(L"Cancel");
+    post(*page, "Keep me");
+    page->expect("find('textarea').value + find('.writing .main').disabled + texts('.status')",
+                 "Keep mefalse");
+    EXPECT_TRUE(service.comments(ToHString(frame->lineageId())).empty());
+}
+
 TEST_F(CommentsPanel, ThePinLeavesWhatTheUserHasSelected) {
     Document* const assembly = design("Frame", {bracket});
     const ObjectPath component(Comp::rootComponentOf(assembly->activeAsset())->instances().at(0));

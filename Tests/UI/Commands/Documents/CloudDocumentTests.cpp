@@ -201,6 +201,18 @@ TEST_F(CloudDocuments, are_saved_to_the_file_that_a_script_names) {
     EXPECT_EQ(tryTo(L"Dashboard.SaveCmd Saved Lamp.step").code, 1);
 }
 
+TEST_F(CloudDocuments, are_saved_elsewhere_without_a_question_about_the_newer_version_of_a_colleague) {
+    save(L"First Bracket");
+    Tests::run(L"Store.Colleague save Bracket");
+    Tests::waitUntil([this] { return current()->isOvertaken(); });
+    change(L"Arm");
+    EXPECT_EQ(tryTo(L"Document.Save").code, 1);
+    const auto copy = Ks::ToIString(Tests::newFolder() / "Copy.v3d");
+    Tests::run(L"Document.SaveAs " + Ks::Strings::quote(copy));
+    EXPECT_EQ(current()->path(), copy);
+    EXPECT_FALSE(current()->isDirty());
+}
+
 TEST_F(CloudDocuments, that_were_deleted_meanwhile_come_back_when_the_user_wants_it) {
     const auto lineage = save(L"First Bracket");
     ASSERT_TRUE(service.trashItem(Ks::ToHString(lineage)).isOk());

@@ -218,8 +218,10 @@ void CommentsHandler::postAfterSave(const PendingPost& post) {
         isCancelled = !saveCloudDocument(*post.document.get());
     }
     // If the save has failed, the comment isn't posted: it would refer to changes that the previous version
-    // doesn't have.
-    if (post.document && !needsSave(*post.document.get()))
+    // doesn't have. After a save, the upload may still be missing, so that `needsVersion` is true for a
+    // while.
+    const auto isMissing = isCancelled ? needsVersion : needsSave;
+    if (post.document && !isMissing(*post.document.get()))
         postNow(post);
     else if (isCancelled)
         reportPostingProxyStatus(post.requestToken, eCancelled);

@@ -178,15 +178,16 @@ void labelDocuments(const std::vector<Ks::Document*>& documents, const VersionLa
 }
 
 /// Marks designs that refer to a saved one as changed, so that the user can also save a version of them with
-/// its new content.
-void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& saved) {
+/// its new content. If the document is a copy, designs that refer to its original have no new content.
+void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& saved, bool isCopy) {
     const auto isSaved = [&saved](const Ks::Document* one) {
         return std::find(saved.begin(), saved.end(), one) != saved.end();
     };
     // The user may have removed a component from an assembly since he edited it there.
-    const auto containsSaved = [&isSaved](const Ks::Document& one) {
-        return std::ranges::any_of(one.linkMgr()->allLinkInfos(), [&isSaved](const auto& entry) {
-            return isSaved(entry.second->toDocument());
+    const auto containsSaved = [&](const Ks::Document& one) {
+        return std::ranges::any_of(one.linkMgr()->allLinkInfos(), [&](const auto& entry) {
+            const Ks::Document* const component = entry.second->toDocument();
+            return isSaved(component) && !(isCopy && component == document);
         });
     };
     const Ks::Document* context = document->contextDocumentForRWOpen().get();
@@ -326,7 +327,7 @@ OpCode saveInPlace(Save save) {
             document->clearPath();
         return OpCode::keepOpen;
     }
-    markReferring(document, savable);
+    markReferring(document, savable, !wasOnDisk);
     sendConfiguredDesignProgress(document->path());
     return OpCode::done;
 }

@@ -122,9 +122,13 @@ static CloudPlace proposePlace(const NewDocumentSave& save, bool interactive) {
     return place;
 }
 
-bool mayBeIn(Ks::Document* document, const DocumentUtils::FolderPointer& folder) {
-    return !folder || Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() ||
-           !hasCrossProjectDeriveReference(document, Ks::ToIString(folder->projectId()));
+bool mayBeIn(Ks::Document* document, const DocumentUtils::FolderPointer& folder, Ks::Status& status) {
+    if (!folder || Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() ||
+        !hasCrossProjectDeriveReference(document, Ks::ToIString(folder->projectId())))
+        return true;
+    status.addError(localizedString("NothingSaved", "The design was not saved."), "CANCELLED");
+    status.reported(true);
+    return false;
 }
 
 /// Asks the user for the place, unless it is already decided. If the hub doesn't allow references between
@@ -134,7 +138,8 @@ static int choosePlace(CloudPlace& place, bool interactive) {
     while (true) {
         const int result =
             place.show ? SaveFileDialog::getFileNameAndProject(place) : int(SaveFileDialog::confirmed);
-        if (result != SaveFileDialog::confirmed || mayBeIn(place.document, place.folder))
+        Ks::Status refusal;
+        if (result != SaveFileDialog::confirmed || mayBeIn(place.document, place.folder, refusal))
             return result;
         if (!interactive)
             return SaveFileDialog::cancelled;

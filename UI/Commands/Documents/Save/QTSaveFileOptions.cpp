@@ -73,6 +73,7 @@ QString shortened(const QString& name, bool forFile) {
     return text();
 }
 
+/// True for exports, pictures and files of other programs.
 bool isFileOfOthers(const SaveQuestion& question) {
     return question.cloud.assetType == Ks::ToIString(Ks::nonCadAssetType);
 }

@@ -122,7 +122,6 @@ private:
     static bool isChecked(const QCheckBox* box) { return box && box->isChecked(); }
     QString nameProblem() const;
     bool isNameTaken() const;
-    /// True for exports, pictures and files of other programs.
     QString localFolderProblem() const;
     /// Asks before a file is replaced. Returns false when the user refuses.
     bool mayWriteLocalFile();

@@ -17,6 +17,7 @@
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
+#include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -90,11 +91,13 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     question.name = question.cloud.name = Ks::DesignStates::get()->shownName(*original);
     question.replaceAllInstances = QTSaveFileOptions::lastReplaceAllInstances();
     if (!takeRecorded(context, question)) {
-        if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed)
+        if (SaveFileDialog::saveDialog(question) != SaveFileDialog::confirmed) {
+            status += cancelledByUser();
             return CommandTranscript::drop();
+        }
         record(question);
     }
-    if (!Utils::mayBeIn(original.get(), question.cloud.folder))
+    if (!Utils::mayBeIn(original.get(), question.cloud.folder, status))
         return CommandTranscript::drop();
 
     const Ks::TemporaryFile current(Ks::ToHString(original->documentType()->extension()));
@@ -118,7 +121,11 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     CommandContext replacing(CommandContext::programCode, context.assetSession());
     replacing.addArgument(CommandContext::pathArgumentName(), copy->path());
     replacing.addArgument("ReplaceAllInstances", *question.replaceAllInstances ? L"1" : L"0");
-    CommandDefinitionMgr::get()->executeCommand(L"ReplaceComponentCommand", replacing);
+    const Ks::Status replaced =
+        CommandDefinitionMgr::get()->executeCommand(L"ReplaceComponentCommand", replacing);
+    status += replaced;
+    if (replaced.isError())
+        return;
     // As after Save As, unsaved changes belong to the copy only. The original returns to its stored state,
     // which the remaining components show.
     if (original->isDirty() && original->openedForReference() && original->close()) {

@@ -306,18 +306,34 @@ bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Statu
            checkNewerVersions(document, asLatest, status);
 }
 
+/// Asks before a save of this design takes the place of newer work.
+static bool passesNewerWork(Ks::Document* document) {
+    return !document->isOvertaken() ||
+           (document->isCloud() ? passesNewerVersion(document) : passesNewerFile(document));
+}
+
+bool checkNewerComponents(const Ks::Document* document, Ks::Status& status) {
+    for (Ks::Document* const each :
+         Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), true)) {
+        if (each != document && !passesNewerWork(each))
+            return refuse(document, status, "NEWER_VERSION");
+    }
+    return true;
+}
+
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
     // Doesn't contain an earlier version that the user has opened, unless it is saved with Save As Latest.
     const auto savable = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), asLatest);
-    if (Ks::Utility::mustBeSaved(*document) && (savable.empty() || savable.back() != document))
+    const bool savesItself = !savable.empty() && savable.back() == document;
+    if (!savesItself && Ks::Utility::mustBeSaved(*document))
         return true;
-    for (Ks::Document* const each : savable) {
-        if (!each->isOvertaken() || (each == document && asLatest && !hasUnknownVersion(*each)))
-            continue;
-        if (!(each->isCloud() ? passesNewerVersion(each) : passesNewerFile(each)))
-            return refuse(document, status, "NEWER_VERSION");
-        asLatest |= each == document && each->isCloud();
-    }
+    if (!checkNewerComponents(document, status))
+        return false;
+    if (!savesItself || !document->isOvertaken() || (asLatest && !hasUnknownVersion(*document)))
+        return true;
+    if (!passesNewerWork(savable.back()))
+        return refuse(document, status, "NEWER_VERSION");
+    asLatest |= document->isCloud();
     return true;
 }
 

@@ -53,6 +53,8 @@ bool checkMaySaveInPlace(const Ks::Document* document, bool& asLatest, Ks::Statu
 /// The last check of `checkMaySaveInPlace`. Asks about each design that would be saved, including changed
 /// components, if it would take the place of newer work, see `Document::isOvertaken`.
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status);
+/// The part of `checkNewerVersions` about changed components. Enough for a design that is saved elsewhere.
+bool checkNewerComponents(const Ks::Document* document, Ks::Status& status);
 
 /// Called when a design was saved and will be closed. Returns false, and tells the user, when this would lose
 /// changes of components that can't be saved. The user has already agreed to lose those of the `known` ones.

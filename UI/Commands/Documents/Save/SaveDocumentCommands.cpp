@@ -354,10 +354,8 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
 /// A design that is saved to another file becomes a new design. Later saves go to that file, and other
 /// designs keep referring to the former one.
 bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks::Status& status) {
-    // Changed components get new versions of their own. The design itself goes elsewhere, so that it can't
-    // replace newer versions.
-    bool asLatest = true;
-    if (!Utils::checkComponents(&document, status) || !Utils::checkNewerVersions(&document, asLatest, status))
+    // Changed components get new versions of their own. The design itself goes elsewhere.
+    if (!Utils::checkComponents(&document, status) || !Utils::checkNewerComponents(&document, status))
         return false;
     const Utils::ChoicesOfOneSave choices;
     for (Ks::Document* const saved : Ks::Utility::getSavableDocuments(&document, true))

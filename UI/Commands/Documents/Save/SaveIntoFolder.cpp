@@ -92,11 +92,8 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
     // A configured design takes the place of the standard design that it converts. Any other one is a copy.
     const bool isCopy = std::ranges::none_of(
         saveOptions, [](const Ks::IString& option) { return option.starts_with(L"converts:"); });
-    if (isCopy && !mayBeIn(document, folder)) {
-        status.addError(localizedString("NothingSaved", "The design was not saved."), "CANCELLED");
-        status.reported(true);
+    if (isCopy && !mayBeIn(document, folder, status))
         return false;
-    }
     const DocumentIdentity before(document);
     document->identifier(boost::uuids::random_generator()());
     document->clearPath();

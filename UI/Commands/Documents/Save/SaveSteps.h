@@ -36,9 +36,9 @@ bool isConfigurationPending(Ks::Document* document);
 /// it changes, closing it asks nothing.
 void noteOnlyLookedAt(const Ks::Document& document);
 
-/// What the user chooses for one save lies in the documents: the description, the names of version and part,
-/// and the newer version that may be replaced. This object lives as long as the save, and clears all of it,
-/// so that the next save doesn't take what belonged to a cancelled one. Inside another one, it does nothing.
+/// What the user chooses for one save lies in the documents: the description, the name of the version and the
+/// part number. This object lives as long as the save, and clears all of it, so that the next save doesn't
+/// take what belonged to a cancelled one. Inside another one, it does nothing.
 class ChoicesOfOneSave {
 public:
     ChoicesOfOneSave() { ++depth_; }
@@ -134,8 +134,9 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IStr
 bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& projectId,
                                     DocumentUtils::FolderPointer folder = {});
 bool hasCrossProjectDeriveReference(Ks::Document* document, const Ks::IString& projectId);
-/// Whether a copy of the design can be saved in this folder. If not, tells the user.
-bool mayBeIn(Ks::Document* document, const DocumentUtils::FolderPointer& folder);
+/// Whether a copy of the design can be saved in this folder. If not, tells the user, and adds an error for
+/// scripts.
+bool mayBeIn(Ks::Document* document, const DocumentUtils::FolderPointer& folder, Ks::Status& status);
 
 /// Writes thumbnails beside the cached files of the designs that were saved, and shows them in lists. Designs
 /// outside the cache get none, since a picture with that name may be the user's own.

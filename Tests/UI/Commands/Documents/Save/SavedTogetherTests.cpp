@@ -21,7 +21,7 @@ void restart() {
 /// a colleague does something with one of them before they arrive.
 class SavedTogether : public Tests::DesignsInProject {
 protected:
-    void changeInPlace(Document* changed) {
+    void changeInPlace(Document* changed, bool saves = true) {
         activate(top);
         Status status;
         for (auto* const instance : root(top)->instances()) {
@@ -32,7 +32,8 @@ protected:
         addBody(changed, L"Rod", 2);
         EIPMgr::get()->endEditInPlace(top);
         activate(top);
-        run("Dashboard.SaveCmd Saved");
+        if (saves)
+            run("Dashboard.SaveCmd Saved");
     }
     int bodies(const HString& lineage) {
         closeAll();
@@ -168,6 +169,29 @@ TEST_F(SavedTogether, AChangedComponentIsStoredAlthoughItsLastSaveHadNoChangesOf
     run("KuCommands.WorkOffline 0");
     waitForUploads();
     EXPECT_EQ(bodies(rigId), 2);
+}
+
+TEST_F(SavedTogether, AnAssemblyCanBeSavedWithTheNewVersionOfAComponentButNotWithItsCopy) {
+    changeInPlace(rig);
+    EXPECT_FALSE(top->isDirty());
+    addBody(rig, L"Rib", 2);
+    save(rig);
+    EXPECT_TRUE(top->isDirty());
+    save(top);
+    activate(rig);
+    Ku::DialogScript::get()->add(L"editName", L"Other Rig");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    EXPECT_EQ(rig->displayName(), L"Other Rig");
+    EXPECT_FALSE(top->isDirty());
+
+    changeInPlace(pin, false);
+    Ku::ScriptedAnswers::get()->add(L"Continue");
+    Ku::DialogScript::get()->add(L"editName", L"Other Top");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    EXPECT_EQ(top->displayName(), L"Other Top");
+    EXPECT_FALSE(top->isDirty());
 }
 
 TEST_F(SavedTogether, AnAssemblyShowsTheSeparateCopyOfAComponentThatAColleagueHasConverted) {
