@@ -342,6 +342,39 @@ TEST_F(LinkedDesignsTest, BodiesFromAnotherProgramAreKnownByTheirNames) {
     EXPECT_THAT(run("Configurations.List"), HasSubstr("Empty\tLid off"));
 }
 
+TEST_F(LinkedDesignsTest, BodiesFromAnotherProgramWithTheSameNameAreKnownByTheirPlaces) {
+    const auto upload = [&](const HString& id, const std::vector<int>& places) {
+        HString content;
+        for (const int x : places) {
+            const HString at = std::to_string(10 * x);
+            content += "o Screw\nv " + at + " 0 0\nv " + at + " 9 0\nv " + at + " 0 9\nf -3 -2 -1\n";
+        }
+        return addFile({.itemId = id, .folderId = home, .name = "Cast", .extension = "obj"}, content);
+    };
+    const HString cast = upload({}, {1, 2, 3, 4});
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Cast");
+    const Comp::Component* const derived = root(holder)->instances().at(0)->targetComponent();
+    const auto shown = [&] {
+        HString all;
+        for (const Geometry::Body* const body : derived->bodies())
+            all += ToHString(body->name()) + " " + std::to_string(int(body->bounds().minPt().x)) + " ";
+        return all;
+    };
+    const auto update = [&](const std::vector<int>& places) {
+        upload(cast, places);
+        click({L"updateanyway_btn"});
+        run("Commands.Start XRefsBUComputeCmd");
+        return shown();
+    };
+    holder->activeAsset()->remove(derived->bodies().at(1));
+    derived->bodies().at(2)->name(L"Last");
+    EXPECT_EQ(shown(), "Screw 1 Screw 3 Last 4 ");
+    EXPECT_EQ(update({1, 2, 3, 4}), "Screw 1 Screw 3 Last 4 ");
+    EXPECT_EQ(update({5, 4, 3, 2}), "Screw 5 Screw 3 Last 4 ") << "the first one was moved";
+    EXPECT_EQ(update({2, 4, 5, 6}), "Screw 5 Screw 6 Last 4 ") << "another one was moved";
+}
+
 TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
     Document* const block = design("Block");
     drawingOf(block, "Sheet");
@@ -838,11 +871,12 @@ TEST_F(LinkedDesignsTest, ADesignThatIsKeptForOfflineWorkIsInsertedWithItsNewest
                                                 [&](const auto&...) { isKept = true; });
     Tests::waitUntil([&] { return isKept; });
     root(kit)->bodies().at(0)->mesh(Shapes::box({0, 0, 0}, {4, 2, 8}));
+    run("Configurations.Add New");
     save(kit);
     Tests::waitUntil([&] {
         return std::ranges::all_of(Store::configurationsOf(id), [](const auto& row) {
             const auto file = CloudService::CloudFileStore::get()->fileById(row.second.id);
-            return file && file->versionNumber == 2;
+            return file && file->keepOffline && file->versionNumber == row.second.tipVersion;
         });
     });
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
