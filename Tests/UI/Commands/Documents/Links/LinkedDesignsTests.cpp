@@ -116,6 +116,15 @@ TEST_F(LinkedDesignsTest, AnAssemblyCanBeInsertedIntoADesignWhoseFirstUploadWait
     EXPECT_EQ(root(shown())->instances().size(), 1u);
 }
 
+TEST_F(LinkedDesignsTest, ADesignIsDerivedByNameWhileItsFirstUploadIsRunning) {
+    run("Store.Answers slow 300 upload");
+    addBody(newDesign(L"Rod"), L"Block", 1);
+    run("Dashboard.SaveCmd Saved Rod");
+    newDesign(L"Holder");
+    run("Document.Derive Rod");
+    EXPECT_EQ(root(shown())->bounds().size().z, 1);
+}
+
 TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {
     Document* const inner = design("Inner");
     Document* const outer = design("Outer", {inner});
