@@ -892,6 +892,12 @@ TEST_F(LinkedDesignsTest, ADesignThatIsKeptForOfflineWorkIsInsertedWithItsNewest
     const Document* const holder = newDesign(L"Holder");
     run("Commands.Start VeltraImportCommand DashboardImportFile string::" + id);
     EXPECT_EQ(root(holder)->bounds().size().z, 8);
+    EXPECT_FALSE(notice(L"outOfDate"));
+    activate(kit);
+    root(kit)->bodies().at(0)->mesh(Shapes::box({0, 0, 0}, {4, 2, 9}));
+    run("Dashboard.SaveCmd Offline");
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+    EXPECT_TRUE(notice(L"outOfDate")) << "configurations are made when their design is uploaded";
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
 }
 
