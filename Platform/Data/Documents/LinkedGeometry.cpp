@@ -157,8 +157,17 @@ struct Part {
     HString box;
     HString name;
 
-    /// The component that has the part.
-    HString component() const { return way.substr(0, way.rfind('/', way.size() - 2) + 1); }
+    /// The ways to the components that contain it, from the outermost.
+    std::vector<HString> components() const {
+        std::vector<HString> found;
+        std::size_t start = 0;
+        do {
+            const std::size_t end = way.find('/', start) + 1;
+            found.push_back(way.substr(0, end));
+            start = way.find('/', end) + 1;
+        } while (start > 0 && start < way.size());
+        return found;
+    }
 };
 
 HString boxOf(const PlacedBody& body) {
@@ -177,32 +186,44 @@ std::map<HString, HString> findFormer(const std::vector<Part>& former, const std
     const auto componentsOf = [](const std::vector<Part>& parts) {
         std::set<HString> all;
         for (const Part& part : parts)
-            all.insert(part.component());
+            std::ranges::copy(part.components(), std::inserter(all, all.end()));
         return all;
     };
     const std::set<HString> before = componentsOf(former), now = componentsOf(present);
     std::map<HString, HString> found;
     std::set<HString> taken;
-    const auto compare = [&](bool onlyOtherComponents, const auto& keyOf) {
+    /// Parts with the same key are the same, in their order. Those with an empty key are compared with none.
+    const auto compare = [&](const auto& keyOf) {
         std::map<HString, std::deque<HString>> open;
         for (const Part& part : former) {
-            if (!taken.contains(part.way) && !(onlyOtherComponents && now.contains(part.component())))
-                open[keyOf(part)].push_back(part.way);
+            if (!taken.contains(part.way))
+                open[keyOf(part, now)].push_back(part.way);
         }
+        open.erase("");
         for (const Part& part : present) {
-            std::deque<HString>& same = open[keyOf(part)];
-            if (same.empty() || found.contains(part.way) ||
-                (onlyOtherComponents && before.contains(part.component())))
+            const auto same = found.contains(part.way) ? open.end() : open.find(keyOf(part, before));
+            if (same == open.end() || same->second.empty())
                 continue;
-            found[part.way] = same.front();
-            taken.insert(same.front());
-            same.pop_front();
+            found[part.way] = same->second.front();
+            taken.insert(same->second.front());
+            same->second.pop_front();
         }
     };
-    compare(false, [](const Part& part) { return part.way; });
-    // Each translation of a file of another program makes new components.
-    compare(true, [](const Part& part) { return part.box + part.name; });
-    compare(true, [](const Part& part) { return part.name; });
+    compare([](const Part& part, const auto&) { return part.way; });
+    // Each translation of a file of another program makes new components. Its parts are recognised by their
+    // names if these components are in the same place.
+    const auto placeAndName = [](const Part& part, const std::set<HString>& others) {
+        for (const HString& component : part.components()) {
+            if (!others.contains(component))
+                return component.substr(0, component.rfind('/', component.size() - 2) + 1) + '\t' + part.name;
+        }
+        return HString();
+    };
+    compare([&](const Part& part, const auto& others) {
+        const HString key = placeAndName(part, others);
+        return key.empty() ? key : key + '\t' + part.box;
+    });
+    compare(placeAndName);
     return found;
 }
 

@@ -384,6 +384,22 @@ TEST_F(LinkedDesignsTest, BodiesFromAnotherProgramWithTheSameNameAreKnownByTheir
     EXPECT_EQ(update({2, 4, 5, 6}), "Screw 5 Screw 6 Last 4 ") << "another one was moved";
 }
 
+TEST_F(LinkedDesignsTest, ANewPartIsNotTakenForADeletedOneWithTheSameName) {
+    Document* const rig = design("Rig", {design("Pin"), design("Rod")});
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Rig");
+    const Comp::Component* const derived = root(holder)->instances().at(0)->targetComponent();
+    const auto bodies = [&] { return visibleBodies(holder->activeAsset()).size(); };
+    EXPECT_EQ(bodies(), 3u);
+    holder->activeAsset()->remove(derived->bodies().at(1));
+    rig->activeAsset()->remove(root(rig)->instances().at(0));
+    insert(design("Nut"), rig);
+    save(rig);
+    activate(holder);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(bodies(), 3u) << "all are called Block";
+}
+
 TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
     Document* const block = design("Block");
     drawingOf(block, "Sheet");
