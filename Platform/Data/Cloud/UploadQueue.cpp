@@ -469,9 +469,9 @@ void UploadQueue::serviceChangedOnAnyThread(LocalServiceEvent& event) {
 void UploadQueue::hurry() {
     {
         std::lock_guard lock(mutex_);
-        ++releases_;
         for (const Found& entry : entries_) {
             entry->due = {};
+            entry->isReleased = true;
             if (entry->state() == State::heldBack)
                 enter(entry, State::waiting);
         }
