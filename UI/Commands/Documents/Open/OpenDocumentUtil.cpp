@@ -340,6 +340,8 @@ void noteProperties(const OpenDocumentParams& params) {
 }
 
 void announce(const OpenDocumentParams& params) {
+    if (params.alreadyOpen)
+        Ks::ICollaborationService::addCollaborator(params.document, "openDocument");
     Ks::DocumentEvent event(params.document, Ks::Event::after, params.requestInfo);
     event.relationshipGraph(params.relationshipGraph);
     if (params.alreadyOpen)
@@ -457,9 +459,11 @@ void makeThumbnail(const Ks::IString& path) {
 
 Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
                            bool isCloud, CommandContext* context, Ku::CommandDefinition* definition) {
-    OpenDocumentParams params(path, displayName, isCloud);
-    params.commandContext = context;
-    params.commandDefinition = definition;
+    OpenDocumentParams params{.filePath = path,
+                              .displayName = displayName,
+                              .isCloud = isCloud,
+                              .commandContext = context,
+                              .commandDefinition = definition};
     return openDocument(params, status);
 }
 
@@ -497,8 +501,6 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
         return nullptr;
     if (!params.declinedRecoveryFile.empty())
         Ks::AutoSaveController::get()->deleteARecoveryFile(params.declinedRecoveryFile);
-    if (params.alreadyOpen)
-        Ks::ICollaborationService::addCollaborator(params.document, "openDocument");
     announce(params);
     if (Ks::OfflineFileCache::get()->isOffline())
         makeThumbnail(params.filePath);

@@ -378,7 +378,8 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
     const Ks::IString original = originalOf(copy);
     if (!session.goesOn(status))
         return nullptr;
-    OpenDocumentParams params(original, copy.fileName, cloudFileOf(original) != nullptr);
+    OpenDocumentParams params{
+        .filePath = original, .displayName = copy.fileName, .isCloud = cloudFileOf(original) != nullptr};
     return recover(copy, params, status);
 }
 
