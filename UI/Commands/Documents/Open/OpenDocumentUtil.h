@@ -41,6 +41,11 @@ struct OpenDocumentParams {
     std::shared_ptr<Ks::NWReqInfo> requestInfo;
     Ks::IString lineageUrn;
 
+    /// Whether a script runs the command, so that the user is told and asked nothing.
+    bool isForScript() const;
+    /// Whether the file only provides the content of a new design.
+    bool makesNewDesign() const;
+
     // ---- results
     bool openedFromRecovery = false;
     /// The recovery copy that the user doesn't want. It is deleted after the design itself was opened.

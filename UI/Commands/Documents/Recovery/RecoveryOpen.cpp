@@ -408,9 +408,8 @@ bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* st
 }
 
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status) {
-    const bool asks = !params.asTemplate && !isNewFromLocal(params.commandContext) &&
-                      !(params.commandContext && params.commandContext->runAPIMode());
-    const auto copy = asks ? findRecoveryFile(params.filePath) : std::nullopt;
+    const auto copy =
+        params.makesNewDesign() || params.isForScript() ? std::nullopt : findRecoveryFile(params.filePath);
     if (!copy)
         return nullptr;
     Ks::AutoSaveWorkflowTracker::get()->setRecoveryLocation(L"Data panel");
