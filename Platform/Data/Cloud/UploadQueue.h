@@ -169,7 +169,7 @@ private:
     bool wasCancelled(const HString& id, const HString& lineageUrn) const;
     /// Announces that an entry has left the queue without its upload.
     void left(const Entry& entry, bool isListed);
-    Status enter(QueueItem item, const Path& folder);
+    Status insert(QueueItem item, const Path& folder);
     Found entryOf(QueueItem item);
     void announceProgress(int arrived = 0);
 

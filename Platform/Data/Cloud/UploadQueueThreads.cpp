@@ -392,9 +392,14 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
         status = whole.takeFiles(item.parentFolderUrn);
     const int base = baseOf(item);
     if (status.isOk())
-        status = service->atomically([&] {
-            // Somebody else may have saved or deleted the design while its files were taken.
-            return isNeedless(item, base) ? needless() : whole.store(item.parentFolderUrn, created);
+        status = service->atomically([&]() -> Status {
+            // Somebody else may have saved, deleted or converted the design while its files were taken.
+            if (isNeedless(item, base))
+                return needless();
+            // The next attempt makes a separate copy.
+            if (known && !converterOf(item).empty())
+                return StatusCode::makeError(L"The design was converted meanwhile.", "CONVERTED");
+            return whole.store(item.parentFolderUrn, created);
         });
     if (status.isError())
         return status;
