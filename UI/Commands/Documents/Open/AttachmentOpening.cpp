@@ -275,10 +275,12 @@ Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
     if (path.empty() || Ks::DocumentMgr::get()->document(path))
         return nullptr;
     const auto file = CloudFileStore::get()->fileByPath(Ks::toPath(path));
-    OpenDocumentUtil::OpenDocumentParams params(path, file ? file->name : L"", file != nullptr);
-    params.activate = visible;
-    params.commandContext = opening.context;
-    params.lineageUrn = opening.uri;
+    OpenDocumentUtil::OpenDocumentParams params{.filePath = path,
+                                                .displayName = file ? file->name : L"",
+                                                .isCloud = file != nullptr,
+                                                .activate = visible,
+                                                .commandContext = opening.context,
+                                                .lineageUrn = opening.uri};
     Ks::Document* const document = OpenDocumentUtil::openRecoveryDocumentIfPresent(params, opening.status);
     opening.recoveryChecked = true;
     opening.declinedRecoveryFile = params.declinedRecoveryFile;
@@ -306,18 +308,22 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
             path = open->path();
         }
     }
-    const Ks::IString name = !file ? L"" : opening.hideVersionInfo ? file->name : file->displayName();
-    OpenDocumentUtil::OpenDocumentParams params(path, name, file != nullptr);
-    params.activate = visible;
-    params.readOnly = opening.readOnly;
-    params.skipRecoveryCheck = opening.recoveryChecked;
-    params.declinedRecoveryFile = opening.declinedRecoveryFile;
-    params.commandContext = opening.context;
-    params.commandDefinition =
-        CommandDefinitionMgr::get()->findCommandDefinitionById(CyclonOpenAttachmentCmdDef::info()->key());
-    params.relationshipGraph = opening.graph;
-    params.requestInfo = opening.requestInfo;
-    params.lineageUrn = opening.uri;
+    OpenDocumentUtil::OpenDocumentParams params{
+        .filePath = path,
+        .displayName = !file                     ? L""
+                       : opening.hideVersionInfo ? file->name
+                                                 : file->displayName(),
+        .isCloud = file != nullptr,
+        .activate = visible,
+        .readOnly = opening.readOnly,
+        .skipRecoveryCheck = opening.recoveryChecked,
+        .commandContext = opening.context,
+        .commandDefinition =
+            CommandDefinitionMgr::get()->findCommandDefinitionById(CyclonOpenAttachmentCmdDef::info()->key()),
+        .relationshipGraph = opening.graph,
+        .requestInfo = opening.requestInfo,
+        .lineageUrn = opening.uri,
+        .declinedRecoveryFile = opening.declinedRecoveryFile};
     if (file && !renewReference(opening, *file))
         return OpenDocumentUtil::completeOpen(params, opening.status);  // tells the user why
     // An earlier version shows its components as they were at that time. Otherwise the newest versions are

@@ -378,7 +378,8 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
     const Ks::IString original = originalOf(copy);
     if (!session.goesOn(status))
         return nullptr;
-    OpenDocumentParams params(original, copy.fileName, cloudFileOf(original) != nullptr);
+    OpenDocumentParams params{
+        .filePath = original, .displayName = copy.fileName, .isCloud = cloudFileOf(original) != nullptr};
     return recover(copy, params, status);
 }
 
@@ -407,9 +408,8 @@ bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* st
 }
 
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status) {
-    const bool asks = !params.asTemplate && !isNewFromLocal(params.commandContext) &&
-                      !(params.commandContext && params.commandContext->runAPIMode());
-    const auto copy = asks ? findRecoveryFile(params.filePath) : std::nullopt;
+    const auto copy =
+        params.makesNewDesign() || params.isForScript() ? std::nullopt : findRecoveryFile(params.filePath);
     if (!copy)
         return nullptr;
     Ks::AutoSaveWorkflowTracker::get()->setRecoveryLocation(L"Data panel");
