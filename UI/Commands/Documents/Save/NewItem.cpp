@@ -64,13 +64,8 @@ static void addMilestone(CommandContext& context, const std::vector<Ks::IString>
         context.addArgument(New::isMilestoneDefaultNameUsed(), *isDefault);
 }
 
-bool DocumentUtils::createPLMNewItem(const Ks::IString& documentId, const Ks::IString& documentPointer,
-                                     const Ks::IString& itemName, const Ks::IString& description,
-                                     const Ks::IString& documentType, const Ks::IString& assetType,
-                                     const Ks::IString& parentFolder, const Ks::IString& projectId,
-                                     bool closingNewDocument, const std::vector<Ks::IString>& saveOptions,
-                                     Ks::Status& status, const RequestInfo& info, bool forceSaveAs,
-                                     bool apiMode, const CommandContext* caller) {
+bool DocumentUtils::createPLMNewItem(const NewItem& item, Ks::Status& status) {
+    const CommandContext* const caller = item.context;
     const auto* const useDefault = argumentName("UseDefaultCmdMgr");
     const bool usesDefault = caller && caller->hasArgument(useDefault);
     CommandMgr* const manager = usesDefault ? CommandMgr::get() : CommandMgr::getActiveCommandManager(-1);
@@ -84,43 +79,42 @@ bool DocumentUtils::createPLMNewItem(const Ks::IString& documentId, const Ks::IS
         if (caller && caller->argument(name, CommandContext::intType, number))
             context.addArgument(name, number);
     }
-    if (forceSaveAs)
+    if (item.saveAs)
         context.addArgument(New::isSaveAs(), 1);
     context.executionBehavior(CommandTranscript::unrecorded);
 
+    const Ks::DocumentType* const type = item.document->documentType();
     const std::pair<const Ks::UniqueString*, Ks::IString> texts[] = {
         {New::labelArgument(), L"item saved on close"},
         {New::itemid(), L"0"},
-        {New::documentId(), documentId},
-        {New::documentPtr(), documentPointer},
+        {New::documentId(), documentIdText(item.document)},
+        {New::documentPtr(), documentPtrText(item.document)},
         {New::notes(), LR"({"note":"this is note"})"},
-        {New::itemName(), itemName},
-        {New::description(), description},
-        {New::docType(), documentType},
-        {New::assetType(), assetType},
-        {New::parentFolder(), parentFolder},
-        {New::projectId(), projectId}};
+        {New::itemName(), item.name},
+        {New::description(), item.description},
+        {New::docType(), Ks::ToIString(type->identifier())},
+        {New::assetType(), Ks::ToIString(type->defaultAssetType())},
+        {New::parentFolder(), Ks::ToIString(item.folder->id())},
+        {New::projectId(), Ks::ToIString(item.folder->projectId())}};
     for (const auto& [name, text] : texts)
         context.addArgument(name, text);
     const std::pair<const Ks::UniqueString*, bool> flags[] = {
-        {New::saveExisting(), true},
-        {useDefault, usesDefault},
-        {New::closingNewDocument(), closingNewDocument}};
+        {New::saveExisting(), true}, {useDefault, usesDefault}, {New::closingNewDocument(), item.closing}};
     for (const auto& [name, isSet] : flags) {
         if (isSet)
             context.addArgument(name, 1);
     }
-    if (info) {
-        context.addArgument(New::reqInfoWorkflowId(), Ks::ToIString(info->workflowId));
-        context.addArgument(New::reqInfoRequestId(), Ks::ToIString(info->requestId));
-        context.addArgument(New::reqInfoUniqueId(), Ks::ToIString(info->uniqueId));
+    if (item.info) {
+        context.addArgument(New::reqInfoWorkflowId(), Ks::ToIString(item.info->workflowId));
+        context.addArgument(New::reqInfoRequestId(), Ks::ToIString(item.info->requestId));
+        context.addArgument(New::reqInfoUniqueId(), Ks::ToIString(item.info->uniqueId));
     }
-    addMilestone(context, saveOptions);
-    if (const auto standardDesign = option(saveOptions, L"converts:"))
+    addMilestone(context, item.options);
+    if (const auto standardDesign = option(item.options, L"converts:"))
         context.addArgument(argumentName("converts"), *standardDesign);
     if (Ks::TranscriptMgr::get()->recording())
         context.argumentTranscriptSupport(New::documentPtr(), false);
-    context.runAPIMode(apiMode);
+    context.runAPIMode(item.apiMode);
     status = manager->executeCommand(L"CyclonNewItemCommand", context);
     return status.isOk();
 }

@@ -85,15 +85,9 @@ OpCode save(Ks::Document* document, DocumentSession* session, bool offerDontSave
         return saveClosingDirtyDocument(document);
     if (isInProject(document) || (document->isOnDisk() && !document->isCloud()))
         return saveExistingDocToCloud(document, session);
-    Ks::IString fileName, partNumber;
     Ks::Status status;
     const DocumentIdentity before(document);
-    const OpCode result = querySaveNewDocument({.document = document,
-                                                .fileName = fileName,
-                                                .partNumber = partNumber,
-                                                .closing = true,
-                                                .offerDontSave = offerDontSave,
-                                                .status = &status});
+    const OpCode result = querySaveNewDocument(document, {.closing = true}, offerDontSave, status);
     if (result != OpCode::saveFailed)
         return result;
     before.restore();
@@ -435,9 +429,8 @@ OpCode saveClosingDirtyDocument(Ks::Document* document) {
     if (configuration.action != SaveAction::save)
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
     Ks::Status status;
-    Ks::IString fileName;
-    const OpCode result = DocumentUtils::saveDocument(document, status, fileName, false, nullptr, nullptr,
-                                                      true, {}, nullptr, false, true, &context);
+    const OpCode result =
+        DocumentUtils::saveDocument(document, status, {.closing = true, .context = &context});
     if (status.isError())
         return queryCloseWithoutSave(document, status);
     return result;
