@@ -57,12 +57,6 @@ Ks::Document* savableDocument(const CommandContext* context) {
                                                                               : nullptr;
 }
 
-bool isSet(const CommandContext& context, const Ks::UniqueString* name) {
-    int value = 0;
-    context.argument(name, CommandContext::intType, value);
-    return value == 1;
-}
-
 /// Asks whether to continue Save As although components have unsaved changes from editing in place. These
 /// changes are saved together with the new design.
 bool goesOnWithoutContextChanges() {
@@ -415,7 +409,7 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
         .parentFolder = folder,
         .dialogs = !context.runBatchMode() && !isPlaceInScript,
         .closing = isSet(context, Args::closingNewDocument()),
-        .info = requestInfo(),
+        .info = requestInfo(context, isSaveAs() ? "saveas" : "save"),
         .context = &context};
     if (Utils::DocumentUtils::saveDocument(document, status, options) == Ks::IDocMgmtHandler::done)
         saved_ = document;
@@ -459,18 +453,6 @@ void CyclonSaveCmd::record(const Ks::Document* document, bool isNew) {
     CloudBrowserUtilities::waitUntilCloudFileReady(document->path(), ignored, &context);
     if (drawings->isDocCopyDrawingActive(document->path()))
         CloudBrowserUtilities::waitForSecondaryCopyToComplete(document->path());
-}
-
-std::shared_ptr<Ks::NWReqInfo> CyclonSaveCmd::requestInfo() const {
-    const auto text = [this](const Ks::UniqueString* name) {
-        return Ks::ToHString(commandContext().argumentAsString(name));
-    };
-    if (const Ks::HString workflow = text(Args::reqInfoWorkflowId()); !workflow.empty())
-        return std::make_shared<Ks::NWReqInfo>(workflow, text(Args::reqInfoRequestId()),
-                                               text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
-    const Ks::HString workflow = isSaveAs() ? "saveas" : "save";
-    return std::make_shared<Ks::NWReqInfo>(Ks::OfflineFileCache::get()->isOnline() ? workflow
-                                                                                   : "o" + workflow);
 }
 
 void CyclonSaveCmd::onEnd(ETerminationReason reason) {

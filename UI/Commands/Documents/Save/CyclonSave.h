@@ -83,7 +83,6 @@ private:
     bool saveToProject(Ks::Document* document, Ks::Status& status);
     void explainCancel(Ks::Status& status) const;
     void record(const Ks::Document* document, bool isNew);
-    std::shared_ptr<Ks::NWReqInfo> requestInfo() const;
 
     Ks::IString sourceDocType_, targetDocType_;
     SaveKind kind_ = SaveKind::nextVersion;

@@ -331,8 +331,6 @@ OpCode saveAsNew(Ks::Document* document, const SaveOptions& options, Ks::Status&
         followMovedComponents(*document);
     const DocumentIdentity before(document);
     const OpCode result = querySaveNewDocument(document, options, /*offerDontSave=*/false, status);
-    if (result == OpCode::saveFailed)
-        before.restore();
     if (result == OpCode::done) {
         if (isCopy)
             leaveFormerItem(document, before);
@@ -434,6 +432,15 @@ OpCode DocumentUtils::saveDocument(Ks::Document* document, Ks::Status& status, S
     const bool getsItem = options.kind == SaveKind::asNewItem || document->path().empty();
     return getsItem ? saveAsNew(document, options, status)
                     : saveInPlace(document, std::move(options), status);
+}
+
+void DocumentUtils::addMilestoneVersionArguments(CommandContext& context, const Ks::IString& milestoneName,
+                                                 const Ks::IString& lineageUrn,
+                                                 const Ks::IString& versionedLineageUrn) {
+    context.addArgument(CyclonNewItemCmdDef::milestoneName(), milestoneName);
+    context.addArgument(CyclonNewItemCmdDef::isMilestoneChecked(), L"true");
+    context.addArgument(argumentName("extUrn"), lineageUrn);
+    context.addArgument(argumentName("createVersionAction"), versionedLineageUrn);
 }
 
 void DocumentUtils::updateLinks(Ks::Document* document) {

@@ -199,6 +199,7 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
     if (!skipsLocationCheck && !checkIfProperLocationSetForCIP(document, projectId, place.folder))
         return OpCode::keepOpen;
 
+    const DocumentIdentity before(document);
     document->clearPath();
     Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
     if (isCopy)
@@ -218,15 +219,9 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
         return OpCode::done;
     }
     Ks::DocumentSaveAsMgr::get()->removeDocument(document->path());
+    before.restore();
     status += created;
     return OpCode::saveFailed;
-}
-
-bool createCloudItemInFolder(const NewItem& item, Ks::Status& status) {
-    if (item.folder)
-        return DocumentUtils::createPLMNewItem(item, status);
-    notifyNoPlace(L"docutility_nosavesynchronizing", L"docutility_nosaveoffline");
-    return false;
 }
 
 }  // namespace Ku::Commands::Utils

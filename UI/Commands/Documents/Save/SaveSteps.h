@@ -49,7 +49,7 @@ private:
     static inline int depth_ = 0;
 };
 
-/// Asks for the place of a new item, and saves the design there.
+/// Asks for the place of a new item, and saves the design there. If this fails, the design stays unchanged.
 DocumentUtils::OpCode querySaveNewDocument(Ks::Document* document, const DocumentUtils::SaveOptions& options,
                                            bool offerDontSave, Ks::Status& status);
 

@@ -86,12 +86,8 @@ OpCode save(Ks::Document* document, DocumentSession* session, bool offerDontSave
     if (isInProject(document) || (document->isOnDisk() && !document->isCloud()))
         return saveExistingDocToCloud(document, session);
     Ks::Status status;
-    const DocumentIdentity before(document);
     const OpCode result = querySaveNewDocument(document, {.closing = true}, offerDontSave, status);
-    if (result != OpCode::saveFailed)
-        return result;
-    before.restore();
-    return queryCloseWithoutSave(document, status);
+    return result == OpCode::saveFailed ? queryCloseWithoutSave(document, status) : result;
 }
 
 /// Adds the messages of listeners to the question about unsaved changes.
@@ -403,6 +399,26 @@ OpCode mayClose(OpCode result) {
 OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
                                                 const DocumentName& text) {
     return mayClose(settle(document, session, text));
+}
+
+bool DocumentUtils::activateDocument(Ks::Document* document) {
+    // A document that a script has opened in the background needs a tab first.
+    if (document && document->isNoUI() && !document->openedForReference() && document->isOnDisk()) {
+        Ks::DocumentEvent event(document, Ks::Event::before);
+        Ks::DocumentEventSource::get()->fireDocumentOpenedInBackground(event);
+    }
+    AssetSession* const session = document ? SessionMgr::assetSession(document->activeAsset()) : nullptr;
+    if (!session)
+        return false;
+    const int window = session->workspaceIndex();
+    if (window != SessionMgr::activeSessionMgrIndex())
+        SessionMgr::activate(window);
+    CommandContext context(CommandContext::programCode);
+    context.addArgument(CommandContext::assetSessionArgumentName(), session);
+    const SessionMgr* const sessions = SessionMgr::get(window, false);
+    AssetSession* const active = sessions ? sessions->activeAssetSession() : nullptr;
+    CommandMgr* const manager = active ? active->commandManager() : CommandMgr::get();
+    return manager->executeCommand(L"CurrentlyOpenDocumentsCommand", context).isOk();
 }
 
 OpCode DocumentUtils::settleUnsavedWork(Ks::Document* document, const DocumentName& name) {
