@@ -486,6 +486,11 @@ bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& p
     return true;
 }
 
+void DocumentUtils::getProjectID(const Ks::IString& path, Ks::IString& projectId) {
+    if (const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(path)))
+        projectId = Ks::ToIString(file->projectId);
+}
+
 bool hasCrossProjectDeriveReference(Ks::Document* document, const Ks::IString& projectId) {
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         if (link->linkType() == Ks::LinkInfo::own)
