@@ -15,7 +15,7 @@
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
 #include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
-#include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <list>

@@ -8,7 +8,7 @@
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
-#include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {

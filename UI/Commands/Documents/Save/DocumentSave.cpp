@@ -263,7 +263,8 @@ OpCode saveInPlace(Ks::Document* document, SaveOptions options, Ks::Status& stat
     noteOrigin(document, options.info);
     Ks::Presence::refreshPermissions();
     bool asLatest = options.kind == SaveKind::asLatest;
-    if (document->isCloud() && !checkMaySaveInPlace(document, asLatest, status))
+    if (document->isCloud() && !(checkSavable(document, status) && checkComponents(document, status) &&
+                                 checkNewerVersions(document, asLatest, status)))
         return OpCode::keepOpen;
     // The user may have agreed to save over the newer version of a colleague.
     if (asLatest)

@@ -115,9 +115,9 @@ public:
     /// Doesn't change `projectId` when the file belongs to no project.
     static void getProjectID(const Ks::IString& path, Ks::IString& projectId);
 
-    /// For add-ins that are developed elsewhere. Returns false, and tells the user why, if
-    /// `SaveRefusals::check` finds a reason not to save the design. The user's permission to change the
-    /// design isn't checked here, but by `checkSavable`.
+    /// For add-ins that are developed elsewhere. Returns false, and tells the user why, if the design or a
+    /// changed component is reserved by another user or marked as read-only by this one. Also does so if a
+    /// changed component is read-only for another reason, which isn't checked for the design itself.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
 
     // ---- versions

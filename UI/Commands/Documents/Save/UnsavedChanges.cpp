@@ -23,6 +23,7 @@
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/Localized.h"

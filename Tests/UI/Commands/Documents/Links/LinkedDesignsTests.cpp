@@ -33,7 +33,7 @@
 #include "UI/Client/Web/JavaScriptObject.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
-#include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 
 #include <QtCore/QTimer>
 #include <QtWidgets/QApplication>
