@@ -155,6 +155,7 @@ private:
     void showRunning(const Entry& entry) const;
     Status prepare(Entry& entry, QueueItem& save);
     Status upload(const Entry& entry, const QueueItem& item);
+    void addMilestone(const QueueItem& item, const HString& versionId, const HString& name) const;
     Status import(Entry& entry, const QueueItem& item);
     void finished(const Entry& entry, const QueueItem& item, const HString& versionUrn);
     /// Selects one of the following four functions.

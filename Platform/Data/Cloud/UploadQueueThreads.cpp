@@ -418,16 +418,8 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
         UploadNews::passedOthers(item);
     if (passesOthers)
         UploadNews::convertedPassingOthers(item);
-    if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty()) {
-        const Status marked =
-            service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
-        if (marked.isError() || arguments["createVersionAction"].asHString() == item.lineageUrn)
-            VersionPluginsService::reportCreation(item.lineageUrn, milestone, marked);
-        for (const JSONRef& component : arguments["properties"]["shown"].children()) {
-            if (wasCancelled(component.asHString(), component.name()))
-                withdrawMilestones(component.name(), component.asHString());
-        }
-    }
+    if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty())
+        addMilestone(item, created.id, milestone);
     // An open document then lacks the new links, so it isn't the newest version any more.
     if (HString cached;
         followsCopies && Store::hashFile(item.localPath, cached).isOk() && cached == item.content)
@@ -447,6 +439,19 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
     });
     finished(entry, item, created.id);
     return {};
+}
+
+/// Gives the uploaded version its name. If the changes to a component that it shows were cancelled meanwhile,
+/// it loses the name again.
+void UploadQueue::addMilestone(const QueueItem& item, const HString& versionId, const HString& name) const {
+    const Status marked = LocalService::get()->setMilestone(
+        versionId, name, item.arguments["milestoneDescription"].asHString());
+    if (marked.isError() || item.arguments["createVersionAction"].asHString() == item.lineageUrn)
+        VersionPluginsService::reportCreation(item.lineageUrn, name, marked);
+    for (const JSONRef& component : item.arguments["properties"]["shown"].children()) {
+        if (wasCancelled(component.asHString(), component.name()))
+            withdrawMilestones(component.name(), component.asHString());
+    }
 }
 
 void UploadQueue::finished(const Entry& entry, const QueueItem& item, const HString& versionUrn) {

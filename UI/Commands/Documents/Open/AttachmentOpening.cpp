@@ -177,6 +177,41 @@ void tellCancelled(const AttachmentOpening& opening) {
     tracker.cancelWorkflow(opening.uri);
 }
 
+/// Downloads the design. Returns false when that wasn't possible, with the reason in `status`.
+bool fetch(AttachmentOpening& opening, const Ks::LongWork::Series& progress) {
+    const OpenDocumentUtil::OpeningSession session;
+    const Ks::OperationInterrupter interrupter;
+    const auto code =
+        Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG() : opening.prepareForLegacyOpen();
+    if (!session.goesOn(opening.status))
+        return false;
+    if (progress.isCancelled() || Ks::LongWork::wasCancelled(opening.status)) {
+        tellCancelled(opening);
+        return false;
+    }
+    if (canContinueAfterDownload(code))
+        return true;
+    Ks::Analytics::getWorkflowTracker(WorkflowKind::open).setError(opening.uri, analyticsError(code));
+    if (opening.status.isOk())
+        explainMissingFile(opening);
+    return false;
+}
+
+/// Replaces the path by that of a copy beside the working copy, and finds the components that the earlier
+/// version had. Returns false when the user has cancelled that.
+bool prepareEarlierVersion(AttachmentOpening& opening) {
+    Ks::Status copied;
+    opening.path = Ks::EarlierVersions::apartFromWorkingCopy(opening.path, copied, opening.earlier->urn());
+    if (copied.isError())
+        opening.requestInfo->setResponseInfo(Ks::ToHString(copied.toString()));
+    if (!opening.graph && !opening.path.empty())
+        opening.graph = Ks::EarlierVersions::componentsOfThen(opening.earlier->urn(), opening.status);
+    if (!Ks::LongWork::wasCancelled(opening.status))
+        return true;
+    tellCancelled(opening);
+    return false;
+}
+
 /// Downloads the design or finds it in the cache. Returns false when it isn't available, with the reason in
 /// `status`.
 bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Series& progress) {
@@ -188,37 +223,10 @@ bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Seri
     static const auto* const fromCache = CyclonOpenAttachmentCmdDef::getFilePathfromCache();
     if (offline || (opening.context && opening.context->hasArgument(fromCache)))
         opening.path = opening.cachedPath();
-    if (opening.path.empty() && !offline) {
-        const OpenDocumentUtil::OpeningSession session;
-        const Ks::OperationInterrupter interrupter;
-        const auto code = Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG()
-                                                           : opening.prepareForLegacyOpen();
-        if (!session.goesOn(opening.status))
-            return false;
-        if (progress.isCancelled() || Ks::LongWork::wasCancelled(opening.status)) {
-            tellCancelled(opening);
-            return false;
-        }
-        if (!canContinueAfterDownload(code)) {
-            Ks::Analytics::getWorkflowTracker(WorkflowKind::open).setError(opening.uri, analyticsError(code));
-            if (opening.status.isOk())
-                explainMissingFile(opening);
-            return false;
-        }
-    }
-    if (opening.earlier) {
-        Ks::Status copied;
-        opening.path =
-            Ks::EarlierVersions::apartFromWorkingCopy(opening.path, copied, opening.earlier->urn());
-        if (copied.isError())
-            opening.requestInfo->setResponseInfo(Ks::ToHString(copied.toString()));
-        if (!opening.graph && !opening.path.empty())
-            opening.graph = Ks::EarlierVersions::componentsOfThen(opening.earlier->urn(), opening.status);
-        if (Ks::LongWork::wasCancelled(opening.status)) {
-            tellCancelled(opening);
-            return false;
-        }
-    }
+    if (opening.path.empty() && !offline && !fetch(opening, progress))
+        return false;
+    if (opening.earlier && !prepareEarlierVersion(opening))
+        return false;
     if (opening.path.empty()) {
         if (offline && opening.requestInfo->responseMsg.empty())
             opening.requestInfo->setResponseInfo(
