@@ -296,9 +296,7 @@ void CloudSessionManager::connectivityChanged(Ks::ConnectivityChangeEvent& event
     if (BaseAuth::isGlobalInstanceAuthenticated() || event.status() != Ks::OS::NetworkMonitor::connected)
         return;
     if (ensureSessionAndActivateUI() && !Ks::GeneralOptionGroup::get()->homeTabAsStartupExperience())
-        Commands::NewDocumentCmd::executeCreateNewDocumentTask(
-            /*skipIfNotZeroDoc=*/true, L"", /*inMainQueue=*/true, /*defaultWithoutPrompt=*/false,
-            /*showHomeTab=*/false);
+        Commands::NewDocumentCmd::executeCreateNewDocumentTask({});
 }
 
 bool CloudSessionManager::initializeCloudFileStore() const {
