@@ -15,6 +15,7 @@
 #include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Client/Windows/QTProductTutorial.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
 #include "UI/Commands/Documents/New/QTDocumentTypeSelectorDialog.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
@@ -343,6 +344,12 @@ TEST_F(FirstLaunch, TheHomeTabComesBeforeTheDesignThatAWindowMayNotBeWithout) {
     waitUntil([&] { return documents->documents() == 1 && HomeTabSelectionUtility::isHomeTabShown(); });
     EXPECT_EQ(documents->documents(), 1);
     EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabShown());
+
+    ScriptedAnswers::get()->automated(false);
+    documents->document(0)->close();
+    ScriptedAnswers::get()->automated(true);
+    EXPECT_TRUE(Commands::NewDocumentCmd::isCreateNewDocTaskInQueue());
+    settle();
     Settings::get()->removeOverrides();
 }
 

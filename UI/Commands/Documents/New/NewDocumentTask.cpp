@@ -156,8 +156,8 @@ class CreateNewDocumentTaskHelper : public Ks::DocumentEventSite {
 public:
     CreateNewDocumentTaskHelper() { Ks::DocumentEventSource::get()->subscribe(this); }
 
-    void documentClosing(Ks::DocumentEvent& event) override {
-        if (event.timing() == Ks::Event::before || FirstLaunchUtils::isZeroDocLaunched() ||
+    void documentClosed(Ks::DocumentEvent&) override {
+        if (!FirstLaunchUtils::isAttended() || FirstLaunchUtils::isZeroDocLaunched() ||
             OperationContext::isOperationActive(OperationContext::eApplicationExit) ||
             OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
             return;
