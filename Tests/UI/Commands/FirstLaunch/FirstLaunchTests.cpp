@@ -15,7 +15,6 @@
 #include "UI/Client/Web/SingleTabBrowser.h"
 #include "UI/Client/Windows/QTProductTutorial.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
-#include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
 #include "UI/Commands/Documents/New/QTDocumentTypeSelectorDialog.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
@@ -345,11 +344,12 @@ TEST_F(FirstLaunch, TheHomeTabComesBeforeTheDesignThatAWindowMayNotBeWithout) {
     EXPECT_EQ(documents->documents(), 1);
     EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabShown());
 
-    ScriptedAnswers::get()->automated(false);
-    documents->document(0)->close();
-    ScriptedAnswers::get()->automated(true);
-    EXPECT_TRUE(Commands::NewDocumentCmd::isCreateNewDocTaskInQueue());
-    settle();
+    letAPersonIn();
+    GeneralOptionGroup::get()->notifyPartAssemblyWorkflow(false);
+    inModal(
+        "QTDocumentTypeSelectorDialog", [&] { documents->document(0)->close(); },
+        [] { openWindow("QTDocumentTypeSelectorDialog")->accept(); });
+    EXPECT_EQ(documents->documents(), 1) << "the window may not be without a design after one was closed";
     Settings::get()->removeOverrides();
 }
 

@@ -157,14 +157,18 @@ public:
     CreateNewDocumentTaskHelper() { Ks::DocumentEventSource::get()->subscribe(this); }
 
     void documentClosed(Ks::DocumentEvent&) override {
-        if (!FirstLaunchUtils::isAttended() || FirstLaunchUtils::isZeroDocLaunched() ||
-            OperationContext::isOperationActive(OperationContext::eApplicationExit) ||
-            OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
-            return;
+        // Checked later, since the user may be opening another design, changing the team or leaving.
+        if (FirstLaunchUtils::isAttended())
+            Ks::Application::get()->idleTasks()->add(followLastDesign, "FollowLastDesign");
+    }
+
+private:
+    static void followLastDesign() {
         const bool mayBeWithout =
-            Ks::GeneralOptionGroup::isZeroDocSupported() &&
-            (Ks::GeneralOptionGroup::isZeroDocTestingEnabled() || !Ks::Test::TestMgr::testing());
-        if (!mayBeWithout || !HomeTabSelectionUtility::isHomeTabEnabled())
+            Ks::GeneralOptionGroup::isZeroDocSupported() && HomeTabSelectionUtility::isHomeTabEnabled();
+        if (!mayBeWithout && !FirstLaunchUtils::isZeroDocLaunched() &&
+            !OperationContext::isOperationActive(OperationContext::eApplicationExit) &&
+            !OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
             NewDocumentCmd::executeCreateNewDocumentTask(/*skipIfNotZeroDoc=*/true, {}, /*inMainQueue=*/true,
                                                          /*defaultWithoutPrompt=*/false,
                                                          /*showHomeTab=*/false);
