@@ -190,6 +190,7 @@ void NewDocumentCmd::executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const K
         Ks::appLog(Ks::LogType::detail, "CreateNewDocTask not executed: it is in the queue already");
         return;
     }
+    Ks::appLog(Ks::LogType::detail, L"CreateNewDocTask created, asset type: " + assetType);
     tasks->add(
         std::make_unique<CreateNewDocTask>(skipIfNotZeroDoc, assetType, defaultWithoutPrompt, showHomeTab));
 }
