@@ -58,8 +58,7 @@ void checkAndPrepareRGForRecoveryOpen(const Ks::IString& recoveryFile, OpenDocum
     if (!original || !original->isReady() || links.empty() ||
         !Ks::Utility::openCrashRecoveryWithRGEnabled() || !Ks::CloudBrowser::Browser::get()->isOnline())
         return;
-    const auto [graph, response] =
-        Ks::RelationshipGraphMgr::get()->create(original->versionUrn, {.workflowId = "open recovery"});
+    const auto [graph, response] = Ks::RelationshipGraphMgr::get()->create(original->versionUrn, {});
     if (!graph)
         return Ks::appLog(Ks::LogType::warning,
                           L"Failed to create RG for recovery file: " + response.status.toString());
@@ -233,10 +232,9 @@ Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
         // The work belongs into the working copy, even if there are newer versions. Only what was changed in
         // an earlier version, whose folder has an extension, gets that version's place.
         const bool isEarlier = original.parent_path().has_extension();
-        if (const auto graph =
-                Ks::RelationshipGraphMgr::get()
-                    ->create(isEarlier ? known : Ks::Store::lineageOf(known), {.workflowId = "open recovery"})
-                    .first)
+        if (const auto graph = Ks::RelationshipGraphMgr::get()
+                                   ->create(isEarlier ? known : Ks::Store::lineageOf(known), {})
+                                   .first)
             return Ks::ToIString(graph->getRootNode()->filePath());
     }
     if (!copy.docHubId.empty() && !Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled()) {

@@ -1620,6 +1620,24 @@ TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
     EXPECT_NE(picture(), former) << "the picture in the project must show the changed component";
 }
 
+TEST_F(LinkedDesignsTest, ThePictureOfAnAssemblyFollowsWhatWasSavedWhileItWasClosed) {
+    const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
+    const auto picture = [&] {
+        return FileUtil::readTextFile(service.thumbnail(item("Holder", home).tipVersionId()))
+            .value_or(HString());
+    };
+    Tests::waitUntil([&] { return !picture().empty(); });
+    closeAll();
+    const HString former = picture();
+    Document* const pin = open(item("Pin", home).id);
+    addBody(pin, L"Tip", 9);
+    save(pin);
+    closeAll();
+    open(whole);
+    Tests::waitUntil([&] { return picture() != former; });
+    EXPECT_NE(picture(), former);
+}
+
 TEST_F(LinkedDesignsTest, AComponentThatCouldNotBeQueuedCanBeSavedAgainFromItsAssembly) {
     Document* const pin = design("Pin");
     Document* const holder = design("Holder", {pin});
