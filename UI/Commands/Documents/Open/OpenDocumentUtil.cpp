@@ -233,15 +233,21 @@ void applyNames(const OpenDocumentParams& params) {
         root->userName(params.displayName);
 }
 
-/// Makes the scene that the canvas will show. With thousands of components that takes a while, so the window
-/// is painted before the other steps of opening.
-void makeScene(const Ks::Document& document) {
-    QElapsedTimer clock;
-    clock.start();
-    Ks::Scene::SceneAssetAdapter::of(document.activeAsset());
-    if (clock.elapsed() > 30)
-        Ks::LongWork::InSteps(document.displayName()).goOn();
-}
+/// With thousands of components, each step of opening takes a while, so the window is painted between them.
+class PaintedSteps {
+public:
+    explicit PaintedSteps(const Ks::Document& document) : document_(document) { sincePainted_.start(); }
+    void next() {
+        if (sincePainted_.elapsed() <= 30)
+            return;
+        Ks::LongWork::InSteps(document_.displayName()).goOn();
+        sincePainted_.start();
+    }
+
+private:
+    const Ks::Document& document_;
+    QElapsedTimer sincePainted_;
+};
 
 bool show(const OpenDocumentParams& params, Ks::Status& status) {
     if (!params.activate)
@@ -491,6 +497,7 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     if (!params.document)
         return fail(params, status);
     const Ks::StrongRef<Ks::Document> document = params.document;
+    PaintedSteps steps(*document);
     activateContextAsset(params.commandContext, params.document);
     if (!params.alreadyOpen) {
         // A recovered design is not checked, since closing it because of missing references would discard the
@@ -501,8 +508,11 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
         }
         applyNames(params);
     }
-    if (params.activate)
-        makeScene(*params.document);
+    if (params.activate) {
+        steps.next();
+        Ks::Scene::SceneAssetAdapter::of(document->activeAsset());  // what the canvas will show
+        steps.next();
+    }
     if (!show(params, status))
         return nullptr;
     if (!params.declinedRecoveryFile.empty())
@@ -514,6 +524,7 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
         params.commandDefinition->cacheCommandResult(params.document);
     noteAsRecent(params);
     noteProperties(params);
+    steps.next();
     Ku::MissingXRefDIUtil::showWarningForMissingXRefs(params.document);
     if (params.alreadyOpen)
         return params.document;
