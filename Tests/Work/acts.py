@@ -55,6 +55,9 @@ def show(w, design):
         activate(w, design)
     else:
         w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design)}")
+        if design.is_overtaken and not design.changed:  # an assembly has shown an older version
+            design.known = len(design.versions)
+            design.done, design.undone = [], []
     w.tabs.append(design)
 
 
@@ -65,11 +68,14 @@ def work_on(w, suits=lambda design: True):
     return w.active
 
 
+def can_change(w, design):
+    """Whether the model can follow changes. Open assemblies don't show those of a configured design."""
+    return design.growing and not (
+        design.is_configured and (w.offline or any(tab.contains(design) for tab in w.tabs)))
+
+
 def change(w, suits=lambda design: True):
-    """A design whose changes the model can follow. Open assemblies don't show those of a configured one."""
-    def is_followed(design):
-        return not design.is_configured or not w.offline and not any(tab.contains(design) for tab in w.tabs)
-    return work_on(w, lambda design: design.growing and is_followed(design) and suits(design))
+    return work_on(w, lambda design: can_change(w, design) and suits(design))
 
 
 def components(design):
@@ -195,7 +201,7 @@ def copy(w):
     twin = design.copy(f"{design.name} (2)")
     twin.folder = design.folder
     twin.parts = twin.saved = design.versions[-1].parts
-    twin.versions = [design.versions[-1]._replace(name="")]
+    twin.versions = [design.versions[-1]._replace(name="", time=w.number())]
     twin.versions = [twin.versions[0]._replace(shown=twin.shows(stored=True))]
     colleague(w, "rename", twin, name := f"D{w.number()}")
     twin.name = name
@@ -252,7 +258,7 @@ def update_references(w):
     if w.offline:
         raise Impossible
     design = w.pick([each for each in w.stored if isinstance(each.parts.get(0, [0])[0], Derived)
-                     and each.parts[0][0].source.growing])
+                     and can_change(w, each.parts[0][0].source)])
     shown = design.parts[0][0]
     show(w, shown.source)
     insert_mark_into(w, shown.source)
@@ -447,7 +453,7 @@ def save_as(w):
     """Also saves the changes in components, but not those in the original."""
     design = work_on(w, lambda each: each.versions)
     copy = design.copy(f"D{w.number()}")
-    if any(each.changed_in == design for each in design.within(removed=True)):
+    if any(each.changed and each.context == design for each in design.within(removed=True)):
         w.do("Test.Answer Continue")
     pass_newer(w, w.changes(design) - {design})
     removed = [each for each in w.changes(design) - {design} - design.within() if each.changed]
@@ -533,7 +539,7 @@ def colleague(w, act, design, text=""):
 def unreserved(w):
     if w.offline:
         raise Impossible
-    return [design for design in w.stored if not design.reserved and design.growing]
+    return [design for design in w.stored if not design.reserved and can_change(w, design)]
 
 
 @act(4)
@@ -555,7 +561,7 @@ def unsavable_meanwhile(w):
     begin, end = w.pick([("lock", "unlock"), ("reserve", "release"), ("role", "role")])
     show(w, design)
     colleague(w, begin, design, "reader" if begin == "role" else "")
-    insert_mark_into(w, change(w))
+    insert_mark_into(w, design)
     w.do("-Dashboard.SaveCmd refused")
     colleague(w, end, design, "administrator" if begin == "role" else "")
 
@@ -566,7 +572,7 @@ def trashed_meanwhile(w):
     design = w.pick([each for each in unreserved(w) if not each.is_overtaken and w.is_saved(each)])
     show(w, design)
     colleague(w, "trash", design)
-    insert_mark_into(w, change(w))
+    insert_mark_into(w, design)
     w.do('Test.Answer "Bring Back and Save"')
     save(w)
     w.do("Store.Tree")  # waits for the upload, which brings it back
@@ -752,8 +758,9 @@ def recover(w, end):
 def put_off(w, design, answer):
     """Opens a design without the changes that can be recovered. Returns whether these are kept."""
     if answer == "Delete":
+        # The dialog closes with the last entry. Otherwise its line counts as failed.
         w.do(f"Test.Dialog List {file_name(design)}", "Test.Dialog DeleteButton click", "Test.Answer Yes",
-             "Test.Dialog CloseButton2 click", "AutoSave.ShowCrashRecoveryDialog")
+             "-AutoSave.ShowCrashRecoveryDialog")
     elif answer:
         w.do(f"Test.Answer {answer}")
     changes, design.parts = design.parts, design.saved

@@ -140,11 +140,14 @@ class Design:
         parts = (self.in_project.parts if stored else present).values()
         return sorted(mark for what, by in parts for mark in what.shows(moved + by, stored, True))
 
-    def within(self, removed=False):
-        """The designs in this one, at every depth; if wanted, also those that Undo can bring back."""
+    def within(self, removed=False, configured=True):
+        """The designs in this one, at every depth; if wanted, also those that Undo can bring back, or without what is
+        inside configured designs."""
         found, new = set(), {self}
         while new:
             design = new.pop()
+            if design.is_configured and design != self and not configured:
+                continue
             steps = design.done + design.undone if removed else []
             states = [design.parts, *(step.before for step in steps), *(step.after for step in steps)]
             parts = {what for state in states for what, _ in state.values() if isinstance(what, Design)}
@@ -255,17 +258,18 @@ class World:
         last = max(step.number for step in done + undone) if undone else 0
         return min((step for step in undone if step.undone_at >= last), default=None)
 
-    def unsaved(self, design):
-        """The designs that lose changes if this one closes. Those made in another open assembly belong to that."""
+    def depend_on(self, design):
+        """Those in a design that have no tab. Changes that were made in another open assembly belong to that."""
         others = [tab for tab in self.tabs if tab != design]
-        inner = design.within(removed=True) - set(self.tabs)
-        return [design] * design.changed + [each for each in inner if each.changed and each.changed_in not in others]
+        return {each for each in design.within(removed=True) - set(self.tabs) if each.changed_in not in others}
+
+    def unsaved(self, design):
+        """The designs that lose changes if this one closes."""
+        return [design] * design.changed + [each for each in self.depend_on(design) if each.changed]
 
     def saved_with(self, design):
-        """This design and those in it, also removed ones, unless these have a tab of their own. Configured designs are
-        saved only by themselves."""
-        inner = design.within() | design.within(removed=True) - set(self.tabs)
-        return {design} | {each for each in inner if not each.is_configured}
+        """This design and those in it. Configured designs are saved only by themselves."""
+        return {design} | {each for each in design.within() | self.depend_on(design) if not each.is_configured}
 
     def is_saved(self, design):
         return not any(each.changed for each in self.saved_with(design))
@@ -279,7 +283,7 @@ class World:
         changed = self.changes(design)
         time = self.number()
         for each in self.saved_with(design):
-            if each in changed or not each.is_overtaken and (each == design or changed & each.within()):
+            if each in changed or not each.is_overtaken and (each == design or changed & each.within(configured=False)):
                 each.store(description, time, self.offline)
         # The assembly in which the design was changed in place can be saved with its new version, too, unless the
         # design was saved because it closes.
