@@ -98,10 +98,10 @@ INSTANTIATE_TEST_SUITE_P(Uploads, SavedAlong,
 
 /// What happens to Rig, and what is expected of its newest version.
 struct Course {
-    /// The user changes only its component Pin ("along") or Rig itself ("own") and saves Top, or gives the
-    /// unchanged Rig a name ("named"). A colleague saves Rig ("colleague"), the uploads arrive ("arrive"), or
-    /// the program ends and starts again ("restart"). Until then, the uploads wait: "offline", or for a slow
-    /// service.
+    /// The user changes only its component Pin ("along") or Rig itself ("own") and saves Top, gives the
+    /// unchanged Rig a name ("named"), or saves it after undoing a change ("undone"). A colleague saves Rig
+    /// ("colleague"), the uploads arrive ("arrive"), or the program ends and starts again ("restart"). Until
+    /// then, the uploads wait: "offline", or for a slow service.
     const char* steps;
     enum Newest { colleagues, usersWithNotice } newest;
     friend void PrintTo(const Course& course, std::ostream* text) { *text << course.steps; }
@@ -127,6 +127,14 @@ TEST_P(OvertakenSave, CountsAsMadeFromWhatItContains) {
              activate(rig);
              run("Dashboard.SaveCmd Named Rig Released 1");
          }},
+        {"undone",
+         [&] {
+             activate(rig);
+             run("Document.PartNumber 7");
+             run("Commands.Start UndoCommand");
+             EXPECT_FALSE(rig->isDirty());
+             run("Dashboard.SaveCmd Unchanged");
+         }},
         {"colleague", [&] { run("Store.Colleague save Rig"); }},
         {"arrive",
          [&] {
@@ -151,6 +159,7 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(Course{"offline along along colleague", Course::colleagues},
                     Course{"offline along arrive along colleague", Course::colleagues},
                     Course{"offline own arrive along colleague restart", Course::colleagues},
+                    Course{"offline undone colleague", Course::colleagues},
                     Course{"offline along own colleague", Course::usersWithNotice},
                     Course{"offline along colleague own", Course::usersWithNotice},
                     Course{"offline along own colleague restart", Course::usersWithNotice},
