@@ -117,9 +117,7 @@ OpCode store(Ks::Document* document, const SaveOptions& options, ConfigurationSt
 
     const bool wasOnDisk = document->isOnDisk();
     if (wasOnDisk && state == ConfigurationState::convert)
-        return saveAsConfiguredDesignWithConversion(document, label.description, label.isMilestone,
-                                                    label.isDefaultName, label.milestoneName, options.closing,
-                                                    status)
+        return saveAsConfiguredDesignWithConversion(document, label, options.closing, status)
                    ? OpCode::done
                    : OpCode::keepOpen;
     const bool isWritten = write(document, options, state, status);

@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
+#include "UI/Commands/Documents/Save/VersionLabel.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <boost/uuid/random_generator.hpp>
@@ -84,15 +85,14 @@ void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
     document->readOnly(Ks::ROType::markedReadOnly, false);
 }
 
-bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,
-                                   const FolderPointer& folder, const Ks::IString& description,
-                                   const std::vector<Ks::IString>& saveOptions, bool closing, bool apiMode) {
+bool DocumentUtils::saveDocumentAs(NewItem item, Ks::Status& status) {
+    Ks::Document* const document = item.document;
     if (!document || !document->activeAsset())
         return false;
     // A configured design takes the place of the standard design that it converts. Any other one is a copy.
-    const bool isCopy = std::ranges::none_of(
-        saveOptions, [](const Ks::IString& option) { return option.starts_with(L"converts:"); });
-    if (isCopy && !mayBeIn(document, folder, status))
+    item.saveAs = std::ranges::none_of(
+        item.options, [](const Ks::IString& option) { return option.starts_with(L"converts:"); });
+    if (item.saveAs && !mayBeIn(document, item.folder, status))
         return false;
     const DocumentIdentity before(document);
     document->identifier(boost::uuids::random_generator()());
@@ -100,17 +100,9 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
     // A new item has no newer version, and isn't a configuration of another design.
     document->isCloudTipVersion(true);
     document->setIsConfigMember(false);
-    const bool created =
-        createCloudItemInFolder({.document = document,
-                                 .name = fileName.empty() ? document->displayName() : fileName,
-                                 .folder = folder,
-                                 .description = description,
-                                 .options = saveOptions,
-                                 .closing = closing,
-                                 .saveAs = isCopy,
-                                 .apiMode = apiMode},
-                                status);
-    if (!created) {
+    if (item.name.empty())
+        item.name = document->displayName();
+    if (!createCloudItemInFolder(item, status)) {
         before.restore();
         return false;
     }
@@ -119,16 +111,14 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
     return true;
 }
 
-bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IString& description,
-                                          bool milestone, bool defaultMilestoneName,
-                                          const Ks::IString& milestoneName, bool closing,
+bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const VersionLabel& label, bool closing,
                                           Ks::Status& status) {
     std::vector<Ks::IString> options;
-    if (milestone && !Ks::Utility::isConfigVersionsOnDemandEnabled())
+    if (label.isMilestone && !Ks::Utility::isConfigVersionsOnDemandEnabled())
         options = {
             L"isMilestoneChecked:true",
-            defaultMilestoneName ? L"isMilestoneDefaultNameUsed:true" : L"isMilestoneDefaultNameUsed:false",
-            L"milestone:" + milestoneName};
+            label.isDefaultName ? L"isMilestoneDefaultNameUsed:true" : L"isMilestoneDefaultNameUsed:false",
+            L"milestone:" + label.milestoneName};
     DocumentUtils::FolderPointer folder;
     status =
         Ks::CloudBrowser::Browser::get()->getFolderById(Ks::ToHString(document->parentFolderUrn()), folder);
@@ -139,8 +129,13 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IStr
     const auto file = Ks::CloudService::CloudFileStore::get()->fileById(Ks::ToHString(document->lineageId()));
     const DocumentIdentity before(document);
     Ks::IConfigMemberUtil::get()->takeSaveState(document, Ks::IConfigMemberUtil::convert);
-    if (DocumentUtils::saveDocumentAs(document, status, file ? file->name : document->documentName(), folder,
-                                      description, options, closing, false)) {
+    if (DocumentUtils::saveDocumentAs({.document = document,
+                                       .name = file ? file->name : document->documentName(),
+                                       .folder = folder,
+                                       .description = label.description,
+                                       .options = options,
+                                       .closing = closing},
+                                      status)) {
         Ks::CloudBrowser::Browser::get()->setFileStatus(former, Ks::CloudBrowser::File::deleting);
         return true;
     }

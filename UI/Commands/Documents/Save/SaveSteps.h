@@ -9,6 +9,8 @@
 /// Steps that the different ways of saving have in common.
 namespace Ku::Commands::Utils {
 
+struct VersionLabel;
+
 /// How a design with configurations is saved, see `Ks::IConfigMemberUtil::SaveState`. For values above
 /// `convert`, the user has to be asked.
 enum class ConfigurationState {
@@ -64,7 +66,10 @@ struct NewItem {
     Ks::IString name;
     DocumentUtils::FolderPointer folder;
     Ks::IString description{};
-    /// See `DocumentUtils::saveDocumentAs`.
+    /// Can contain these texts: "isMilestoneChecked:true" makes the first version a milestone, and
+    /// "milestone:Release 1" gives the name of that milestone. "isMilestoneDefaultNameUsed:true" reports to
+    /// analytics that the user hasn't changed the proposed name. "converts:" with a lineage makes that design
+    /// the first configuration of the new one.
     std::vector<Ks::IString> options{};
     bool closing = false;
     DocumentUtils::RequestInfo info{};
@@ -114,9 +119,8 @@ DocumentUtils::OpCode saveClosingDirtyDocument(Ks::Document* document);
 /// Asks whether to close a design although its save has failed. `status` contains the reason. Returns
 /// `dontSave` or `keepOpen`.
 DocumentUtils::OpCode queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status);
-bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IString& description,
-                                          bool milestone, bool defaultMilestoneName,
-                                          const Ks::IString& milestoneName, bool closing, Ks::Status& status);
+bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const VersionLabel& label, bool closing,
+                                          Ks::Status& status);
 
 /// Asks for a folder for designs that were created inside this one and have no valid folder. Returns false
 /// when the user cancels.
