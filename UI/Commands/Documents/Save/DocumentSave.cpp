@@ -334,8 +334,6 @@ OpCode saveInPlace(Save save) {
 
 OpCode saveAsNew(const Save& save) {
     Ks::Document* const document = save.document;
-    if (save.saveAs)
-        followMovedComponents(*document);
     const DocumentIdentity before(document);
     const bool hasPartNumber = DocumentUtils::isEnableSPN(document);
     Ks::IString partNumber = hasPartNumber

@@ -204,6 +204,7 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
     if (!skipsLocationCheck && !checkIfProperLocationSetForCIP(document, projectId, place.folder))
         return OpCode::keepOpen;
 
+    MovedComponents components(*document);
     document->clearPath();
     Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
     if (save.saveAs)
@@ -219,6 +220,7 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
                                  .saveAs = save.saveAs,
                                  .context = save.context},
                                 status)) {
+        components.isSaved();
         failedSave = {};
         return OpCode::done;
     }
