@@ -218,12 +218,12 @@ bool saveCurrent(const HString& folderId, const Save& save) {
 
 bool DashboardUtils::SaveCurrentDocument(const HString& name, const HString& folderId) {
     return saveCurrent(folderId, [&](Ks::Document* document, const auto&, Ks::Status& status) {
-        IString fileName = Ks::ToIString(name), description = DocumentUtils::defaultDescription;
         // A new design is saved to the chosen folder without asking for a place again.
-        const bool isNew = !document->isOnDisk();
-        return DocumentUtils::saveDocument(document, status, fileName, false, &description, nullptr, false,
-                                           {}, isNew ? &folderId : nullptr, false,
-                                           !isNew) == Ks::IDocMgmtHandler::done;
+        const DocumentUtils::SaveOptions options{.description = DocumentUtils::defaultDescription,
+                                                 .fileName = Ks::ToIString(name),
+                                                 .parentFolder = folderId,
+                                                 .dialogs = document->isOnDisk()};
+        return DocumentUtils::saveDocument(document, status, options) == Ks::IDocMgmtHandler::done;
     });
 }
 

@@ -164,8 +164,7 @@ bool refuseMissing(const Link& link) {
 /// The data panel is only available beside a design, so one is created or activated first.
 void showInDataPanel(const Link& link) {
     if (const auto sessions = SessionMgr::documentSessions(); sessions.empty())
-        NewDocumentCmd::executeCreateNewDocumentTask(/*skipIfNotZeroDoc=*/true, {}, /*inMainQueue=*/false,
-                                                     /*defaultWithoutPrompt=*/true, /*showHomeTab=*/false);
+        NewDocumentCmd::executeCreateNewDocumentTask({.inMainQueue = false, .defaultWithoutPrompt = true});
     else if (HomeTabSelectionUtility::isHomeTabShown())
         sessions.front()->activateDocument();
     const Ks::JSONNode item;

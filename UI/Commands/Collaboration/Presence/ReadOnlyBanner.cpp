@@ -11,7 +11,7 @@
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 #include "UI/Commands/Collaboration/Presence/DocumentModeToolbar.h"
 #include "UI/Commands/Documents/Save/CyclonSave.h"
-#include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {

@@ -15,7 +15,7 @@
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
 #include "UI/Commands/Documents/Save/CyclonSave.h"
-#include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtGui/QKeySequence>

@@ -1,13 +1,14 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/NewerWork.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
-#include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
@@ -75,16 +76,19 @@ private:
             return;
         auto* const store = Ks::NotificationStore::get();
         const Ks::IString id = idOf(document);
-        // Offline, newer versions can't be downloaded. The notice returns when the program is online, unless
-        // the user has closed it.
-        if (Ks::CloudService::CloudFileStore::get()->isOffline()) {
+        const bool isOffline = Ks::CloudService::CloudFileStore::get()->isOffline();
+        std::map<Ks::HString, Ks::IString> newer;
+        for (const Ks::NewerWork& each : Ks::NewerWork::toUpdate(*document)) {
+            // Offline, the user needs to know only that his own saves aren't shown yet.
+            if (!isOffline || !Ks::CloudService::missingSave(each.urn).empty())
+                newer.emplace(each.urn, each.name);
+        }
+        // The notice returns when the program is online, unless the user has closed it.
+        if (isOffline && newer.empty()) {
             if (store->deleteNotification(id))
                 told_.erase(id);
             return;
         }
-        std::map<Ks::HString, Ks::IString> newer;
-        for (const Ks::NewerWork& each : Ks::NewerWork::toUpdate(*document))
-            newer.emplace(each.urn, each.name);
         if (newer.empty() && !told_.contains(id))
             return;
         const auto before = std::exchange(told_[id], newer);

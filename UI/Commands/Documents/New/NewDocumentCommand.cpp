@@ -47,6 +47,26 @@ int subTypeOf(Ks::EDocumentStructureType structure, const Ks::JSONRef& options) 
     return structure == Ks::EDocumentStructureType::hybrid ? 64 : 32;
 }
 
+/// Creates a design, and tells add-ins before and after.
+Ks::Document* createDocument(const CommandContext& context, const Ks::HString& assetType,
+                             Ks::Status& status) {
+    NewDocumentCommandEvent event(context);
+    CommandEventSource::get()->fireNewDocumentCommandPreCreate(event);
+    Ks::Document* document = nullptr;
+    if (Ks::AssetType* const type = Ks::AssetTypeMgr::get()->assetType(assetType))
+        document = Ks::DocumentMgr::get()->create(type, status);
+    else
+        status.addError(localizedString("UnknownDesignKind", "There is no kind of design with the name ") +
+                        Ks::ToIString(assetType));
+    CommandEventSource::get()->fireNewDocumentCommandPostCreate(event);
+    return document;
+}
+
+void tellSelected(const CommandContext& context) {
+    NewDocumentCommandEvent event(context);
+    CommandEventSource::get()->fireNewDocumentCommandSelected(event);
+}
+
 }  // namespace
 
 NewDocumentCmdDef::NewDocumentCmdDef() : CommandDefinition(info()) {
@@ -98,8 +118,7 @@ void NewDocumentCmdDef::onClicked() {
         context.addArgument("fromFileMenu_Hotkey", 1);
     } else {
         context.addArgument(CommandContext::assetTypeArgumentName(), Ks::ToIString(Ks::veltraAssetType));
-        NewDocumentCommandEvent event(context);
-        CommandEventSource::get()->fireNewDocumentCommandSelected(event);
+        tellSelected(context);
     }
     executeCommand(context);
 }
@@ -141,10 +160,10 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
         commandDefinition()->cacheCommandResult(document);
         commandDefinition()->cacheCommandStatus(status);
     }
-    if (showHomeTab)
-        HomeTabSelectionUtility::showHomeTab(false);
-    else
-        queueWelcomeTutorials();
+    if (!showHomeTab)
+        return queueWelcomeTutorials();
+    Ks::appLog(Ks::LogType::detail, "[NewDocumentCmd] Redirecting to Home Tab.");
+    HomeTabSelectionUtility::showHomeTab(false);
 }
 
 void NewDocumentCmd::makeLater() {
@@ -157,30 +176,30 @@ void NewDocumentCmd::makeLater() {
         DeferredNewDocCmdRecording::setDeferredRecording(fromPlusButton, fromMenu);
     }
     const bool byHand = Ks::AssemblyUtility::assemblyExperienceModeEnabled() && (fromPlusButton || fromMenu);
-    const Ks::IString type = commandContext().argumentAsString(CommandContext::assetTypeArgumentName());
+    const NewDocumentTask task{
+        .skipIfNotZeroDoc = false,
+        .assetType = commandContext().argumentAsString(CommandContext::assetTypeArgumentName()),
+        .inMainQueue = byHand};
     const auto isSignedIn = [] {
         return Ks::BaseAuth::isGlobalInstanceAuthenticated() || Ks::Test::TestMgr::testing();
     };
     if (!byHand || isSignedIn())
-        return executeCreateNewDocumentTask(/*skipIfNotZeroDoc=*/false, type, /*inMainQueue=*/byHand,
-                                            /*defaultWithoutPrompt=*/false, /*showHomeTab=*/false);
+        return executeCreateNewDocumentTask(task);
     // If the user closes the sign-in page, no design is created.
-    const auto signInFirst = [type, isSignedIn] {
+    const auto signInFirst = [task, isSignedIn] {
         CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShareCommand")->onClicked();
         if (isSignedIn())
-            executeCreateNewDocumentTask(/*skipIfNotZeroDoc=*/false, type, /*inMainQueue=*/true,
-                                         /*defaultWithoutPrompt=*/false, /*showHomeTab=*/false);
+            executeCreateNewDocumentTask(task);
     };
     Ks::Application::get()->tasks()->add(signInFirst, "SignInForNewDesign");
 }
 
-/// Returns the asset type in the arguments, or else the user's default. Sets `selected` if the caller still
-/// has to fire `newDocumentCommandSelected`: the default is used, or a script has given a structure. If the
-/// user has chosen from the list of kinds, the event was fired before this command.
-Ks::HString NewDocumentCmd::chooseAssetType(bool& selected) {
+/// Returns the asset type in the arguments, or else the user's default.
+Ks::HString NewDocumentCmd::chooseAssetType() {
     CommandContext& context = commandContext();
     Ks::HString type = Ks::ToHString(context.argumentAsString(CommandContext::assetTypeArgumentName()));
-    if (type.empty()) {
+    const bool isDefault = type.empty();
+    if (isDefault) {
         // Tests and recordings must not depend on the user's preferences.
         if (!Ks::Test::TestMgr::testing() && !Ks::TranscriptMgr::get()->recording())
             type = Ks::GeneralOptionGroup::get()->getAssetTypeForSelectedDefaultDocument()->name();
@@ -188,39 +207,25 @@ Ks::HString NewDocumentCmd::chooseAssetType(bool& selected) {
         if (!Ks::AssetTypeMgr::get()->assetType(type))
             type = Ks::veltraAssetType;
         context.addArgument(CommandContext::assetTypeArgumentName(), Ks::ToIString(type));
-        selected = true;
     }
-    selected = selected || (context.hasArgument(NewDocumentCmdDef::documentStructureType()) &&
-                            !context.hasArgument(NewDocumentCmdDef::designExperienceDocumentType()));
+    // If the user has chosen from the list of kinds, add-ins were told before this command.
+    if (isDefault || (context.hasArgument(NewDocumentCmdDef::documentStructureType()) &&
+                      !context.hasArgument(NewDocumentCmdDef::designExperienceDocumentType())))
+        tellSelected(context);
     return type;
 }
 
 Ks::Document* NewDocumentCmd::create(Ks::Status& status) {
-    bool selected = false;
-    const Ks::HString type = chooseAssetType(selected);
-    NewDocumentCommandEvent event(commandContext());
-    auto* const events = CommandEventSource::get();
-    if (selected)
-        events->fireNewDocumentCommandSelected(event);
-    events->fireNewDocumentCommandPreCreate(event);
-
+    const Ks::HString type = chooseAssetType();
     if (!SessionMgr::primarySessionMgrActive())
         SessionMgr::activate(0);
-    Ks::Document* document = nullptr;
-    Ks::AssetType* const assetType = Ks::AssetTypeMgr::get()->assetType(type);
-    if (assetType) {
-        const Ks::ClockPerfLog clock("NewDocumentCmd-createNewDocument");
-        const SessionMgr::BlockSwitch block;
-        document = Ks::DocumentMgr::get()->create(assetType, status);
-    } else {
-        status.addError(localizedString("UnknownDesignKind", "There is no kind of design with the name ") +
-                        Ks::ToIString(type));
-    }
+    const Ks::ClockPerfLog clock("NewDocumentCmd-createNewDocument");
+    const SessionMgr::BlockSwitch block;
+    Ks::Document* const document = createDocument(commandContext(), type, status);
     if (document) {
         documentId_ = Ks::ToIString(to_string(document->identifier()));
         SessionTranscriptingHelper::noteNewDocument(commandContext(), document);
     }
-    events->fireNewDocumentCommandPostCreate(event);
     return document;
 }
 
@@ -293,13 +298,8 @@ Ks::Document* NewDocumentCmd::NewFile(const Ks::IString& path, const Ks::IString
                                       const Ks::HString& assetType) {
     CommandContext context = CommandContext::activeContext(CommandContext::newFile);
     context.addArgument(CommandContext::assetTypeArgumentName(), Ks::ToIString(assetType));
-    NewDocumentCommandEvent event(context);
-    auto* const events = CommandEventSource::get();
-    events->fireNewDocumentCommandSelected(event);
-    events->fireNewDocumentCommandPreCreate(event);
-    Ks::AssetType* const type = Ks::AssetTypeMgr::get()->assetType(assetType);
-    Ks::Document* const document = type ? Ks::DocumentMgr::get()->create(type, status) : nullptr;
-    events->fireNewDocumentCommandPostCreate(event);
+    tellSelected(context);
+    Ks::Document* const document = createDocument(context, assetType, status);
     if (!document)
         return nullptr;
     document->path(path);

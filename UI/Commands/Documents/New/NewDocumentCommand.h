@@ -8,7 +8,8 @@ class Document;
 
 namespace Ku::Commands {
 
-/// Creates an empty design and shows it.
+/// Creates an empty design and shows it. From menus and buttons, it has the argument "delayExecution" and
+/// only queues `CreateNewDocTask`, which lets the user choose the kind and then runs this command for it.
 class NewDocumentCmdDef : public CommandDefinition {
 public:
     NewDocumentCmdDef();
@@ -39,13 +40,20 @@ public:
     static Ks::Document* NewFile(const Ks::IString& path, const Ks::IString& name, Ks::Status& status,
                                  const Ks::HString& assetType);
 
+    /// What a task creates. By default, a design for a user who has none open, and who chooses its kind.
+    struct NewDocumentTask {
+        /// Whether nothing is created if the user has a design open.
+        bool skipIfNotZeroDoc = true;
+        Ks::IString assetType{};
+        /// Whether the task waits in the main queue, or else in the one for urgent tasks, which runs first.
+        bool inMainQueue = true;
+        bool defaultWithoutPrompt = false;
+        /// Whether the home tab is in front afterwards, and not the new design.
+        bool showHomeTab = false;
+    };
     /// Queues a task that creates a design as soon as the program is ready, unless such a task is running or
-    /// waits in the same queue. With `skipIfNotZeroDoc`, this is only done if the user has no design open.
-    /// With `inMainQueue`, the task waits in the main queue, or else in the one for urgent tasks, which runs
-    /// first. Without `defaultWithoutPrompt`, the user chooses the kind. With `showHomeTab`, the home tab is
-    /// in front afterwards, and not the new design.
-    static void executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const Ks::IString& assetType,
-                                             bool inMainQueue, bool defaultWithoutPrompt, bool showHomeTab);
+    /// waits in the same queue.
+    static void executeCreateNewDocumentTask(const NewDocumentTask& task);
     static bool isCreateNewDocTaskInQueue();
 
 protected:
@@ -55,7 +63,7 @@ protected:
 private:
     bool isSet(const char* argument) const;
     void makeLater();
-    Ks::HString chooseAssetType(bool& selected);
+    Ks::HString chooseAssetType();
     Ks::Document* create(Ks::Status& status);
     void setUpExperience(Ks::Document* document) const;
     void show(Ks::Document* document, bool showHomeTab);

@@ -58,17 +58,11 @@ void prepareRecording(CommandContext& context) {
                             Ks::ToIString(to_string(SessionTranscriptingHelper::defaultDocumentUuid())));
 }
 
-/// Creates a design as soon as the program is ready. Lets the user choose its kind first, unless the default
-/// kind is wanted.
+/// Creates a design as soon as the program is ready.
 class CreateNewDocTask : public Ks::Task {
     KS_INTERFACE("CreateNewDocTask", CreateNewDocTask, Ks::Task)
 public:
-    CreateNewDocTask(bool skipIfNotZeroDoc, Ks::IString assetType, bool defaultWithoutPrompt,
-                     bool showHomeTab)
-        : skipIfNotZeroDoc_(skipIfNotZeroDoc),
-          assetType_(std::move(assetType)),
-          defaultWithoutPrompt_(defaultWithoutPrompt),
-          showHomeTab_(showHomeTab) {}
+    explicit CreateNewDocTask(const NewDocumentCmd::NewDocumentTask& wanted) : wanted_(wanted) {}
 
     static bool running;
 
@@ -80,17 +74,14 @@ private:
     Readiness readiness() const;
     bool chooseKind(CommandContext& context, Ks::IString& commandId) const;
 
-    const bool skipIfNotZeroDoc_;
-    const Ks::IString assetType_;
-    const bool defaultWithoutPrompt_;
-    const bool showHomeTab_;
+    const NewDocumentCmd::NewDocumentTask wanted_;
 };
 
 bool CreateNewDocTask::running = false;
 
 CreateNewDocTask::Readiness CreateNewDocTask::readiness() const {
     const bool isExiting = OperationContext::isOperationActive(OperationContext::eApplicationExit);
-    if (isExiting || (skipIfNotZeroDoc_ && !isZeroDocState())) {
+    if (isExiting || (wanted_.skipIfNotZeroDoc && !isZeroDocState())) {
         Ks::appLog(Ks::LogType::detail, isExiting ? "CreateNewDocTask terminated: eApplicationExit"
                                                   : "CreateNewDocTask terminated: no zero doc state");
         return Readiness::never;
@@ -105,13 +96,14 @@ CreateNewDocTask::Readiness CreateNewDocTask::readiness() const {
 /// Returns false when the user has cancelled.
 bool CreateNewDocTask::chooseKind(CommandContext& context, Ks::IString& commandId) const {
     const bool offersKinds = Ks::AssemblyUtility::assemblyExperienceModeEnabled() &&
-                             !(Ks::Test::TestMgr::testing() && skipIfNotZeroDoc_);
-    const bool isDesign = assetType_.empty() || assetType_ == Ks::ToIString(Ks::veltraAssetType);
-    if (!assetType_.empty())
-        context.addArgument(CommandContext::assetTypeArgumentName(), assetType_);
-    if (offersKinds && isDesign && !defaultWithoutPrompt_)
+                             !(Ks::Test::TestMgr::testing() && wanted_.skipIfNotZeroDoc);
+    const Ks::IString& type = wanted_.assetType;
+    const bool isDesign = type.empty() || type == Ks::ToIString(Ks::veltraAssetType);
+    if (!type.empty())
+        context.addArgument(CommandContext::assetTypeArgumentName(), type);
+    if (offersKinds && isDesign && !wanted_.defaultWithoutPrompt)
         return NewDocumentHandler::getInstance()->setDocumentCreationArguments(context, commandId);
-    if (offersKinds && assetType_.empty())
+    if (offersKinds && type.empty())
         NewDocumentHandler::getInstance()->setDefaultDocumentCreationArguments(context, commandId);
     return true;
 }
@@ -133,7 +125,7 @@ bool CreateNewDocTask::onExecute() {
     const Ks::ClockPerfLog clock("CreateNewDocTask");
 
     CommandContext context = CommandContext::activeContext(CommandContext::programCode);
-    context.addArgument("ShowHomeTab", int(showHomeTab_));
+    context.addArgument("ShowHomeTab", int(wanted_.showHomeTab));
     Ks::IString commandId = NewDocumentCmdDef::info()->key();
     if (!chooseKind(context, commandId))
         return true;
@@ -156,18 +148,20 @@ class CreateNewDocumentTaskHelper : public Ks::DocumentEventSite {
 public:
     CreateNewDocumentTaskHelper() { Ks::DocumentEventSource::get()->subscribe(this); }
 
-    void documentClosing(Ks::DocumentEvent& event) override {
-        if (event.timing() == Ks::Event::before || FirstLaunchUtils::isZeroDocLaunched() ||
-            OperationContext::isOperationActive(OperationContext::eApplicationExit) ||
-            OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
-            return;
+    void documentClosed(Ks::DocumentEvent&) override {
+        // Checked later, since the user may be opening another design, changing the team or leaving.
+        if (FirstLaunchUtils::isAttended())
+            Ks::Application::get()->idleTasks()->add(followLastDesign, "FollowLastDesign");
+    }
+
+private:
+    static void followLastDesign() {
         const bool mayBeWithout =
-            Ks::GeneralOptionGroup::isZeroDocSupported() &&
-            (Ks::GeneralOptionGroup::isZeroDocTestingEnabled() || !Ks::Test::TestMgr::testing());
-        if (!mayBeWithout || !HomeTabSelectionUtility::isHomeTabEnabled())
-            NewDocumentCmd::executeCreateNewDocumentTask(/*skipIfNotZeroDoc=*/true, {}, /*inMainQueue=*/true,
-                                                         /*defaultWithoutPrompt=*/false,
-                                                         /*showHomeTab=*/false);
+            Ks::GeneralOptionGroup::isZeroDocSupported() && HomeTabSelectionUtility::isHomeTabEnabled();
+        if (!mayBeWithout && !FirstLaunchUtils::isZeroDocLaunched() &&
+            !OperationContext::isOperationActive(OperationContext::eApplicationExit) &&
+            !OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
+            NewDocumentCmd::executeCreateNewDocumentTask({});
     }
 };
 
@@ -175,19 +169,17 @@ const CreateNewDocumentTaskHelper helper;
 
 }  // namespace
 
-void NewDocumentCmd::executeCreateNewDocumentTask(bool skipIfNotZeroDoc, const Ks::IString& assetType,
-                                                  bool inMainQueue, bool defaultWithoutPrompt,
-                                                  bool showHomeTab) {
-    if (skipIfNotZeroDoc && !(supportsDefaultDocument() && isZeroDocState()))
+void NewDocumentCmd::executeCreateNewDocumentTask(const NewDocumentTask& task) {
+    if (task.skipIfNotZeroDoc && !(supportsDefaultDocument() && isZeroDocState()))
         return;
     auto* const application = Ks::Application::get();
-    Ks::Tasks* const tasks = inMainQueue ? application->tasks() : application->urgentTasks();
+    Ks::Tasks* const tasks = task.inMainQueue ? application->tasks() : application->urgentTasks();
     if (isWaiting(tasks) || CreateNewDocTask::running) {
         Ks::appLog(Ks::LogType::detail, "CreateNewDocTask not executed: it is in the queue already");
         return;
     }
-    tasks->add(
-        std::make_unique<CreateNewDocTask>(skipIfNotZeroDoc, assetType, defaultWithoutPrompt, showHomeTab));
+    Ks::appLog(Ks::LogType::detail, L"CreateNewDocTask created, asset type: " + task.assetType);
+    tasks->add(std::make_unique<CreateNewDocTask>(task));
 }
 
 bool NewDocumentCmd::isCreateNewDocTaskInQueue() {

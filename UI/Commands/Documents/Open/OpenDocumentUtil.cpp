@@ -340,6 +340,8 @@ void noteProperties(const OpenDocumentParams& params) {
 }
 
 void announce(const OpenDocumentParams& params) {
+    if (params.alreadyOpen)
+        Ks::ICollaborationService::addCollaborator(params.document, "openDocument");
     Ks::DocumentEvent event(params.document, Ks::Event::after, params.requestInfo);
     event.relationshipGraph(params.relationshipGraph);
     if (params.alreadyOpen)
@@ -351,9 +353,7 @@ void announce(const OpenDocumentParams& params) {
 Ks::Document* fail(const OpenDocumentParams& params, Ks::Status& status) {
     if (params.commandContext)
         params.commandContext->addArgument("isDocumentEmpty", 1);
-    const bool quiet =
-        Ks::Test::TestMgr::testing() || (params.commandContext && params.commandContext->runAPIMode());
-    if (quiet) {
+    if (Ks::Test::TestMgr::testing() || params.isForScript()) {
         if (params.commandDefinition)
             params.commandDefinition->cacheCommandStatus(status);
         return nullptr;
@@ -408,7 +408,7 @@ Ks::Document* openOrShow(OpenDocumentParams& params, Ks::Status& status) {
     Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(params.filePath);
     {
         const SessionMgr::BlockSwitch block;
-        if (params.isCloud && !params.asTemplate && !isNewFromLocal(params.commandContext))
+        if (params.isCloud && !params.makesNewDesign())
             params.document = openLocalVersionIfQueued(params, status);
         params.alreadyOpen = SessionMgr::documentSession(params.document);
         if (!params.document && !Ks::LongWork::wasCancelled(status))
@@ -421,6 +421,14 @@ Ks::Document* openOrShow(OpenDocumentParams& params, Ks::Status& status) {
 }
 
 }  // namespace
+
+bool OpenDocumentParams::isForScript() const {
+    return commandContext && commandContext->runAPIMode();
+}
+
+bool OpenDocumentParams::makesNewDesign() const {
+    return asTemplate || isNewFromLocal(commandContext);
+}
 
 OpeningSession::OpeningSession() : wasSignedIn_(Ks::BaseAuth::isGlobalInstanceAuthenticated()) {}
 
@@ -457,9 +465,11 @@ void makeThumbnail(const Ks::IString& path) {
 
 Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
                            bool isCloud, CommandContext* context, Ku::CommandDefinition* definition) {
-    OpenDocumentParams params(path, displayName, isCloud);
-    params.commandContext = context;
-    params.commandDefinition = definition;
+    OpenDocumentParams params{.filePath = path,
+                              .displayName = displayName,
+                              .isCloud = isCloud,
+                              .commandContext = context,
+                              .commandDefinition = definition};
     return openDocument(params, status);
 }
 
@@ -497,12 +507,10 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
         return nullptr;
     if (!params.declinedRecoveryFile.empty())
         Ks::AutoSaveController::get()->deleteARecoveryFile(params.declinedRecoveryFile);
-    if (params.alreadyOpen)
-        Ks::ICollaborationService::addCollaborator(params.document, "openDocument");
     announce(params);
     if (Ks::OfflineFileCache::get()->isOffline())
         makeThumbnail(params.filePath);
-    if (params.commandDefinition && params.commandContext && params.commandContext->runAPIMode())
+    if (params.commandDefinition && params.isForScript())
         params.commandDefinition->cacheCommandResult(params.document);
     noteAsRecent(params);
     noteProperties(params);
@@ -510,8 +518,7 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     if (params.alreadyOpen)
         return params.document;
     validateReferences(*params.document);
-    if (params.commandContext && !params.commandContext->runAPIMode() &&
-        !has(params.commandContext, "IsPullDerive"))
+    if (params.commandContext && !params.isForScript() && !has(params.commandContext, "IsPullDerive"))
         Ku::MissingXRefDIUtil::showMissingXRefDialogs(params.document);
     return isStillOpen(*document, status) ? params.document : nullptr;
 }

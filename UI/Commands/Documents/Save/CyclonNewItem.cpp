@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/ProductData.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
@@ -65,6 +66,22 @@ Ks::IString extensionOf(const Ks::Document* document) {
     return extension.starts_with(L'.') ? extension.substr(1) : extension;
 }
 
+bool isSet(const CommandContext& context, const Ks::UniqueString* name) {
+    int value = 0;
+    context.argument(name, CommandContext::intType, value);
+    return value == 1;
+}
+
+std::shared_ptr<Ks::NWReqInfo> requestInfo(const CommandContext& context, const Ks::HString& workflow) {
+    const auto text = [&](const Ks::UniqueString* name) {
+        return Ks::ToHString(context.argumentAsString(name));
+    };
+    if (const Ks::HString given = text(Args::reqInfoWorkflowId()); !given.empty())
+        return std::make_shared<Ks::NWReqInfo>(given, text(Args::reqInfoRequestId()),
+                                               text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
+    return std::make_shared<Ks::NWReqInfo>((Ks::OfflineFileCache::get()->isOnline() ? "" : "o") + workflow);
+}
+
 boost::uuids::uuid recordedDocumentId(const CommandContext& context) {
     return SessionTranscriptingHelper::fromText(context.argumentAsString(Args::documentId()));
 }
@@ -91,26 +108,8 @@ Ks::Document* openDocument(const CommandContext& context) {
 
 namespace {
 
-bool flag(const CommandContext& context, const Ks::UniqueString* name) {
-    int value = 0;
-    context.argument(name, CommandContext::intType, value);
-    return value != 0;
-}
-
 void fail(Ks::Status& status, const char* key, const char* english) {
     status.addError(localizedString(key, english), key);
-}
-
-std::shared_ptr<Ks::NWReqInfo> makeRequestInfo(const CommandContext& context) {
-    const auto text = [&](const Ks::UniqueString* name) {
-        return Ks::ToHString(context.argumentAsString(name));
-    };
-    const Ks::HString workflow = text(Args::reqInfoWorkflowId());
-    if (workflow.empty())
-        return std::make_shared<Ks::NWReqInfo>(Ks::OfflineFileCache::get()->isOnline() ? "saveAs"
-                                                                                       : "osaveAs");
-    return std::make_shared<Ks::NWReqInfo>(workflow, text(Args::reqInfoRequestId()),
-                                           text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
 }
 
 /// The command's arguments, which the cache stores with the new design for its uploads
@@ -134,6 +133,97 @@ Ks::Document* documentToSave(const CommandContext& context) {
 
 }  // namespace
 
+/// Copies the arguments that one of these commands passes on to the next.
+static void passOn(const CommandContext& from, CommandContext& to,
+                   std::initializer_list<ArgumentName> names) {
+    for (const ArgumentName name : names) {
+        if (from.hasArgument(name))
+            to.addArgument(name, from.argumentAsString(name));
+    }
+}
+
+/// Adds the arguments that identify the design and the request for its upload.
+static void identify(CommandContext& context, const Ks::Document* document,
+                     const DocumentUtils::RequestInfo& request) {
+    context.addArgument(Args::documentId(), documentIdText(document));
+    context.addArgument(Args::documentPtr(), documentPtrText(document));
+    context.argumentTranscriptSupport(Args::documentPtr(), false);
+    if (!request)
+        return;
+    context.addArgument(Args::reqInfoWorkflowId(), Ks::ToIString(request->workflowId));
+    context.addArgument(Args::reqInfoRequestId(), Ks::ToIString(request->requestId));
+    context.addArgument(Args::reqInfoUniqueId(), Ks::ToIString(request->uniqueId));
+}
+
+static Ks::Status run(const Ks::IString& id, const CommandContext& context) {
+    auto* const manager =
+        context.hasArgument("UseDefaultCmdMgr") ? CommandMgr::get() : CommandMgr::getActiveCommandManager(-1);
+    return manager->executeCommand(id, context);
+}
+
+/// Returns the text after the key, such as "Release 1" for "milestone:Release 1".
+static std::optional<Ks::IString> option(const std::vector<Ks::IString>& options, std::wstring_view key) {
+    for (const Ks::IString& one : options) {
+        if (one.starts_with(key))
+            return one.substr(key.size());
+    }
+    return {};
+}
+
+static void addMilestone(CommandContext& context, const std::vector<Ks::IString>& options) {
+    const auto checked = option(options, L"isMilestoneChecked:");
+    if (!checked)
+        return;
+    context.addArgument(Args::isMilestoneChecked(), *checked);
+    const auto name = option(options, L"milestone:");
+    if (!name)
+        return;
+    context.addArgument(Args::milestoneName(), *name);
+    if (const auto isDefault = option(options, L"isMilestoneDefaultNameUsed:"))
+        context.addArgument(Args::isMilestoneDefaultNameUsed(), *isDefault);
+}
+
+bool Utils::createCloudItemInFolder(const NewItem& item, Ks::Status& status) {
+    if (item.folder)
+        return DocumentUtils::createPLMNewItem(item, status);
+    notifyNoPlace(L"docutility_nosavesynchronizing", L"docutility_nosaveoffline");
+    return false;
+}
+
+bool DocumentUtils::createPLMNewItem(const Utils::NewItem& item, Ks::Status& status) {
+    CommandContext context(CommandContext::programCode);
+    if (item.context)
+        passOn(*item.context, context,
+               {Args::isSaveAs(), "ConfigSaveState", CommandContext::waitContentArgumentName(),
+                "UseDefaultCmdMgr"});
+    if (item.saveAs)
+        context.addArgument(Args::isSaveAs(), 1);
+    identify(context, item.document, item.info);
+    const Ks::DocumentType* const type = item.document->documentType();
+    const std::pair<const Ks::UniqueString*, Ks::IString> texts[] = {
+        {Args::labelArgument(), L"item saved on close"},
+        {Args::itemid(), L"0"},
+        {Args::notes(), LR"({"note":"this is note"})"},
+        {Args::itemName(), item.name},
+        {Args::description(), item.description},
+        {Args::docType(), Ks::ToIString(type->identifier())},
+        {Args::assetType(), Ks::ToIString(type->defaultAssetType())},
+        {Args::parentFolder(), Ks::ToIString(item.folder->id())},
+        {Args::projectId(), Ks::ToIString(item.folder->projectId())}};
+    for (const auto& [name, text] : texts)
+        context.addArgument(name, text);
+    context.addArgument(Args::saveExisting(), 1);
+    if (item.closing)
+        context.addArgument(Args::closingNewDocument(), 1);
+    addMilestone(context, item.options);
+    if (const auto standardDesign = option(item.options, L"converts:"))
+        context.addArgument("converts", *standardDesign);
+    context.executionBehavior(CommandTranscript::unrecorded);
+    context.runAPIMode(item.apiMode);
+    status = run(CyclonNewItemCmdDef::info()->key(), context);
+    return status.isOk();
+}
+
 void CyclonNewItemCmd::onExecute(Ks::Status& status) {
     createPLMItem(commandContext(), status);
 }
@@ -155,8 +245,8 @@ void CyclonNewItemCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, E
 }
 
 bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status) {
-    const auto requestInfo = makeRequestInfo(context);
-    const bool existing = flag(context, Args::saveExisting());
+    const auto request = requestInfo(context, "saveAs");
+    const bool existing = isSet(context, Args::saveExisting());
     Ks::Document* document = existing ? documentToSave(context) : nullptr;
     if (existing && !document) {
         fail(status, "NoDesignToSave", "There is no design to save.");
@@ -166,11 +256,9 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
     const auto kinds = document ? std::optional<ReadOnlyKinds>(document) : std::nullopt;
 
     std::filesystem::path localPath;
-    if (!createPLMDocument(context, localPath, document, requestInfo, status))
+    if (!createPLMDocument(context, localPath, document, request, status))
         return false;
-    const Ks::IString parentFolder = context.argumentAsString(Args::parentFolder());
-    if (savePLMItem(localPath, document, status, flag(context, Args::closingNewDocument()), requestInfo,
-                    &parentFolder, context))
+    if (savePLMItem(localPath, document, status, request, context))
         return true;
 
     Ks::DocumentSaveAsMgr::get()->removeDocument(Ks::ToIString(localPath));
@@ -242,13 +330,6 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
         fail(status, "UnknownKindOfDesign", "Designs of this kind can't be saved in a project.");
         return false;
     }
-    const bool existing = flag(context, Args::saveExisting());
-    if (existing && !document)
-        document = documentToSave(context);
-    if (existing && !document) {
-        fail(status, "NoDesignToSave", "There is no design to save.");
-        return false;
-    }
 
     Ks::IString itemName = context.argumentAsString(Args::itemName());
     if (itemName.empty())
@@ -274,7 +355,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
             return false;
         }
     } else {
-        if (flag(context, Args::isSaveAs()))
+        if (isSet(context, Args::isSaveAs()))
             becomeCopy(document, Ks::ToIString(localPath));
         document->clearPath();
         document->documentName(record->name);
@@ -287,47 +368,28 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
 }
 
 bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::Document* document,
-                                   Ks::Status& status, bool closing,
-                                   std::shared_ptr<Ks::NWReqInfo> requestInfo,
-                                   const Ks::IString* parentFolder, CommandContext& context) {
+                                   Ks::Status& status, std::shared_ptr<Ks::NWReqInfo> requestInfo,
+                                   CommandContext& context) {
     const auto record = CloudFileStore::get()->fileByPath(localPath);
     if (!record)
         return false;
 
     CommandContext save(CommandContext::programCode, SessionMgr::assetSession(document->activeAsset()));
-    for (const auto* name :
-         {Ks::UniqueString::find("ConfigSaveState"), CommandContext::waitContentArgumentName()}) {
-        if (std::int64_t value = 0; context.argument(name, CommandContext::intType, value))
-            save.addArgument(name, value);
-    }
+    passOn(context, save,
+           {"ConfigSaveState", CommandContext::waitContentArgumentName(), "UseDefaultCmdMgr",
+            Args::closingNewDocument(), Args::parentFolder(), Args::isMilestoneChecked(),
+            Args::milestoneName(), Args::isMilestoneDefaultNameUsed()});
+    identify(save, document, requestInfo);
+    save.addArgument(Args::itemName(), record->name);
     Ks::IString label = context.argumentAsString(Args::description());
     if (label.empty())
         label =
             document->description().empty() ? Ks::Document::defaultDescription() : document->description();
     save.addArgument(Args::labelArgument(), label);
-    save.addArgument(Args::documentId(), documentIdText(document));
-    save.addArgument(Args::documentPtr(), documentPtrText(document));
-    save.addArgument(Args::itemName(), record->name);
-    save.addArgument(Args::closingNewDocument(), int(closing));
-    if (parentFolder)
-        save.addArgument(Args::parentFolder(), *parentFolder);
-    if (flag(context, Args::isSaveAs()) && Ks::DocumentSaveAsMgr::get()->currentCmdCopyDrawings())
+    if (isSet(context, Args::isSaveAs()) && Ks::DocumentSaveAsMgr::get()->currentCmdCopyDrawings())
         save.addArgument(Args::copyDrawings(), 1);
-    if (requestInfo) {
-        save.addArgument(Args::reqInfoWorkflowId(), Ks::ToIString(requestInfo->workflowId));
-        save.addArgument(Args::reqInfoRequestId(), Ks::ToIString(requestInfo->requestId));
-        save.addArgument(Args::reqInfoUniqueId(), Ks::ToIString(requestInfo->uniqueId));
-    }
-    for (const auto* name :
-         {Args::isMilestoneChecked(), Args::milestoneName(), Args::isMilestoneDefaultNameUsed()})
-        save.addArgument(name, context.argumentAsString(name));
-    save.argumentTranscriptSupport(Args::documentPtr(), false);
     save.runAPIMode(context.runAPIMode());
-
-    static const auto* useDefaultManager = Ks::UniqueString::find("UseDefaultCmdMgr");
-    auto* manager =
-        context.hasArgument(useDefaultManager) ? CommandMgr::get() : CommandMgr::getActiveCommandManager(-1);
-    const Ks::Status saved = manager->executeCommand(CyclonSaveCmdDef::info()->key(), save);
+    const Ks::Status saved = run(CyclonSaveCmdDef::info()->key(), save);
     if (saved.isError() || !document->isOnDisk()) {
         status += saved;
         if (status.isOk())

@@ -47,6 +47,10 @@ protected:
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override;
 };
 
+/// Whether an argument that is a flag is 1.
+bool isSet(const CommandContext& context, const Ks::UniqueString* name);
+/// Returns the request that the arguments describe, or else a new one for this workflow.
+std::shared_ptr<Ks::NWReqInfo> requestInfo(const CommandContext& context, const Ks::HString& workflow);
 /// Returns the identifier in the argument "DocumentId", or nil if there is none.
 boost::uuids::uuid recordedDocumentId(const CommandContext& context);
 /// Returns the open document that the arguments "DocumentPtr" and "DocumentId" identify, or null.
@@ -63,15 +67,15 @@ public:
 
     /// Creates an item and saves the design into it. If this fails, the design stays unchanged.
     static bool createPLMItem(CommandContext& context, Ks::Status& status);
-    /// Creates an item and assigns its file to `document`. If that is null, a new design is created or, with
-    /// the argument "SaveExisting", the design is used that the arguments identify, by default the active
-    /// one. If this fails, the design stays unchanged.
+    /// Creates an item and assigns its file to `document`. If that is null, a new design is created. If this
+    /// fails, the design stays unchanged.
     static bool createPLMDocument(CommandContext& context, std::filesystem::path& localPath,
                                   Ks::Document*& document, std::shared_ptr<Ks::NWReqInfo> requestInfo,
                                   Ks::Status& status);
+    /// Runs Save, which writes the first version, now that the design has its file.
     static bool savePLMItem(const std::filesystem::path& localPath, Ks::Document* document,
-                            Ks::Status& status, bool closing, std::shared_ptr<Ks::NWReqInfo> requestInfo,
-                            const Ks::IString* parentFolder, CommandContext& context);
+                            Ks::Status& status, std::shared_ptr<Ks::NWReqInfo> requestInfo,
+                            CommandContext& context);
 
 protected:
     void onExecute(Ks::Status& status) override;

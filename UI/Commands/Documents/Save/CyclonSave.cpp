@@ -57,12 +57,6 @@ Ks::Document* savableDocument(const CommandContext* context) {
                                                                               : nullptr;
 }
 
-bool isSet(const CommandContext& context, const Ks::UniqueString* name) {
-    int value = 0;
-    context.argument(name, CommandContext::intType, value);
-    return value == 1;
-}
-
 /// Asks whether to continue Save As although components have unsaved changes from editing in place. These
 /// changes are saved together with the new design.
 bool goesOnWithoutContextChanges() {
@@ -246,7 +240,7 @@ Ks::Document* CyclonSaveCmd::documentToSave(Ks::Status& status) {
                                             "Save aborted. Document session not found."));
             return nullptr;
         }
-        saveAs_ = true;
+        kind_ = SaveKind::asNewItem;
     }
     if (!active)
         status.addError(
@@ -257,8 +251,9 @@ Ks::Document* CyclonSaveCmd::documentToSave(Ks::Status& status) {
 void CyclonSaveCmd::onExecute(Ks::Status& status) {
     const Ks::ClockPerfLog clock("CyclonSaveCmd::clockTime Save Document");
     const CommandContext& context = commandContext();
-    saveAs_ = isSet(context, Args::isSaveAs());
-    saveAsLatest_ = isSet(context, Args::isSaveAsLatest());
+    kind_ = isSet(context, Args::isSaveAs())         ? SaveKind::asNewItem
+            : isSet(context, Args::isSaveAsLatest()) ? SaveKind::asLatest
+                                                     : SaveKind::nextVersion;
     // Keeps the document alive, since a sign-out can close it while a dialog is open.
     if (const Ks::StrongRef<Ks::Document> document = documentToSave(status)) {
         const BrowserEventWaitorScope waitor(document.get());
@@ -286,9 +281,9 @@ static bool blockSaveAsIfRequired(const Ks::Document& document) {
 
 void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     sourceDocType_ = extensionOf(document);
-    if (saveAs_ && Ks::EIPMgr::hasUnsavedCtxChanges(document) && !goesOnWithoutContextChanges())
+    if (isSaveAs() && Ks::EIPMgr::hasUnsavedCtxChanges(document) && !goesOnWithoutContextChanges())
         return explainCancel(status);
-    if (saveAs_ && !canSaveAs(document, status))
+    if (isSaveAs() && !canSaveAs(document, status))
         return;
     const bool getsItem = !commandContext().argumentAsString(Args::itemName()).empty();
     const Ks::IString path = commandContext().argumentAsString(CommandContext::pathArgumentName());
@@ -305,7 +300,7 @@ void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
 
 void CyclonSaveCmd::explainCancel(Ks::Status& status) const {
     status.addWarning(localizedString("SaveCancelledByUser", "Save was cancelled by the user."), "CANCELLED");
-    if (saveAsLatest_)
+    if (kind_ == SaveKind::asLatest)
         status.addWarning(
             localizedString("SaveAsLatestCancelledByUser", "Save As Latest was cancelled by the user."));
     if (!isSet(commandContext(), Args::isForceSave()))
@@ -357,7 +352,7 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
 /// Saves a design in an ordinary folder instead of a project, by default in its own file.
 void CyclonSaveCmd::saveLocally(Ks::Document* document, const Ks::IString& file, Ks::Status& status) const {
     const auto result = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
-        (saveAs_ ? L"Document.SaveAs " : L"Document.Save ") + Ks::Strings::quote(file) + L" " +
+        (isSaveAs() ? L"Document.SaveAs " : L"Document.Save ") + Ks::Strings::quote(file) + L" " +
         std::to_wstring(document->sessionWideID()));
     if (result.code == 0)
         return;
@@ -374,8 +369,7 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     if (status.isError())
         return false;
     Ks::IString name = context.argumentAsString(Args::itemName());
-    Ks::IString label = context.argumentAsString(Args::labelArgument());
-    Ks::IString message = context.argumentAsString(Args::customMessage());
+    const Ks::IString label = context.argumentAsString(Args::labelArgument());
     // A file name without a folder is only the new name of the design.
     const auto path = Ks::toPath(context.argumentAsString(CommandContext::pathArgumentName()));
     if (!path.empty() && !path.has_parent_path()) {
@@ -400,22 +394,28 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
         }
     }
     Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(isSet(context, Args::copyDrawings()));
-    if (saveAs_ || isSet(context, Args::copyDrawings()))
+    if (isSaveAs() || isSet(context, Args::copyDrawings()))
         logOriginalVersion(document);
 
-    const bool isNew = saveAs_ || document->path().empty();
+    const bool isNew = isSaveAs() || document->path().empty();
     const bool isPlaceInScript =
         Ks::TextCommandMgr::get()->runningTextCmds() && !name.empty() && !folder.empty();
-    const bool dialogs = !context.runBatchMode() && !isPlaceInScript;
     const bool wasRecovered = document->isRecoveredFile();
-    const auto result = Utils::DocumentUtils::saveDocument(
-        document, status, name, saveAs_, &label, &message, isSet(context, Args::closingNewDocument()),
-        requestInfo(), &folder, saveAsLatest_, dialogs, &context);
-    if (result == Ks::IDocMgmtHandler::done)
+    const Utils::DocumentUtils::SaveOptions options{
+        .kind = kind_,
+        .description = label,
+        .customMessage = context.argumentAsString(Args::customMessage()),
+        .fileName = name,
+        .parentFolder = folder,
+        .dialogs = !context.runBatchMode() && !isPlaceInScript,
+        .closing = isSet(context, Args::closingNewDocument()),
+        .info = requestInfo(context, isSaveAs() ? "saveas" : "save"),
+        .context = &context};
+    if (Utils::DocumentUtils::saveDocument(document, status, options) == Ks::IDocMgmtHandler::done)
         saved_ = document;
     if (wasRecovered) {
         Ks::AutoSaveEvent event(document->path(), document, Ks::Event::plain);
-        event.followUpWorkflow(saveAs_ ? L"SaveAs" : saveAsLatest_ ? L"SaveAsLatest" : L"Save");
+        event.followUpWorkflow(operation());
         event.status(status);
         Ks::AutoSaveEventSource::get()->fireCrashRecoveryAnalytics(event);
     }
@@ -423,12 +423,10 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
         CommandTranscript::drop();
         return false;
     }
-    if (!saveAs_)
+    if (!isSaveAs())
         reportComponents(document);
     else
         SessionTranscriptingHelper::addUuidMapping(recordedDocumentId(context), document->identifier());
-    if (!label.empty())
-        context.addArgument(Args::labelArgument(), label);
     record(document, isNew);
     return true;
 }
@@ -457,33 +455,25 @@ void CyclonSaveCmd::record(const Ks::Document* document, bool isNew) {
         CloudBrowserUtilities::waitForSecondaryCopyToComplete(document->path());
 }
 
-std::shared_ptr<Ks::NWReqInfo> CyclonSaveCmd::requestInfo() const {
-    const auto text = [this](const Ks::UniqueString* name) {
-        return Ks::ToHString(commandContext().argumentAsString(name));
-    };
-    if (const Ks::HString workflow = text(Args::reqInfoWorkflowId()); !workflow.empty())
-        return std::make_shared<Ks::NWReqInfo>(workflow, text(Args::reqInfoRequestId()),
-                                               text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
-    const Ks::HString operation = saveAs_ ? "saveas" : "save";
-    return std::make_shared<Ks::NWReqInfo>(Ks::OfflineFileCache::get()->isOnline() ? operation
-                                                                                   : "o" + operation);
-}
-
 void CyclonSaveCmd::onEnd(ETerminationReason reason) {
     // The earlier steps belong to the original design, so they can't be undone in the new one.
-    if (saveAs_ && saved_) {
+    if (isSaveAs() && saved_) {
         saved_->transactionMgr()->trimUndo();
         saved_->transactionMgr()->trimRedo();
     }
     Command::onEnd(reason);
 }
 
+Ks::IString CyclonSaveCmd::operation() const {
+    return isSaveAs() ? L"SaveAs" : kind_ == SaveKind::asLatest ? L"SaveAsLatest" : L"Save";
+}
+
 void CyclonSaveCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) {
     const CommandContext& context = commandContext();
-    report.setOption(4, saveAs_ ? L"SaveAs" : saveAsLatest_ ? L"SaveAsLatest" : L"Save", L"Operation");
+    report.setOption(4, operation(), L"Operation");
     report.setOption(5, context.argumentAsString(Args::savableDocs()), L"SavableDocs");
     report.misc = sourceDocType_;
-    report.action = !saveAs_ ? L"SaveDoc" + sourceDocType_
+    report.action = !isSaveAs() ? L"SaveDoc" + sourceDocType_
                     : sourceDocType_ == targetDocType_
                         ? L"SaveAsDoc" + sourceDocType_
                         : L"SaveAsDocFrom" + sourceDocType_ + L"To" + targetDocType_;

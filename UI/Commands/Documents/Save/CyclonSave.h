@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/Document.h"
 #include "UI/Client/Framework/Command.h"
+#include "UI/Commands/Documents/Save/DocumentUtils.h"
 
 namespace Ku::Commands {
 
@@ -71,17 +72,20 @@ protected:
     void onPrepareAnalyticsReport(Ks::Analytics::Report& report, ETerminationReason reason) override;
 
 private:
+    using SaveKind = Utils::DocumentUtils::SaveKind;
+
+    bool isSaveAs() const { return kind_ == SaveKind::asNewItem; }
+    /// The name of the kind in usage data.
+    Ks::IString operation() const;
     Ks::Document* documentToSave(Ks::Status& status);
     void save(Ks::Document* document, Ks::Status& status);
     void saveLocally(Ks::Document* document, const Ks::IString& file, Ks::Status& status) const;
     bool saveToProject(Ks::Document* document, Ks::Status& status);
     void explainCancel(Ks::Status& status) const;
     void record(const Ks::Document* document, bool isNew);
-    std::shared_ptr<Ks::NWReqInfo> requestInfo() const;
 
     Ks::IString sourceDocType_, targetDocType_;
-    bool saveAs_ = false;
-    bool saveAsLatest_ = false;
+    SaveKind kind_ = SaveKind::nextVersion;
     /// The design, after it was saved in a project; otherwise null.
     Ks::PassiveRef<Ks::Document> saved_;
 };

@@ -47,21 +47,8 @@ Ks::IString defaultDescriptionText() {
 namespace {
 
 using OpCode = DocumentUtils::OpCode;
-
-struct Save {
-    Ks::Document* document;
-    Ks::Status& status;
-    Ks::IString& fileName;
-    bool saveAs;
-    Ks::IString* description;
-    const Ks::IString* customMessage;
-    bool closing;
-    const DocumentUtils::RequestInfo& info;
-    const Ks::HString* parentFolder;
-    bool asLatest;
-    bool dialogs;
-    CommandContext* context;
-};
+using SaveKind = DocumentUtils::SaveKind;
+using SaveOptions = DocumentUtils::SaveOptions;
 
 /// If the new default material is still being downloaded, warns the user that the saved design has the former
 /// one.
@@ -105,12 +92,12 @@ Ks::IString nameOfVersion(const Ks::Document* document) {
     return Ks::timeText(time) + L" " + time.timeZoneAbbreviation().toStdWString();
 }
 
-Ks::IString usualDescription(const Save& save, ConfigurationState state) {
+Ks::IString usualDescription(const Ks::Document* document, SaveKind kind, ConfigurationState state) {
     if (state == ConfigurationState::convert)
         return localizedString("UserSavedDescriptionSaveAsCD", "Create Configured Design");
-    if (save.asLatest && !Ks::Strings::trimmed(save.document->url()).empty())
+    if (kind == SaveKind::asLatest && !Ks::Strings::trimmed(document->url()).empty())
         return localizedString("UserSavedDescriptionSaveAsLatest_Time", "Saved as latest from %1%",
-                               nameOfVersion(save.document));
+                               nameOfVersion(document));
     return defaultDescriptionText();
 }
 
@@ -124,16 +111,17 @@ void noteSavableDocuments(CommandContext* context, bool someSavable, bool someUn
 }
 
 /// Asks for the description and the milestone. Returns false when the user cancels.
-bool askForLabel(const Save& save, ConfigurationState state, const Ks::IString& usual, VersionLabel& label) {
-    const Ks::IString message = save.customMessage ? *save.customMessage : Ks::IString();
+bool askForLabel(Ks::Document* document, const SaveOptions& options, ConfigurationState state,
+                 const Ks::IString& usual, VersionLabel& label) {
     // The save may convert the design to a configured one, which can't have a milestone.
     const bool asksForMilestone =
         state != ConfigurationState::convert || !Ks::Utility::isConfigVersionsOnDemandEnabled();
-    return asksForMilestone
-               ? LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
-                     save.document, label.description, label.milestoneName, label.isMilestone,
-                     label.isDefaultName, label.milestoneDocuments, usual, message, save.asLatest)
-               : LabelDescriptionDialog::getDescriptionForLabel(label.description, usual, message);
+    return asksForMilestone ? LabelDescriptionDialog::getDescriptionAndMilestoneForLabel(
+                                  document, label.description, label.milestoneName, label.isMilestone,
+                                  label.isDefaultName, label.milestoneDocuments, usual, options.customMessage,
+                                  options.kind == SaveKind::asLatest)
+                            : LabelDescriptionDialog::getDescriptionForLabel(label.description, usual,
+                                                                             options.customMessage);
 }
 
 /// Sets the milestone from the command's arguments, unless they name another design. If
@@ -169,7 +157,10 @@ void labelDocuments(const std::vector<Ks::Document*>& documents, const VersionLa
         if (!wasAsked || !answer->second)
             takeMilestoneFromArguments(context, document);
     }
-    if (!label.isMilestone || !context)
+    if (!context)
+        return;
+    context->addArgument(CyclonNewItemCmdDef::labelArgument(), label.description);
+    if (!label.isMilestone)
         return;
     context->addArgument(CyclonNewItemCmdDef::isMilestoneChecked(), L"true");
     context->addArgument(CyclonNewItemCmdDef::isMilestoneDefaultNameUsed(),
@@ -213,37 +204,39 @@ void reportFailedItem(const Ks::Document* document) {
 }
 
 /// For Save As, adds to the request from which design and version the copy was made.
-void noteOrigin(const Save& save) {
-    if (!save.info || (save.info->workflowId != "saveas" && save.info->workflowId != "osaveas"))
+void noteOrigin(const Ks::Document* document, const DocumentUtils::RequestInfo& info) {
+    if (!info || (info->workflowId != "saveas" && info->workflowId != "osaveas"))
         return;
     const auto take = [](auto& into, const auto& value) {
         if (!value.empty())
             into = value;
     };
-    take(save.info->sourceVersionUrn, Ks::ToHString(save.document->sourceVersionUrn()));
-    take(save.info->sourceLineageUrn, Ks::ToHString(save.document->sourceLineageUrn()));
-    take(save.info->newRootPartNumber, save.document->newRootPartNumber());
-    save.info->isSaveAsNew = true;
+    take(info->sourceVersionUrn, Ks::ToHString(document->sourceVersionUrn()));
+    take(info->sourceLineageUrn, Ks::ToHString(document->sourceLineageUrn()));
+    take(info->newRootPartNumber, document->newRootPartNumber());
+    info->isSaveAsNew = true;
 }
 
 /// Sets the description of the new version: the caller's, or else the one that the user enters. Returns false
 /// when the user cancels or the design can't be saved any more.
-bool chooseLabel(const Save& save, ConfigurationState state, VersionLabel& label) {
-    if (save.description && !save.description->empty()) {
-        const bool isUsual = *save.description == DocumentUtils::defaultDescription;
-        label.description = isUsual ? usualDescription(save, state) : *save.description;
+bool chooseLabel(Ks::Document* document, const SaveOptions& options, ConfigurationState state,
+                 VersionLabel& label, Ks::Status& status) {
+    const Ks::IString usual = usualDescription(document, options.kind, state);
+    if (!options.description.empty()) {
+        label.description =
+            options.description == DocumentUtils::defaultDescription ? usual : options.description;
         return true;
     }
     Ks::Utility::UnsavableDocuments unsavable;
-    const auto savable = Ks::Utility::getSavableDocuments(save.document, unsavable, save.asLatest);
-    noteSavableDocuments(save.context, !savable.empty(), !unsavable.empty());
-    const Ks::IString usual = usualDescription(save, state);
-    if (!askForLabel(save, state, usual, label))
+    const auto savable =
+        Ks::Utility::getSavableDocuments(document, unsavable, options.kind == SaveKind::asLatest);
+    noteSavableDocuments(options.context, !savable.empty(), !unsavable.empty());
+    if (!askForLabel(document, options, state, usual, label))
         return false;
     // While the user was writing the description, somebody may have taken away his permission to save, or
     // deleted the folder.
     Ks::Presence::refreshPermissions();
-    if (save.document->isCloud() && !checkSavable(save.document, save.status))
+    if (document->isCloud() && !checkSavable(document, status))
         return false;
     if (label.description.empty())
         label.description =
@@ -251,52 +244,53 @@ bool chooseLabel(const Save& save, ConfigurationState state, VersionLabel& label
     return true;
 }
 
-bool writeDocument(const Save& save, ConfigurationState state) {
-    Ks::Document* const document = save.document;
-    if (save.asLatest) {
-        if (save.info) {
-            save.info->isSaveAsLatest = true;
-            save.info->sourceVersionUrn = Ks::ToHString(document->url());
-            save.info->sourceLineageUrn = Ks::ToHString(document->lineageUrl());
+bool writeDocument(Ks::Document* document, bool asLatest, const DocumentUtils::RequestInfo& info,
+                   ConfigurationState state, Ks::Status& status) {
+    if (asLatest) {
+        if (info) {
+            info->isSaveAsLatest = true;
+            info->sourceVersionUrn = Ks::ToHString(document->url());
+            info->sourceLineageUrn = Ks::ToHString(document->lineageUrl());
         }
-        return document->saveAsLatest(save.status, save.info);
+        return document->saveAsLatest(status, info);
     }
     Ks::IConfigMemberUtil::get()->takeSaveState(document, int(state));
-    return document->save(save.status, save.info);
+    return document->save(status, info);
 }
 
-/// Saves the next version of a design. `save` is a copy, since `asLatest` is set in it when the user wants to
-/// save over the newer version of a colleague.
-OpCode saveInPlace(Save save) {
-    Ks::Document* const document = save.document;
-    noteOrigin(save);
+/// Saves the next version of a design in its item.
+OpCode saveInPlace(Ks::Document* document, SaveOptions options, Ks::Status& status) {
+    noteOrigin(document, options.info);
     Ks::Presence::refreshPermissions();
-    if (document->isCloud() && !checkMaySaveInPlace(document, save.asLatest, save.status))
+    bool asLatest = options.kind == SaveKind::asLatest;
+    if (document->isCloud() && !(checkSavable(document, status) && checkComponents(document, status) &&
+                                 checkNewerVersions(document, asLatest, status)))
         return OpCode::keepOpen;
+    // The user may have agreed to save over the newer version of a colleague.
+    if (asLatest)
+        options.kind = SaveKind::asLatest;
     const SaveConfiguration configuration =
-        querySaveConfiguration(document, false, false, true, save.context);
+        querySaveConfiguration(document, false, false, true, options.context);
     if (configuration.action != SaveAction::save) {
         appLog(Ks::LogType::information, "The save was cancelled at the question about configurations");
         return OpCode::keepOpen;
     }
     VersionLabel label;
-    if (!chooseLabel(save, configuration.state, label))
+    if (!chooseLabel(document, options, configuration.state, label, status))
         return OpCode::keepOpen;
     // Checked after all other dialogs, since a colleague can delete the design while they are open.
     if (!checkIfProperLocationSetForCIP(document, document->projectId()) ||
-        !checkStillInProject(document, save.status))
+        !checkStillInProject(document, status))
         return OpCode::keepOpen;
-    if (save.description)
-        *save.description = label.description;
 
-    const auto savable = Ks::Utility::getSavableDocuments(document, save.asLatest);
+    const auto savable = Ks::Utility::getSavableDocuments(document, asLatest);
     const NotifyDocumentTabOnSave tabs;
     std::error_code ignored;  // without the folder, writing the file fails and reports that
     fs::create_directories(Ks::toPath(document->path()).parent_path(), ignored);
     document->description(label.description);
-    labelDocuments(savable, label, save.context);
+    labelDocuments(savable, label, options.context);
     // Only the design itself is an earlier version that becomes the latest.
-    if (save.asLatest && label.description == usualDescription(save, configuration.state)) {
+    if (asLatest && label.description == usualDescription(document, options.kind, configuration.state)) {
         for (Ks::Document* const saved : savable) {
             if (saved != document)
                 saved->description(defaultDescriptionText());
@@ -306,11 +300,11 @@ OpCode saveInPlace(Save save) {
     const bool wasOnDisk = document->isOnDisk();
     if (wasOnDisk && configuration.state == ConfigurationState::convert)
         return saveAsConfiguredDesignWithConversion(document, label.description, label.isMilestone,
-                                                    label.isDefaultName, label.milestoneName, save.closing,
-                                                    save.status)
+                                                    label.isDefaultName, label.milestoneName, options.closing,
+                                                    status)
                    ? OpCode::done
                    : OpCode::keepOpen;
-    const bool saved = writeDocument(save, configuration.state);
+    const bool saved = writeDocument(document, asLatest, options.info, configuration.state, status);
     // If the design's file has moved since the last save, other open designs refer to the new path from now
     // on. This isn't done for a new item, since the design that it was copied from is still at its path.
     const Ks::IString& previous = document->previousSavePath();
@@ -319,9 +313,9 @@ OpCode saveInPlace(Save save) {
 
     // Components are saved with their assembly, so they need new thumbnails too.
     saveThumbnails(savable);
-    if (!saved || save.status.isError()) {
-        save.status.addError(localizedString("DocumentUtils_ErrorSaving", "Save of document %1% failed",
-                                             document->displayName()));
+    if (!saved || status.isError()) {
+        status.addError(localizedString("DocumentUtils_ErrorSaving", "Save of document %1% failed",
+                                        document->displayName()));
         reportFailedItem(document);
         if (!document->isOnDisk())
             document->clearPath();
@@ -332,27 +326,12 @@ OpCode saveInPlace(Save save) {
     return OpCode::done;
 }
 
-OpCode saveAsNew(const Save& save) {
-    Ks::Document* const document = save.document;
+OpCode saveAsNew(Ks::Document* document, const SaveOptions& options, Ks::Status& status) {
+    const bool isCopy = options.kind == SaveKind::asNewItem;
     const DocumentIdentity before(document);
-    const bool hasPartNumber = DocumentUtils::isEnableSPN(document);
-    Ks::IString partNumber = hasPartNumber
-                                 ? DocumentUtils::getSharedPartNumber(document, true).value_or(Ks::IString())
-                                 : Ks::IString();
-    const OpCode result = querySaveNewDocument({.document = document,
-                                                .fileName = save.fileName,
-                                                .partNumber = partNumber,
-                                                .closing = save.closing,
-                                                .saveAs = save.saveAs,
-                                                .info = save.info,
-                                                .parentFolder = save.parentFolder,
-                                                .dialogs = save.dialogs,
-                                                .context = save.context,
-                                                .status = &save.status});
-    if (result == OpCode::saveFailed)
-        before.restore();
+    const OpCode result = querySaveNewDocument(document, options, /*offerDontSave=*/false, status);
     if (result == OpCode::done) {
-        if (save.saveAs)
+        if (isCopy)
             leaveFormerItem(document, before);
         DocumentUtils::updateLinks(document);
     }
@@ -443,18 +422,24 @@ void DocumentIdentity::restore() const {
         document_->markDirty(false);
 }
 
-OpCode DocumentUtils::saveDocument(Ks::Document* document, Ks::Status& status, Ks::IString& fileName,
-                                   bool saveAs, Ks::IString* description, const Ks::IString* customMessage,
-                                   bool closing, const RequestInfo& info, const Ks::HString* parentFolder,
-                                   bool asLatest, bool dialogs, CommandContext* context) {
+OpCode DocumentUtils::saveDocument(Ks::Document* document, Ks::Status& status, SaveOptions options) {
     if (!document) {
         appLog(Ks::LogType::error, "There is no design to save");
         return OpCode::keepOpen;
     }
-    const Save save{document, status, fileName,     saveAs,   description, customMessage,
-                    closing,  info,   parentFolder, asLatest, dialogs,     context};
     warnOfFormerMaterial();
-    return saveAs || document->path().empty() ? saveAsNew(save) : saveInPlace(save);
+    const bool getsItem = options.kind == SaveKind::asNewItem || document->path().empty();
+    return getsItem ? saveAsNew(document, options, status)
+                    : saveInPlace(document, std::move(options), status);
+}
+
+void DocumentUtils::addMilestoneVersionArguments(CommandContext& context, const Ks::IString& milestoneName,
+                                                 const Ks::IString& lineageUrn,
+                                                 const Ks::IString& versionedLineageUrn) {
+    context.addArgument(CyclonNewItemCmdDef::milestoneName(), milestoneName);
+    context.addArgument(CyclonNewItemCmdDef::isMilestoneChecked(), L"true");
+    context.addArgument(argumentName("extUrn"), lineageUrn);
+    context.addArgument(argumentName("createVersionAction"), versionedLineageUrn);
 }
 
 void DocumentUtils::updateLinks(Ks::Document* document) {

@@ -3,16 +3,8 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Scene/Photo/Appearance.h"
-#include "UI/Commands/Documents/Save/SaveChecks.h"
 
 namespace Ku::Commands::Utils {
-
-static constexpr SaveRefusals refusals{L"docutility_noreservation", L"docutility_readonly",
-                                       L"docutility_readonlychild"};
-
-bool DocumentUtility::checkSaveDocumentAndNotify(const Ks::Document* document) {
-    return refusals.check(document);
-}
 
 bool DocumentUtility::hasUnsupportedAppearanceForMaterialX(Ks::Document* document,
                                                            std::vector<Ks::IString>& names,

@@ -15,6 +15,8 @@ class DocumentSession;
 
 namespace Ku::Commands::Utils {
 
+struct NewItem;
+
 /// Makes the document that is saved as a drawing template, once the user has chosen its place.
 class DocumentTemplateCreator {
 public:
@@ -34,23 +36,35 @@ public:
     /// Pass this as the description to use the default text without asking the user.
     static constexpr wchar_t defaultDescription[] = L"%default%";
 
-    /// Saves a design in its file. With `saveAs`, or if it has no file yet, asks for a place and saves it
-    /// there as a new item of a project.
-    ///
-    /// For a new item, `fileName` is the proposed name and gets the chosen one. `parentFolder` is the folder
-    /// if `dialogs` is false.
-    ///
-    /// For other saves, `description` describes the new version. If it is empty, the user is asked for it,
-    /// with `customMessage` above the question, and it is returned. With `asLatest`, an earlier version is
-    /// saved as the newest one.
+    enum class SaveKind {
+        /// The next version of the design's item. A design without an item gets one, as with `asNewItem`.
+        nextVersion,
+        /// An earlier version becomes the newest one of its item.
+        asLatest,
+        /// The design becomes a copy, with an item of its own.
+        asNewItem
+    };
+    struct SaveOptions {
+        SaveKind kind = SaveKind::nextVersion;
+        /// Describes the new version. If it is empty, the user is asked for it, with `customMessage` above
+        /// the question.
+        Ks::IString description{};
+        Ks::IString customMessage{};
+        /// The proposed name of a new item, and its folder if `dialogs` is false.
+        Ks::IString fileName{};
+        Ks::HString parentFolder{};
+        bool dialogs = true;
+        bool closing = false;
+        RequestInfo info{};
+        /// The arguments of the running command. The user's answers are added to them, for recordings.
+        CommandContext* context = nullptr;
+    };
+    /// Saves a design. A new item is created by `CyclonNewItemCmd`, which then saves the first version into
+    /// it with `nextVersion`.
     ///
     /// Returns `done`, or `keepOpen` if the user has cancelled or the save has failed. If it has failed after
     /// the place for a new item was chosen, returns `saveFailed`.
-    static OpCode saveDocument(Ks::Document* document, Ks::Status& status, Ks::IString& fileName,
-                               bool saveAs = false, Ks::IString* description = nullptr,
-                               const Ks::IString* customMessage = nullptr, bool closing = false,
-                               const RequestInfo& info = {}, const Ks::HString* parentFolder = nullptr,
-                               bool asLatest = false, bool dialogs = true, CommandContext* context = nullptr);
+    static OpCode saveDocument(Ks::Document* document, Ks::Status& status, SaveOptions options);
     /// Saves the design as a new item of a folder, without asking. If this fails, the design stays unchanged.
     /// `saveOptions` can contain these texts: "isMilestoneChecked:true" makes the first version a milestone,
     /// and "milestone:Release 1" gives the name of that milestone. "isMilestoneDefaultNameUsed:true" reports
@@ -84,15 +98,8 @@ public:
     static bool activateDocument(Ks::Document* document);
 
     // ---- new items of a project
-    /// Runs the command that creates an item for a design. `saveOptions` are texts such as "milestone:Release
-    /// 1".
-    static bool createPLMNewItem(const Ks::IString& documentId, const Ks::IString& documentPointer,
-                                 const Ks::IString& itemName, const Ks::IString& description,
-                                 const Ks::IString& documentType, const Ks::IString& assetType,
-                                 const Ks::IString& parentFolder, const Ks::IString& projectId,
-                                 bool closingNewDocument, const std::vector<Ks::IString>& saveOptions,
-                                 Ks::Status& status, const RequestInfo& info = {}, bool forceSaveAs = false,
-                                 bool apiMode = false, const CommandContext* context = nullptr);
+    /// Runs the command that creates an item and saves the design into it.
+    static bool createPLMNewItem(const NewItem& item, Ks::Status& status);
     static void addMilestoneVersionArguments(CommandContext& context, const Ks::IString& milestoneName,
                                              const Ks::IString& lineageUrn,
                                              const Ks::IString& versionedLineageUrn);
@@ -108,9 +115,9 @@ public:
     /// Doesn't change `projectId` when the file belongs to no project.
     static void getProjectID(const Ks::IString& path, Ks::IString& projectId);
 
-    /// For add-ins that are developed elsewhere. Returns false, and tells the user why, if
-    /// `SaveRefusals::check` finds a reason not to save the design. The user's permission to change the
-    /// design isn't checked here, but by `checkSavable`.
+    /// For add-ins that are developed elsewhere. Returns false, and tells the user why, if the design or a
+    /// changed component is reserved by another user or marked as read-only by this one. Also does so if a
+    /// changed component is read-only for another reason, which isn't checked for the design itself.
     static bool checkSaveDocumentAndNotify(const Ks::Document* document);
 
     // ---- versions

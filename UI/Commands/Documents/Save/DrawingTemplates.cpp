@@ -113,8 +113,7 @@ OpCode DocumentUtils::saveDocumentTemplate(DocumentTemplateCreator& creator, Ks:
         return OpCode::keepOpen;
     if (description.empty())
         description = defaultDescription;
-    Ks::IString unused;
-    return saveDocument(document, status, unused, false, &description);
+    return saveDocument(document, status, {.description = description});
 }
 
 }  // namespace Ku::Commands::Utils

@@ -50,22 +50,9 @@ private:
     static inline int depth_ = 0;
 };
 
-/// The parameters of `querySaveNewDocument`, which asks where to save a design that gets a new place, and
-/// creates the item there.
-struct NewDocumentSave {
-    Ks::Document* document;
-    Ks::IString& fileName;
-    Ks::IString& partNumber;
-    bool closing = false;
-    bool saveAs = false;
-    bool offerDontSave = false;
-    DocumentUtils::RequestInfo info{};
-    const Ks::HString* parentFolder = nullptr;
-    bool dialogs = true;
-    CommandContext* context = nullptr;
-    Ks::Status* status = nullptr;
-};
-DocumentUtils::OpCode querySaveNewDocument(const NewDocumentSave& save);
+/// Asks for the place of a new item, and saves the design there. If this fails, the design stays unchanged.
+DocumentUtils::OpCode querySaveNewDocument(Ks::Document* document, const DocumentUtils::SaveOptions& options,
+                                           bool offerDontSave, Ks::Status& status);
 
 /// Says that offline work needs a list of projects, which is missing.
 Ks::IString noSaveOffline();
@@ -78,6 +65,7 @@ struct NewItem {
     Ks::IString name;
     DocumentUtils::FolderPointer folder;
     Ks::IString description{};
+    /// See `DocumentUtils::saveDocumentAs`.
     std::vector<Ks::IString> options{};
     bool closing = false;
     DocumentUtils::RequestInfo info{};
@@ -85,6 +73,7 @@ struct NewItem {
     bool apiMode = false;
     CommandContext* context = nullptr;
 };
+/// Does the same as `DocumentUtils::createPLMNewItem`, but tells the user when there is no folder.
 bool createCloudItemInFolder(const NewItem& item, Ks::Status& status);
 
 /// The properties that identify a design in the cloud and on disk. After a failed save, `restore` sets them

@@ -23,6 +23,7 @@
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/Localized.h"
@@ -85,19 +86,9 @@ OpCode save(Ks::Document* document, DocumentSession* session, bool offerDontSave
         return saveClosingDirtyDocument(document);
     if (isInProject(document) || (document->isOnDisk() && !document->isCloud()))
         return saveExistingDocToCloud(document, session);
-    Ks::IString fileName, partNumber;
     Ks::Status status;
-    const DocumentIdentity before(document);
-    const OpCode result = querySaveNewDocument({.document = document,
-                                                .fileName = fileName,
-                                                .partNumber = partNumber,
-                                                .closing = true,
-                                                .offerDontSave = offerDontSave,
-                                                .status = &status});
-    if (result != OpCode::saveFailed)
-        return result;
-    before.restore();
-    return queryCloseWithoutSave(document, status);
+    const OpCode result = querySaveNewDocument(document, {.closing = true}, offerDontSave, status);
+    return result == OpCode::saveFailed ? queryCloseWithoutSave(document, status) : result;
 }
 
 /// Adds the messages of listeners to the question about unsaved changes.
@@ -406,6 +397,26 @@ OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, Document
     return mayClose(settle(document, session, text));
 }
 
+bool DocumentUtils::activateDocument(Ks::Document* document) {
+    // A document that a script has opened in the background needs a tab first.
+    if (document && document->isNoUI() && !document->openedForReference() && document->isOnDisk()) {
+        Ks::DocumentEvent event(document, Ks::Event::before);
+        Ks::DocumentEventSource::get()->fireDocumentOpenedInBackground(event);
+    }
+    AssetSession* const session = document ? SessionMgr::assetSession(document->activeAsset()) : nullptr;
+    if (!session)
+        return false;
+    const int window = session->workspaceIndex();
+    if (window != SessionMgr::activeSessionMgrIndex())
+        SessionMgr::activate(window);
+    CommandContext context(CommandContext::programCode);
+    context.addArgument(CommandContext::assetSessionArgumentName(), session);
+    const SessionMgr* const sessions = SessionMgr::get(window, false);
+    AssetSession* const active = sessions ? sessions->activeAssetSession() : nullptr;
+    CommandMgr* const manager = active ? active->commandManager() : CommandMgr::get();
+    return manager->executeCommand(L"CurrentlyOpenDocumentsCommand", context).isOk();
+}
+
 OpCode DocumentUtils::settleUnsavedWork(Ks::Document* document, const DocumentName& name) {
     // Shows the design that the question is about.
     const DocumentSession* session = SessionMgr::documentSession(document);
@@ -435,9 +446,8 @@ OpCode saveClosingDirtyDocument(Ks::Document* document) {
     if (configuration.action != SaveAction::save)
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
     Ks::Status status;
-    Ks::IString fileName;
-    const OpCode result = DocumentUtils::saveDocument(document, status, fileName, false, nullptr, nullptr,
-                                                      true, {}, nullptr, false, true, &context);
+    const OpCode result =
+        DocumentUtils::saveDocument(document, status, {.closing = true, .context = &context});
     if (status.isError())
         return queryCloseWithoutSave(document, status);
     return result;

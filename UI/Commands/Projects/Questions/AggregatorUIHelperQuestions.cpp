@@ -19,7 +19,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
-#include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
 #include "UI/Commands/Projects/Questions/CloudTasks.h"
 #include "UI/Commands/Projects/Questions/QTManyformRecomputeConfirmation.h"

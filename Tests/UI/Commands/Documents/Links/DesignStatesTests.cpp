@@ -30,7 +30,7 @@
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
-#include "UI/Commands/Documents/Save/SaveChecks.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Render/Pages/NimboRenderUtility.h"
 
 #include <QtGui/QTextDocument>

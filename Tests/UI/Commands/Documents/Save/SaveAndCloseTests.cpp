@@ -156,19 +156,18 @@ TEST_F(UnsavedChanges, AreSavedAutomaticallyOnlyAfterSaveWasPressed) {
     automatic(false);
 }
 
+const DocumentUtils::SaveOptions usual{.description = DocumentUtils::defaultDescription};
+
 TEST_F(UnsavedChanges, AreSavedWithWhatTheUserSaysAboutThem) {
-    Ks::IString name, description = DocumentUtils::defaultDescription;
-    EXPECT_EQ(DocumentUtils::saveDocument(document, status, name, false, &description), OpCode::done);
+    EXPECT_EQ(DocumentUtils::saveDocument(document, status, usual), OpCode::done);
     EXPECT_EQ(document->description(), L"User Saved");
-    description = L"Longer arm";
-    EXPECT_EQ(DocumentUtils::saveDocument(document, status, name, false, &description), OpCode::done);
+    EXPECT_EQ(DocumentUtils::saveDocument(document, status, {.description = L"Longer arm"}), OpCode::done);
     EXPECT_EQ(document->description(), L"Longer arm");
 }
 
 TEST_F(UnsavedChanges, AreSavedWithAWarningWhileTheChosenMaterialIsOnItsWay) {
     Tests::run(L"Service.Materials 1 /default");
-    Ks::IString name, description = DocumentUtils::defaultDescription;
-    EXPECT_EQ(DocumentUtils::saveDocument(document, status, name, false, &description), OpCode::done);
+    EXPECT_EQ(DocumentUtils::saveDocument(document, status, usual), OpCode::done);
     std::vector<Ks::Notification*> notices;
     Ks::OldNotificationCenter::get()->notificationsByClientID(L"DownloadDefaultMaterialSaveUserID", notices);
     EXPECT_EQ(notices.size(), 1u);

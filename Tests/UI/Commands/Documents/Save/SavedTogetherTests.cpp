@@ -1,4 +1,5 @@
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
@@ -170,6 +171,42 @@ TEST_F(SavedTogether, AChangedComponentIsStoredAlthoughItsLastSaveHadNoChangesOf
     run("KuCommands.WorkOffline 0");
     waitForUploads();
     EXPECT_EQ(bodies(rigId), 2);
+}
+
+/// A colleague does something with a design after its upload has checked what others have done.
+class DuringUpload : public SavedTogether {
+protected:
+    DuringUpload() {
+        run("Store.Colleague open Rig");
+        run("Store.Answers slow 60000 upload");
+        changeInPlace(pin);
+    }
+    void act(const std::function<Status()>& deed) {
+        // As after work offline, nothing is reserved.
+        EXPECT_TRUE(service.release(pinId).isOk());
+        const LocalServiceActor colleague("robin");
+        const Status done = service.atomically([&] {
+            run("Store.Answers good");
+            // The upload finds nothing new yet, and then waits for the end of this change. Should it start
+            // later, it only meets a simpler case.
+            waitFor([] { return false; }, 200);
+            return deed();
+        });
+        EXPECT_TRUE(done.isOk()) << done.toString();
+        waitForUploads();
+    }
+};
+
+TEST_F(DuringUpload, AConvertedDesignStaysAsItIs) {
+    act([&] { return CloudService::convertToConfiguredDesign(service.item(pinId).value()); });
+    EXPECT_EQ(service.item(pinId)->tipVersion, 2);
+    EXPECT_EQ(bodies(item("Pin (2)", home).id), 2);
+}
+
+TEST_F(DuringUpload, ADeletedDesignThatWasOnlySavedAlongStaysInTheTrash) {
+    run("Store.Job cancel Pin.v3d");
+    act([&] { return service.trashItem(rigId); });
+    EXPECT_TRUE(service.item(rigId)->trashed);
 }
 
 TEST_F(SavedTogether, AnAssemblyCanBeSavedWithTheNewVersionOfAComponentButNotWithItsCopy) {

@@ -330,11 +330,10 @@ bool QTTransferProjectsPage::saveDocumentsBeforeTransfer(const HString& projectI
         if (document->openedForReference() || Ks::UnsavedWork(document.get()).isEmpty())
             return true;
         Ks::Status status;
-        Ks::IString name,
-            description = Commands::localizedString("QTWizardDialogSaveDescriptionBeforeTransfer",
-                                                    "Automatic save before project transfer");
-        return Commands::Utils::DocumentUtils::saveDocument(document.get(), status, name, false,
-                                                            &description) == Ks::IDocMgmtHandler::done;
+        const auto description = Commands::localizedString("QTWizardDialogSaveDescriptionBeforeTransfer",
+                                                           "Automatic save before project transfer");
+        return Commands::Utils::DocumentUtils::saveDocument(
+                   document.get(), status, {.description = description}) == Ks::IDocMgmtHandler::done;
     });
 }
 

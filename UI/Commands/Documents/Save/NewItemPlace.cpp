@@ -23,13 +23,12 @@
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
 
-#include <boost/uuid/uuid_io.hpp>
-
 namespace Ku::Commands::Utils {
 
 namespace {
 
 using OpCode = DocumentUtils::OpCode;
+using SaveOptions = DocumentUtils::SaveOptions;
 
 /// The name that the user has entered for a save that then failed. The next attempt proposes it again.
 struct FailedSave {
@@ -81,11 +80,11 @@ void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey) {
 
 /// Returns the folder if it is known without asking: the given one or, in scripts, the one of the last used
 /// project.
-static DocumentUtils::FolderPointer knownFolder(const Ks::HString* named) {
+static DocumentUtils::FolderPointer knownFolder(const Ks::HString& named) {
     auto* const browser = Ks::CloudBrowser::Browser::get();
     DocumentUtils::FolderPointer folder;
-    if (named && !named->empty()) {
-        browser->getFolderById(*named, folder);
+    if (!named.empty()) {
+        browser->getFolderById(named, folder);
     } else if (Ks::TextCommandMgr::get()->runningTextCmds()) {
         std::shared_ptr<Ks::CloudBrowser::Group> project;
         browser->getGroupById(Ks::CloudBrowser::projectForNewFiles(), project);
@@ -97,17 +96,14 @@ static DocumentUtils::FolderPointer knownFolder(const Ks::HString* named) {
 
 /// Returns a place to save to, and the options that the dialog offers. If no dialog is needed, the design is
 /// saved to that place.
-static CloudPlace proposePlace(const NewDocumentSave& save, bool interactive) {
-    Ks::Document* const document = save.document;
+static CloudPlace proposePlace(Ks::Document* document, const SaveOptions& options, bool interactive) {
     CloudPlace place;
-    place.folder = knownFolder(interactive ? nullptr : save.parentFolder);
-    place.name = save.fileName;
-    place.partNumber = save.partNumber;
+    place.folder = knownFolder(interactive ? Ks::HString() : options.parentFolder);
+    place.name = options.fileName.empty() ? proposedName(document) : options.fileName;
     place.relatedLocation = relatedLocation(document);
-    place.show = interactive || !place.folder || (save.dialogs && Ks::TranscriptMgr::get()->replaying());
-    place.offerDontSave = save.offerDontSave;
+    place.show = interactive || !place.folder || (options.dialogs && Ks::TranscriptMgr::get()->replaying());
     place.document = document;
-    if (!save.saveAs)
+    if (options.kind != DocumentUtils::SaveKind::asNewItem)
         return place;
     Ks::DocumentSaveAsEvent event(document, 0);
     Ks::DocumentEventSource::get()->fireDocumentSaveAs(event);
@@ -118,7 +114,9 @@ static CloudPlace proposePlace(const NewDocumentSave& save, bool interactive) {
                            DocumentUtils::documentHasLinkedDrawings(document));
     const auto* const table = Ks::ConfigurationTable::of(document);
     place.offerConfigurationRules = place.includeConfigurationRules = table && table->hasRules();
-    place.offerPartNumber = !save.partNumber.empty() && DocumentUtils::isEnableSPN(document);
+    if (DocumentUtils::isEnableSPN(document))
+        place.partNumber = DocumentUtils::getSharedPartNumber(document, true).value_or(Ks::IString());
+    place.offerPartNumber = !place.partNumber.empty();
     return place;
 }
 
@@ -161,34 +159,31 @@ static void applyChoices(Ks::Document* document, const CloudPlace& place) {
     Ks::DocumentEventSource::get()->fireDocumentSaveAs(event);
 }
 
-OpCode querySaveNewDocument(const NewDocumentSave& save) {
-    Ks::Document* const document = save.document;
+OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, bool offerDontSave,
+                            Ks::Status& status) {
     if (!document || !document->activeAsset()) {
         KS_BUG("There is no design to save");
         return OpCode::keepOpen;
     }
-    if (save.fileName.empty())
-        save.fileName = proposedName(document);
-    const bool interactive =
-        save.dialogs && !Ks::Test::TestMgr::testContext() && !Ks::ApplicationOptions::isNoInteractiveUser();
+    const bool isCopy = options.kind == DocumentUtils::SaveKind::asNewItem;
+    const bool interactive = options.dialogs && !Ks::Test::TestMgr::testContext() &&
+                             !Ks::ApplicationOptions::isNoInteractiveUser();
     const SaveConfiguration configuration =
-        querySaveConfiguration(document, save.saveAs, save.offerDontSave, interactive, save.context);
+        querySaveConfiguration(document, isCopy, offerDontSave, interactive, options.context);
     if (configuration.action != SaveAction::save)
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
 
-    CloudPlace place = proposePlace(save, interactive);
+    CloudPlace place = proposePlace(document, options, interactive);
+    place.offerDontSave = offerDontSave;
     const int result = choosePlace(place, interactive);
-    save.fileName = place.name;
-    save.partNumber = place.partNumber;
     if (result == SaveFileDialog::notPossible) {
         notifyNoPlace(L"docutility_nosavesynchronizing2", L"docutility_nosavesynchronizing2");
         return OpCode::keepOpen;
     }
-    if (result == SaveFileDialog::cancelled && !place.folder && save.status &&
-        Ks::TextCommandMgr::get()->runningTextCmds())
-        save.status->addError(localizedString("LastProjectGone",
-                                              "The project that was used last is not available. Choose "
-                                              "another one with Dashboard.ActivateProject."));
+    if (result == SaveFileDialog::cancelled && !place.folder && Ks::TextCommandMgr::get()->runningTextCmds())
+        status.addError(localizedString("LastProjectGone",
+                                        "The project that was used last is not available. Choose another one "
+                                        "with Dashboard.ActivateProject."));
     if (result != SaveFileDialog::confirmed)
         return result == SaveFileDialog::dontSave ? OpCode::dontSave : OpCode::keepOpen;
     if (place.show)
@@ -200,49 +195,35 @@ OpCode querySaveNewDocument(const NewDocumentSave& save) {
     }
     const Ks::IString projectId = Ks::ToIString(place.folder->projectId());
     const bool skipsLocationCheck =
-        save.context && save.context->hasArgument(argumentName("skipCheckForCIP"));
+        options.context && options.context->hasArgument(argumentName("skipCheckForCIP"));
     if (!skipsLocationCheck && !checkIfProperLocationSetForCIP(document, projectId, place.folder))
         return OpCode::keepOpen;
 
+    const DocumentIdentity before(document);
     MovedComponents components(*document);
     document->clearPath();
     Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
-    if (save.saveAs)
+    if (isCopy)
         applyChoices(document, place);
-    Ks::Status status;
+    Ks::Status created;
     if (createCloudItemInFolder({.document = document,
                                  .name = place.name,
                                  .folder = place.folder,
                                  .description = place.description,
                                  .options = place.options,
-                                 .closing = save.closing,
-                                 .info = save.info,
-                                 .saveAs = save.saveAs,
-                                 .context = save.context},
-                                status)) {
+                                 .closing = options.closing,
+                                 .info = options.info,
+                                 .saveAs = isCopy,
+                                 .context = options.context},
+                                created)) {
         components.isSaved();
         failedSave = {};
         return OpCode::done;
     }
     Ks::DocumentSaveAsMgr::get()->removeDocument(document->path());
-    if (save.status)
-        *save.status += status;
+    before.restore();
+    status += created;
     return OpCode::saveFailed;
-}
-
-bool createCloudItemInFolder(const NewItem& item, Ks::Status& status) {
-    if (!item.folder) {
-        notifyNoPlace(L"docutility_nosavesynchronizing", L"docutility_nosaveoffline");
-        return false;
-    }
-    const Ks::DocumentType* type = item.document->documentType();
-    const auto address =
-        reinterpret_cast<std::uintptr_t>(item.document);  // only compared with open documents
-    return DocumentUtils::createPLMNewItem(
-        Ks::ToIString(to_string(item.document->identifier())), std::to_wstring(address), item.name,
-        item.description, Ks::ToIString(type->identifier()), Ks::ToIString(type->defaultAssetType()),
-        Ks::ToIString(item.folder->id()), Ks::ToIString(item.folder->projectId()), item.closing, item.options,
-        status, item.info, item.saveAs, item.apiMode, item.context);
 }
 
 }  // namespace Ku::Commands::Utils
