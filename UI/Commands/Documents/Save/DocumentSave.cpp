@@ -173,8 +173,6 @@ OpCode saveInPlace(Ks::Document* document, SaveOptions options, Ks::Status& stat
 /// Saves the first version of a new item, at a place that the user chooses.
 OpCode saveAsNew(Ks::Document* document, const SaveOptions& options, Ks::Status& status) {
     const bool isCopy = options.kind == SaveKind::asNewItem;
-    if (isCopy)
-        followMovedComponents(*document);
     const DocumentIdentity before(document);
     const OpCode result = querySaveNewDocument(document, options, /*offerDontSave=*/false, status);
     if (result == OpCode::done) {

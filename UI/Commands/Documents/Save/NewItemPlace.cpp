@@ -200,6 +200,7 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
         return OpCode::keepOpen;
 
     const DocumentIdentity before(document);
+    MovedComponents components(*document);
     document->clearPath();
     Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
     if (isCopy)
@@ -213,6 +214,7 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
                                  .saveAs = isCopy,
                                  .context = options.context},
                                 created)) {
+        components.isSaved();
         failedSave = {};
         return OpCode::done;
     }

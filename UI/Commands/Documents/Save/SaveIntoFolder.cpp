@@ -44,41 +44,61 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
 /// lineage.
 constexpr const char* movedFrom = "movedFrom";
 
-void followMovedComponents(Ks::Document& document) {
+MovedComponents::MovedComponents(Ks::Document& document) : document_(&document) {
     if (!Ks::CloudService::isRefused(Ks::toPath(document.path())))
         return;
-    std::map<Ks::IString, Ks::CloudService::CloudFile> moved;
+    std::map<Ks::IString, Target> moved;
     for (const auto& file : Ks::CloudService::CloudFileStore::get()->files()) {
         if (file.openArguments.exists(movedFrom))
-            moved[file.openArguments[movedFrom].asIString()] = file;
+            moved[file.openArguments[movedFrom].asIString()] = {
+                Ks::ToIString(file.lineageUrn), Ks::ToIString(file.lineageUrn),
+                Ks::ToIString(file.versionUrn), Ks::ToIString(file.localPath), file.name};
     }
-    std::vector<std::shared_ptr<Ks::LinkInfo>> followed;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
         const auto found = moved.find(link->lineageId());
-        if (found == moved.end() || link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link))
-            continue;
-        const Ks::CloudService::CloudFile& file = found->second;
-        link->lineageId(Ks::ToIString(file.lineageUrn));
-        link->lineageUrn(Ks::ToIString(file.lineageUrn));
-        link->versionUrn(Ks::ToIString(file.versionUrn));
-        link->toPath(Ks::ToIString(file.localPath));
-        link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute, file.name);
+        if (found != moved.end() && !link->keepsGeometry() && !Ks::EarlierVersions::isPinned(*link))
+            links_.emplace_back(link, found->second);
+    }
+    exchange();
+}
+
+MovedComponents::~MovedComponents() {
+    if (!isSaved_)
+        exchange();
+}
+
+void MovedComponents::exchange() {
+    constexpr auto nameKey = Ks::LinkUtility::DocDisplayNameAttribute;
+    for (auto& [link, target] : links_) {
+        const Target former{link->lineageId(), link->lineageUrn(), link->versionUrn(), link->toPath(),
+                            link->attributeValue(nameKey)};
+        link->lineageId(target.lineageId);
+        link->lineageUrn(target.lineageUrn);
+        link->versionUrn(target.versionUrn);
+        link->toPath(target.path);
+        link->attributeValue(nameKey, target.name);
         link->resolveToDocument(nullptr);
-        followed.push_back(link);
+        target = former;
     }
     // A component that can't be opened is shown as a missing reference.
     Ks::Status ignored;
-    if (!followed.empty())
-        document.linkMgr()->resolve(ignored);
-    for (const auto& link : followed)
+    if (!links_.empty())
+        document_->linkMgr()->resolve(ignored);
+    for (const auto& [link, former] : links_)
         Ks::LinkUsers::relink(*link, link->toDocument());
 }
 
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
-    if (Ks::CloudService::isRefused(Ks::toPath(before.path())))
-        Ks::CloudService::CloudFileStore::get()->change(
-            Ks::toPath(document->path()),
-            [&](Ks::CloudService::CloudFile& file) { file.openArguments[movedFrom] = before.lineageId(); });
+    if (Ks::CloudService::isRefused(Ks::toPath(before.path()))) {
+        auto* const store = Ks::CloudService::CloudFileStore::get();
+        // Only the last copy takes the place of the design.
+        for (const auto& file : store->files()) {
+            if (file.openArguments[movedFrom].asIString() == before.lineageId())
+                store->change(file.localPath, [](auto& copy) { copy.openArguments.remove(movedFrom); });
+        }
+        store->change(Ks::toPath(document->path()),
+                      [&](auto& copy) { copy.openArguments[movedFrom] = before.lineageId(); });
+    }
     before.giveUpRefusedSaves();
     reopenForHolders(document, before.lineageId());
     Ks::EarlierVersions::followNewestComponents(*document);
