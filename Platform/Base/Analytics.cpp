@@ -138,9 +138,7 @@ void WorkflowTracker::finish(const IString& file, const IString& how) {
 }
 
 WorkflowTracker& getWorkflowTracker(WorkflowKind kind) {
-    static WorkflowTracker trackers[] = {WorkflowTracker("Open"), WorkflowTracker("Save"),
-                                         WorkflowTracker("Import"), WorkflowTracker("Upload"),
-                                         WorkflowTracker("Update")};
+    static WorkflowTracker trackers[] = {WorkflowTracker("Open"), WorkflowTracker("Import")};
     return trackers[int(kind)];
 }
 

@@ -110,7 +110,7 @@ private:
     std::map<IString, Workflow> running_;
 };
 
-enum class WorkflowKind { open = 0, save = 1, import = 2, upload = 3, update = 4 };
+enum class WorkflowKind { open, import };
 /// Returns the only tracker for this kind. Must be called on the user-interface thread.
 WorkflowTracker& getWorkflowTracker(WorkflowKind kind);
 

@@ -148,7 +148,6 @@ KS_SWITCH(appStreamHasLocalStorageAccess);
 KS_SWITCH(CopyWithExternalComponentsEnabled);
 KS_SWITCH(copyWithDrawingsEnabled);
 KS_SWITCH(cwdDependentServicesCheckDisabled);
-KS_SWITCH(deepDeriveUpdateEnabled);
 KS_SWITCH(historicVersionCopyEnabled);
 KS_SWITCH(isAppStreamMachine);
 KS_SWITCH(isBrightwaterOptInEnabledHub);

@@ -1,10 +1,14 @@
 #include "Platform/Base/Text.h"
 
+#include <algorithm>
 #include <cwctype>
 
 namespace Ks {
 
 IString ToIString(std::string_view utf8) {
+    // Most texts are ids and names in ASCII, which need no conversion.
+    if (std::ranges::all_of(utf8, [](char c) { return static_cast<unsigned char>(c) < 0x80; }))
+        return {utf8.begin(), utf8.end()};
     return QString::fromUtf8(utf8.data(), qsizetype(utf8.size())).toStdWString();
 }
 

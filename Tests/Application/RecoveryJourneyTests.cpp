@@ -35,12 +35,13 @@ TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_kille
         }
         return lines;
     };
-    const QString tree = QString::fromStdString(
+    const Tests::Outcome saved =
         Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin",
                         "Store.PersonalHub 1", "Commands.Start UserHubsCommand hub string::personal",
                         "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Far", "Store.Tree"},
-                       data)
-            .output);
+                       data);
+    ASSERT_EQ(saved.status, 0) << saved.errors;
+    const QString tree = QString::fromStdString(saved.output);
     const auto lineage = [&](const QString& name) {
         return QRegularExpression(R"re("id": "([^"]+)",\s+"name": ")re" + name + '"').match(tree).captured(1);
     };

@@ -4,7 +4,7 @@ To add one, write a function with its weight: how often it is chosen, compared w
 import base64
 import json
 
-from model import PROJECT, Chosen, Derived, Design, Drawn, Impossible, Mark
+from model import PROJECT, Chosen, Derived, Design, Drawn, Impossible, Mark, Table
 
 ACTS = {}
 USUAL = "User Saved"  # the description of a save for which the program doesn't ask for one
@@ -20,9 +20,17 @@ def act(weight):
 # ---- parts of several acts
 
 
+def address(what, version=None):
+    place = f"{PROJECT}/{what.folder}{what.name}"
+    return f"CBNP:1:V={place}?{version}" if version else f"CBNP:1:L={place}"
+
+
 def path(what, version=None):
-    address = f"{PROJECT}/{what.folder}{what.name}"
-    return f'"item::CBNP:1:V={address}?{version}"' if version else f'"item::CBNP:1:L={address}"'
+    return f'"item::{address(what, version)}"'
+
+
+def file_name(design):
+    return f"{design.name}.{'v2d' if design.is_drawing else 'v3d'}"
 
 
 def insert(w, what, into=None):
@@ -47,6 +55,9 @@ def show(w, design):
         activate(w, design)
     else:
         w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design)}")
+        if design.is_overtaken and not design.changed:  # an assembly has shown an older version
+            design.known = len(design.versions)
+            design.done, design.undone = [], []
     w.tabs.append(design)
 
 
@@ -57,9 +68,14 @@ def work_on(w, suits=lambda design: True):
     return w.active
 
 
+def can_change(w, design):
+    """Whether the model can follow changes. Open assemblies don't show those of a configured design."""
+    return design.growing and not (
+        design.is_configured and (w.offline or any(tab.contains(design) for tab in w.tabs)))
+
+
 def change(w, suits=lambda design: True):
-    """A design whose changes the model can follow. Assemblies show those of a configured one after its upload."""
-    return work_on(w, lambda design: design.growing and not (w.offline and design.is_configured) and suits(design))
+    return work_on(w, lambda design: can_change(w, design) and suits(design))
 
 
 def components(design):
@@ -180,12 +196,12 @@ def copy(w):
         raise Impossible
     design = w.pick(w.stored)
     w.do("Store.Tree")
-    workflow(w, "copy", {"sourceData": [{"id": path(design)[7:-1]}],
+    workflow(w, "copy", {"sourceData": [{"id": address(design)}],
                          "folderId": f"CBNP:1:F={PROJECT}/{design.folder}".rstrip("/")})
     twin = design.copy(f"{design.name} (2)")
     twin.folder = design.folder
     twin.parts = twin.saved = design.versions[-1].parts
-    twin.versions = [design.versions[-1]._replace(name="")]
+    twin.versions = [design.versions[-1]._replace(name="", time=w.number())]
     twin.versions = [twin.versions[0]._replace(shown=twin.shows(stored=True))]
     colleague(w, "rename", twin, name := f"D{w.number()}")
     twin.name = name
@@ -193,6 +209,16 @@ def copy(w):
     w.forget()
     show(w, twin)
     w.look()
+
+
+@act(1)
+def move_out_of_folder(w):
+    if w.offline:
+        raise Impossible
+    design = w.pick([each for each in w.stored if each.folder])
+    w.do("Store.Tree")
+    workflow(w, "move", {"sourceData": [{"id": address(design)}], "folderId": f"CBNP:1:F={PROJECT}"})
+    design.folder = ""
 
 
 @act(3)
@@ -232,7 +258,7 @@ def update_references(w):
     if w.offline:
         raise Impossible
     design = w.pick([each for each in w.stored if isinstance(each.parts.get(0, [0])[0], Derived)
-                     and each.parts[0][0].source.growing])
+                     and can_change(w, each.parts[0][0].source)])
     shown = design.parts[0][0]
     show(w, shown.source)
     insert_mark_into(w, shown.source)
@@ -240,6 +266,38 @@ def update_references(w):
     show(w, design)
     w.do("Store.Tree", "Commands.Start XRefsBUComputeCmd")
     w.change(design, {0: (type(shown)(shown.source), 0)})
+    w.look()
+
+
+@act(2)
+def new_configured_design(w):
+    if w.offline:
+        raise Impossible
+    create(w)
+    design = w.active
+    for _ in range(3):
+        insert_mark_into(w, design)
+    w.do("Configurations.Add Full", f"Configurations.Show Full M{w.marks}:1 on")
+    design.parts = {0: (Table({"Full": frozenset(range(w.marks - 2, w.marks + 1))}, "Full"), 0)}
+    design.growing = False
+    design.is_configured = True
+    save(w)
+    design.done = []
+
+
+@act(4)
+def add_row(w):
+    """Adds a row to the table of a configured design, hides or shows a mark in it, and activates it."""
+    if w.offline:
+        raise Impossible
+    design = work_on(w, lambda each: each.table)
+    shown = design.table.rows[design.table.active]
+    mark = w.pick(frozenset.union(*design.table.rows.values()) - (shown if len(shown) == 1 else set()))
+    name = f"R{w.number()}"
+    w.do(f"Configurations.Add {name}", f"Configurations.Show {name} M{mark}:1 {'off' if mark in shown else 'on'}",
+         f"Configurations.Activate {name}")
+    for rows, active in (({}, design.table.active), ({}, design.table.active), ({name: shown ^ {mark}}, name)):
+        w.change(design, {0: (Table(design.table.rows | rows, active), 0)})
     w.look()
 
 
@@ -395,7 +453,7 @@ def save_as(w):
     """Also saves the changes in components, but not those in the original."""
     design = work_on(w, lambda each: each.versions)
     copy = design.copy(f"D{w.number()}")
-    if any(each.changed_in == design for each in design.within(removed=True)):
+    if any(each.changed and each.context == design for each in design.within(removed=True)):
         w.do("Test.Answer Continue")
     pass_newer(w, w.changes(design) - {design})
     removed = [each for each in w.changes(design) - {design} - design.within() if each.changed]
@@ -481,7 +539,7 @@ def colleague(w, act, design, text=""):
 def unreserved(w):
     if w.offline:
         raise Impossible
-    return [design for design in w.stored if not design.reserved and design.growing]
+    return [design for design in w.stored if not design.reserved and can_change(w, design)]
 
 
 @act(4)
@@ -503,7 +561,7 @@ def unsavable_meanwhile(w):
     begin, end = w.pick([("lock", "unlock"), ("reserve", "release"), ("role", "role")])
     show(w, design)
     colleague(w, begin, design, "reader" if begin == "role" else "")
-    insert_mark_into(w, change(w))
+    insert_mark_into(w, design)
     w.do("-Dashboard.SaveCmd refused")
     colleague(w, end, design, "administrator" if begin == "role" else "")
 
@@ -514,10 +572,23 @@ def trashed_meanwhile(w):
     design = w.pick([each for each in unreserved(w) if not each.is_overtaken and w.is_saved(each)])
     show(w, design)
     colleague(w, "trash", design)
-    insert_mark_into(w, change(w))
+    insert_mark_into(w, design)
     w.do('Test.Answer "Bring Back and Save"')
     save(w)
     w.do("Store.Tree")  # waits for the upload, which brings it back
+
+
+@act(2)
+def trash(w):
+    """The user deletes a component, and restores it where it is missing."""
+    if w.offline:
+        raise Impossible
+    design = work_on(w, components)
+    number = w.pick(components(design))
+    w.do("Store.Tree", 'Test.Answer "Move to Trash"')
+    workflow(w, "delete_items", {"items": [{"id": address(design.parts[number][0])}]})
+    w.look()
+    w.do(f"Selections.Set {number}", "Commands.Start RestoreComponentCommand")
 
 
 @act(3)
@@ -582,7 +653,7 @@ def save_in_trouble(w):
         raise Impossible
     w.do("Store.Tree", trouble)
     save(w)
-    w.do(end)
+    w.do(end, "KuCommands.WorkOffline 0")  # waits until the program is online again
 
 
 @act(3)
@@ -593,8 +664,7 @@ def cancel_upload(w):
     design = work_on(w, lambda each: each.versions and w.is_saved(each))
     w.do("Store.Tree", "Store.Answers slow 9000 upload")
     pass_newer(w, w.changes(design))
-    file = f"{design.name}.{'v2d' if design.is_drawing else 'v3d'}"
-    w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {file}", "Store.Answers good")
+    w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {file_name(design)}", "Store.Answers good")
     design.saved = dict(design.saved)
     design.reserved = True
 
@@ -664,8 +734,18 @@ def recover(w, end):
     changed = [design for design in w.designs if design.changed]
     shown = [tab for tab in w.tabs if tab not in changed and tab.within() & set(changed)]
     w.restart(end)
+    w.tabs = []
     for design in w.designs:
         design.done, design.undone = [], []
+    # The user first gives up or puts off some, but none that belong together in an assembly and its components. A save
+    # whose upload was cancelled remains.
+    together = {each.changed_in for each in changed}
+    for design in changed[:]:
+        if design.changed_in or design in together or not design.is_last_save_stored:
+            continue
+        answer = w.random.choice(["No", "Delete", "", "Open", "Open", "Open"])
+        if answer != "Open" and not put_off(w, design, answer):
+            changed.remove(design)
     w.do("AutoSave.Recovery")
     w.tabs = [design for design in changed if not design.versions]
     w.forget()
@@ -673,3 +753,21 @@ def recover(w, end):
         show(w, design)
         w.look()
         save(w)
+
+
+def put_off(w, design, answer):
+    """Opens a design without the changes that can be recovered. Returns whether these are kept."""
+    if answer == "Delete":
+        # The dialog closes with the last entry. Otherwise its line counts as failed.
+        w.do(f"Test.Dialog List {file_name(design)}", "Test.Dialog DeleteButton click", "Test.Answer Yes",
+             "-AutoSave.ShowCrashRecoveryDialog")
+    elif answer:
+        w.do(f"Test.Answer {answer}")
+    changes, design.parts = design.parts, design.saved
+    # Without an answer, the line counts as failed.
+    w.do(f"{'' if answer else '-'}Commands.Start CyclonOpenAttachmentCommand fileUri {path(design)}")
+    w.look(design.shows(), design.is_drawing)
+    w.do("Document.Close")
+    if not answer:
+        design.parts = changes
+    return not answer

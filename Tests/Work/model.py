@@ -19,12 +19,13 @@ Version = namedtuple("Version", "description parts next shown time changed name"
 
 class Mark:
     folder = ""
+    table = None
 
     def __init__(self, number):
         self.name = f"M{number}"
         self.number = number
 
-    def shows(self, moved=0, stored=False):
+    def shows(self, moved=0, *_):
         return [(self.number, moved)]
 
 
@@ -35,7 +36,7 @@ class Derived:
         self.source = source
         self.marks = source.shows(stored=True)
 
-    def shows(self, moved=0, stored=False):
+    def shows(self, moved=0, *_):
         return [(number, by + moved) for number, by in self.marks]
 
 
@@ -46,6 +47,24 @@ class Drawn(Derived):
         super().__init__(source)
         first, lowest = (min(each[i] for each in self.marks) for i in (0, 1))
         self.marks = sorted({(number - first, by - lowest + edge) for number, by in self.marks for edge in (0, 1)})
+
+
+class Table:
+    """What a configured design consists of: the marks that each row of its table shows, and the active row."""
+
+    def __init__(self, rows, active):
+        self.rows, self.active = rows, active
+
+    def shows(self, moved=0, *_):
+        return [(number, moved) for number in sorted(self.rows[self.active])]
+
+
+class Row(Derived):
+    """A component that shows one row of a configured design, also after another one was activated there."""
+
+    def __init__(self, source):
+        self.source = source
+        self.marks = source.shows()
 
 
 class Chosen:
@@ -81,6 +100,11 @@ class Design:
         return self.growing and not self.is_configured
 
     @property
+    def table(self):
+        what = self.parts.get(0, [None])[0]
+        return what if isinstance(what, Table) else None
+
+    @property
     def is_overtaken(self):
         return self.known < len(self.versions)
 
@@ -94,6 +118,10 @@ class Design:
     def changed(self):
         return self.parts is not self.saved or not self.versions
 
+    @property
+    def is_last_save_stored(self):
+        return bool(self.versions) and self.saved is self.versions[-1].parts
+
     def contains(self, design):
         """Also in a version that was chosen, or as the source of derived bodies. Insert refuses such circles."""
         parts = [what for what, _ in [*self.parts.values(), *self.saved.values()]]
@@ -105,16 +133,21 @@ class Design:
         """The version that colleagues see."""
         return (self.others or self.versions[:len(self.versions) - self.waiting])[-1]
 
-    def shows(self, moved=0, stored=False):
-        """The marks in the design, at every depth, as the user sees them or as they are in the project."""
-        parts = (self.in_project.parts if stored else self.parts).values()
-        return sorted(mark for what, by in parts for mark in what.shows(moved + by, stored))
+    def shows(self, moved=0, stored=False, inside=False):
+        """The marks in the design, at every depth, as the user sees them or as they are in the project. Inside others,
+        a configured design shows only what was saved."""
+        present = self.saved if inside and self.is_configured else self.parts
+        parts = (self.in_project.parts if stored else present).values()
+        return sorted(mark for what, by in parts for mark in what.shows(moved + by, stored, True))
 
-    def within(self, removed=False):
-        """The designs in this one, at every depth; if wanted, also those that Undo can bring back."""
+    def within(self, removed=False, configured=True):
+        """The designs in this one, at every depth; if wanted, also those that Undo can bring back, or without what is
+        inside configured designs."""
         found, new = set(), {self}
         while new:
             design = new.pop()
+            if design.is_configured and design != self and not configured:
+                continue
             steps = design.done + design.undone if removed else []
             states = [design.parts, *(step.before for step in steps), *(step.after for step in steps)]
             parts = {what for state in states for what, _ in state.values() if isinstance(what, Design)}
@@ -197,7 +230,8 @@ class World:
 
     @property
     def insertable(self):
-        return [design for design in self.stored if not design.is_drawing]
+        return [design for design in self.stored
+                if not design.is_drawing and not (design.is_configured and (design.changed or self.offline))]
 
     def change(self, design, parts):
         self.steps += 1
@@ -209,7 +243,7 @@ class World:
     def insert(self, design, what):
         # A version that was chosen before also holds for the new instance.
         chosen = (part for part, _ in design.parts.values() if isinstance(part, Chosen) and part.source == what)
-        what = next(chosen, what)
+        what = next(chosen, Row(what) if what.table else what)
         self.change(design, design.parts | {design.next: (what, 0)})
         design.next += 1
 
@@ -224,15 +258,18 @@ class World:
         last = max(step.number for step in done + undone) if undone else 0
         return min((step for step in undone if step.undone_at >= last), default=None)
 
-    def unsaved(self, design):
-        """The designs that lose changes if this one closes. Those made in another open assembly belong to that."""
+    def depend_on(self, design):
+        """Those in a design that have no tab. Changes that were made in another open assembly belong to that."""
         others = [tab for tab in self.tabs if tab != design]
-        inner = design.within(removed=True) - set(self.tabs)
-        return [design] * design.changed + [each for each in inner if each.changed and each.changed_in not in others]
+        return {each for each in design.within(removed=True) - set(self.tabs) if each.changed_in not in others}
+
+    def unsaved(self, design):
+        """The designs that lose changes if this one closes."""
+        return [design] * design.changed + [each for each in self.depend_on(design) if each.changed]
 
     def saved_with(self, design):
-        """This design and those in it, also removed ones, unless these have a tab of their own."""
-        return {design} | design.within() | design.within(removed=True) - set(self.tabs)
+        """This design and those in it. Configured designs are saved only by themselves."""
+        return {design} | {each for each in design.within() | self.depend_on(design) if not each.is_configured}
 
     def is_saved(self, design):
         return not any(each.changed for each in self.saved_with(design))
@@ -246,7 +283,7 @@ class World:
         changed = self.changes(design)
         time = self.number()
         for each in self.saved_with(design):
-            if each in changed or not each.is_overtaken and (each == design or changed & each.within()):
+            if each in changed or not each.is_overtaken and (each == design or changed & each.within(configured=False)):
                 each.store(description, time, self.offline)
         # The assembly in which the design was changed in place can be saved with its new version, too, unless the
         # design was saved because it closes.
@@ -262,6 +299,9 @@ class World:
             each.parts = each.saved
             each.changed_in = None
         self.tabs.remove(design)
+        for each in self.designs:  # only their own tabs can still undo what was changed in place in this one
+            for steps in (each.done, each.undone):
+                steps[:] = [step._replace(tab=each) if step.tab == design else step for step in steps]
         if not design.versions:
             self.designs.remove(design)
         self.forget()

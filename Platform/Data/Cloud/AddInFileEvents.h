@@ -17,8 +17,7 @@ public:
     AddInFileEvent(const IString& localFile) : fileNames_{ToHString(localFile)} {}
 
     const HString& sourceFolderURN() const { return sourceFolderURN_; }
-    /// Names of files and folders in a project, or the path of a local file. The dialog that copies and moves
-    /// files passes their ids instead.
+    /// Names of files and folders in a project, or the path of a local file.
     const std::vector<HString>& fileNames() const { return fileNames_; }
     void fileNames(std::vector<HString> names) { fileNames_ = std::move(names); }
     /// 1 if the operation has ended with an error, otherwise 0.

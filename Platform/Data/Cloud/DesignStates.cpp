@@ -114,6 +114,8 @@ DesignState lookUp(const HString& lineage, const PlaceStates& ofPlace) {
 
 struct Place {
     HString projectId, folderId;
+    /// The name of the design.
+    IString name;
 };
 
 /// Returns the place of a design with a save whose upload is waiting or was cancelled. The service may not
@@ -121,10 +123,11 @@ struct Place {
 std::optional<Place> placeOfNew(const HString& lineage) {
     const auto* const store = CloudFileStore::get();
     if (CloudService::QueueItem save; store->getQueueItemById(lineage, save))
-        return Place{save.projectId, save.parentFolderUrn};
+        return Place{save.projectId, save.parentFolderUrn, save.name};
     const auto files = store->files(lineage);
     const auto file = std::ranges::find_if_not(files, &CloudService::CloudFile::isReady);
-    return file == files.end() ? std::nullopt : std::optional(Place{file->projectId, file->parentFolderUrn});
+    return file == files.end() ? std::nullopt
+                               : std::optional(Place{file->projectId, file->parentFolderUrn, file->name});
 }
 
 /// Adds the conditions that are known without asking the service.
@@ -291,9 +294,11 @@ struct DesignStates::Data : LocalServiceEventSite,
         // seem to be deleted then.
         const auto newPlace = placeOfNew(lineage);
         DesignState state = lookUp(lineage, ofPlace);
-        if (newPlace && (state.has(DesignState::unknown) || state.has(DesignState::deleted)))
+        if (newPlace && (state.has(DesignState::unknown) || state.has(DesignState::deleted))) {
             state =
                 newPlace->folderId.empty() ? DesignState() : ofPlace(newPlace->projectId, newPlace->folderId);
+            state.name = newPlace->name;
+        }
         const std::lock_guard lock(mutex);
         // The user has signed out meanwhile, and the next one may not have the right to see this design.
         if (session != sessions)

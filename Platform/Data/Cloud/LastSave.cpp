@@ -23,8 +23,10 @@ IString LastSave::reason() const {
         case inProject:
             return {};
         case onItsWay:
-            return text("LastSaveOnItsWay",
-                        "The last save is still on its way to the project. Wait until it has arrived.");
+            return CloudFileStore::get()->isOffline()
+                       ? text("LastSaveOffline", "The last save waits for its upload. Go online to send it.")
+                       : text("LastSaveOnItsWay",
+                              "The last save is still on its way to the project. Wait until it has arrived.");
         case refused:
             return text("LastSaveRefused",
                         "The project has refused the last save, which is only on this computer. Open the "

@@ -37,7 +37,7 @@ private:
     void lookAtComponent(const Link& link, const Document& component) {
         const bool isRow = Store::isConfigurationFolder(ToHString(component.parentFolderUrn()));
         const bool isOlder = !component.isCloudTipVersion();
-        way_.push_back(component.displayName());
+        way_.push_back(isForAll_ ? DesignStates::get()->shownName(component) : IString());
         // This runs after each change, so the state of a component is only determined if it can be outdated.
         if (isOlder || isRow) {
             const HString version = Store::versionId(ToHString(component.lineageId()),
@@ -45,7 +45,7 @@ private:
             const DesignState state = DesignStates::get()->of(*link);
             if (state.has(DesignState::newerVersion) && !state.isMissing())
                 add(NewerWork::update, link, version);
-            else if (isForAll_ && isOlder)
+            else if (isForAll_ && state.latestVersion > Store::numberOfVersion(version))
                 add(NewerWork::none, link, version);
             if (isForAll_ && isRow && !EarlierVersions::isPinned(*link))
                 lookAtSource(link, version);

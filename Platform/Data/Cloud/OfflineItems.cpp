@@ -133,25 +133,42 @@ private:
     void serviceChanged(LocalServiceEvent& event) override {
         if (event.kind != LocalServiceEvent::version || event.action != LocalServiceEvent::added)
             return;
+        const auto item = LocalService::get()->item(event.placeId);
         // What the user saves is here already, except for the configurations, which the service makes.
-        const auto file = CloudFileStore::get()->fileById(event.placeId);
-        if (file && (event.userId != LocalService::get()->currentUserId() ||
-                     Store::isConfigurationFolder(file->parentFolderUrn)))
-            renew({*file});
+        if (item && (event.userId != LocalService::get()->currentUserId() ||
+                     Store::isConfigurationFolder(item->folderId)))
+            renew({*item});
     }
     void onlineStatusChanged(OnlineStatusChangeEvent& event) override {
-        if (event.to() == OnlineState::eOnline)
-            renew(CloudFileStore::get()->files());
+        if (event.to() != OnlineState::eOnline)
+            return;
+        std::vector<Store::Item> kept;
+        for (const auto& file : CloudFileStore::get()->files()) {
+            const auto item = file.keepOffline ? LocalService::get()->item(file.lineageUrn) : std::nullopt;
+            if (!item)
+                continue;
+            kept.push_back(*item);
+            if (item->subType == CloudFileUtility::ConfiguredDesignSubType)
+                std::ranges::copy(LocalService::get()->items(Store::configurationFolderId(item->id)),
+                                  std::back_inserter(kept));
+        }
+        renew(kept);
     }
 
-    static void renew(const std::vector<CloudService::CloudFile>& files) {
+    /// Whether a newer version has to be fetched. The configurations of a kept design are kept, too, also
+    /// those that are new in its table.
+    static bool isOutdated(const Store::Item& item) {
+        const auto* const cache = CloudFileStore::get();
+        const auto file = cache->fileById(item.id);
+        const auto design = cache->fileById(Store::designOfConfigurations(item.folderId));
+        const bool isKept = file && file->keepOffline, isNew = !isKept && design && design->keepOffline;
+        return (isNew || (isKept && item.tipVersion > file->versionNumber)) && !item.trashed &&
+               DocumentMgr::get()->documentsByLineage(ToIString(item.id)).empty();
+    }
+
+    static void renew(const std::vector<Store::Item>& items) {
         std::vector<Store::Item> outdated;
-        for (const auto& file : files) {
-            const auto item = file.keepOffline ? LocalService::get()->item(file.lineageUrn) : std::nullopt;
-            if (item && !item->trashed && item->tipVersion > file.versionNumber &&
-                DocumentMgr::get()->documentsByLineage(ToIString(item->id)).empty())
-                outdated.push_back(*item);
-        }
+        std::ranges::copy_if(items, std::back_inserter(outdated), isOutdated);
         if (outdated.empty() || !Browser::get()->isOnline())
             return;
         ThreadPool::sharedThreadPool()->push([outdated, user = LocalService::get()->currentUserId()] {

@@ -4,6 +4,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Archives/FileOnDiskBatchUpdater.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/Links.h"
@@ -118,15 +119,16 @@ Status convertToConfiguredDesign(const Store::Item& item) {
     renew(*design, lineage);
     if (!DesignFile::write(*design, ToIString(file.path()), status))
         return status;
-    Store::DesignVersion whole({.itemId = lineage,
-                                .name = item.name,
-                                .extension = item.extension,
-                                .subType = CloudFileUtility::ConfiguredDesignSubType,
-                                .properties = PartNumbers::versionProperties(*design),
-                                .file = file.path(),
-                                .thumbnail = service().thumbnail(item.tipVersionId()),
-                                .references = service().references(item.tipVersionId())},
-                               item.id);
+    Store::NewVersion version{.itemId = lineage,
+                              .name = item.name,
+                              .extension = item.extension,
+                              .subType = CloudFileUtility::ConfiguredDesignSubType,
+                              .properties = PartNumbers::versionProperties(*design),
+                              .file = file.path(),
+                              .thumbnail = service().thumbnail(item.tipVersionId()),
+                              .references = service().references(item.tipVersionId())};
+    EarlierVersions::showNewest(version);
+    Store::DesignVersion whole(version, item.id);
     Store::Version created;
     status = whole.prepare();
     return status.isError() ? status : whole.store(item.folderId, created);

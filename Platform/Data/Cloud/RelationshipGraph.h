@@ -35,17 +35,12 @@ enum class eComposition { asSaved = 0, latest = 1 };
 
 struct RelationshipGraphParams {
     eComposition composition = eComposition::asSaved;
-    HString workflowId;
-    HString regionId;
     /// References are shown in the versions that were the newest at this time ("2026-03-01T12:00:00.000Z");
     /// empty for the present versions.
     HString timeStamp;
     /// The versions in which references are shown; takes the place of `timeStamp`.
     Store::Composition shown;
     bool download = true;
-    bool isNewDesign = false;
-    bool pullDerive = false;
-    bool deepDeriveUpdate = false;
     bool openAsLatest = false;
     /// Whether to open the version before the newest one.
     bool previousVersion = false;

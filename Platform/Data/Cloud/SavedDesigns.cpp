@@ -136,6 +136,7 @@ private:
     /// document lacks the last save in the cached file, that save is kept for recovery.
     void documentPreSave(DocumentEvent& event) override {
         Document& document = *event.document();
+        changed_ = nullptr;  // undo has perhaps made a design unchanged before
         if (!document.newRootPartNumber().empty())
             PartNumbers::set(document, document.newRootPartNumber());
         else if (document.isCloud() && PartNumbers::of(document).empty())

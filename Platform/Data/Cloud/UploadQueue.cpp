@@ -135,7 +135,7 @@ Status UploadQueue::add(QueueItem item) {
             together->add([this, item, folder](bool isWanted) {
                 if (isWanted) {
                     const Status completed = QueuedFiles::complete(item);
-                    return completed.isOk() ? enter(item, folder) : completed;
+                    return completed.isOk() ? insert(item, folder) : completed;
                 }
                 QueuedFiles::discard(item);
                 CloudFileStoreEvent event = UploadNews::eventOf(item);
@@ -145,11 +145,11 @@ Status UploadQueue::add(QueueItem item) {
         return status;
     }
     const Status status = QueuedFiles::keep(item, folder);
-    return status.isOk() ? enter(std::move(item), folder) : status;
+    return status.isOk() ? insert(std::move(item), folder) : status;
 }
 
 /// Adds an entry whose files are in the folder of the queue.
-Status UploadQueue::enter(QueueItem item, const Path& folder) {
+Status UploadQueue::insert(QueueItem item, const Path& folder) {
     CloudFileStoreEvent event = UploadNews::eventOf(item);
     const auto entry = entryOf(std::move(item));
     bool hasToWait = false, isStalled = false, asks = false;
@@ -469,9 +469,9 @@ void UploadQueue::serviceChangedOnAnyThread(LocalServiceEvent& event) {
 void UploadQueue::hurry() {
     {
         std::lock_guard lock(mutex_);
-        ++releases_;
         for (const Found& entry : entries_) {
             entry->due = {};
+            entry->isReleased = true;
             if (entry->state() == State::heldBack)
                 enter(entry, State::waiting);
         }

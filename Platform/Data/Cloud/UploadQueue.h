@@ -30,8 +30,9 @@ class FileCache;
 /// The states of an entry, and what ends each:
 /// - `waiting`: `run` takes it when it is the first one of its design.
 /// - `running`: `handOver`, or `cancel` until then.
-/// - `handedOver`: `finished`, or `drop` if the project doesn't need the save. If the service refuses it, one
-///   of the following begins. If its content is lost, `giveUp`.
+/// - `handedOver`: `finished` or `failed`. After a failure, a table selects one of the other states, or the
+/// entry
+///   leaves the queue.
 /// - `heldBack`, since others hold the design: `hurry`, as soon as they release it.
 /// - `asking`: `settle`, as soon as no dialog is open.
 /// - `failed`: the next save of the design, Save As, or the next sign-in.
@@ -88,6 +89,8 @@ private:
         std::shared_ptr<UploadJob> job;
         /// The time of the next attempt after a failure.
         std::chrono::steady_clock::time_point due;
+        /// Whether a reason for holding uploads back may have ended since this one began.
+        bool isReleased = false;
         /// The progress of an import while it is being converted or unpacked, otherwise null.
         Progress* progress = nullptr;
         /// Whether the last attempt has failed because of this computer's disk, and not of the service. Only
@@ -149,21 +152,25 @@ private:
     /// it. Only called on the thread that uploads saves.
     IString followRename(Entry& entry);
     Status handOver(const QueueItem& item);
-    Status import(Entry& entry, const QueueItem& item, const HString& userId, HString& versionUrn);
-    void giveUp(const QueueItem& item, const Status& status);
-    Status upload(const Entry& entry, const QueueItem& item, HString& versionUrn);
+    void showRunning(const Entry& entry) const;
+    Status prepare(Entry& entry, QueueItem& save);
+    Status upload(const Entry& entry, const QueueItem& item);
+    void addMilestone(const QueueItem& item, const HString& versionId, const HString& name) const;
+    Status import(Entry& entry, const QueueItem& item);
+    void finished(const Entry& entry, const QueueItem& item, const HString& versionUrn);
+    /// Selects one of the following four functions.
+    void failed(const Found& entry, const QueueItem& item, const Status& status);
     /// Takes a save out of the queue that its project doesn't need.
     void drop(const Found& entry);
+    void giveUp(const QueueItem& item, const Status& status);
+    void holdBack(const QueueItem& item, const Status& status);
+    void refused(const QueueItem& item, const Status& status, State next);
+    bool settle(const Found& entry, State state);
     /// Whether this save of a design was cancelled, also before a restart of the program.
     bool wasCancelled(const HString& id, const HString& lineageUrn) const;
     /// Announces that an entry has left the queue without its upload.
     void left(const Entry& entry, bool isListed);
-    void finished(std::shared_ptr<UploadJob> job, const QueueItem& item, const HString& versionUrn);
-    /// `releases` is the value of `releases_` when the upload began.
-    void holdBack(const QueueItem& item, const Status& status, int releases);
-    void refused(const QueueItem& item, const Status& status);
-    void settle(const Found& entry, bool asks);
-    Status enter(QueueItem item, const Path& folder);
+    Status insert(QueueItem item, const Path& folder);
     Found entryOf(QueueItem item);
     void announceProgress(int arrived = 0);
 
@@ -176,8 +183,6 @@ private:
     bool paused_ = false;
     /// The number of threads that are processing an entry.
     int busy_ = 0;
-    /// Incremented whenever a reason for holding uploads back may have ended.
-    int releases_ = 0;
     /// The id of the last entry that `review` has checked for changes by other users. Its next call continues
     /// after this entry.
     HString reviewed_;

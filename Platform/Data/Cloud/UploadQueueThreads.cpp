@@ -40,36 +40,55 @@ namespace Ks::CloudService {
 
 namespace {
 
-/// Whether trying the same upload again may succeed.
-bool isPassing(const Status& status) {
-    static constexpr const char* lasting[] = {"NO_PERMISSION", "NOT_FOUND",        "INVALID_NAME",
-                                              "DAMAGED",       "DATABASE_DAMAGED", "LIMIT"};
-    return std::none_of(std::begin(lasting), std::end(lasting),
-                        [&](const char* code) { return status.matchingError(code); });
-}
+using State = QueueItem::State;
+constexpr std::optional<State> leavesQueue;
 
-/// Whether the design could still be uploaded to another project or folder.
-bool isRefusedByPlace(const Status& status) {
-    return status.matchingError("NO_PERMISSION") || status.matchingError("NOT_FOUND");
-}
+/// What becomes of a save or an import after an error. An import ends with most errors, since the user still
+/// has the file. After all other errors, the upload is tried again.
+constexpr struct {
+    const char* error;
+    std::optional<State> save, import;
+} outcomes[] = {
+    {"RESERVED", State::heldBack, State::heldBack},
+    {"LOST_CONTENT", leavesQueue, leavesQueue},
+    {"NO_PERMISSION", State::asking, leavesQueue},
+    {"NOT_FOUND", State::asking, leavesQueue},
+    {"INVALID_NAME", State::failed, leavesQueue},
+    {"DAMAGED", State::failed, leavesQueue},
+    {"DATABASE_DAMAGED", State::failed, leavesQueue},
+    {"LIMIT", State::failed, leavesQueue},
+    {"IMPORT", State::waiting, leavesQueue},
+    {"DISK_FULL", State::waiting, leavesQueue},
+    {"FILE", State::waiting, leavesQueue},
+};
 
-/// Whether the error ends the upload. An import ends with most errors, since the user still has the file. A
-/// save waits, and ends only if its content is lost.
-bool endsUpload(const QueueItem& item, const Status& status) {
-    if (!isImport(item))
-        return status.matchingError("LOST_CONTENT");
-    return !isPassing(status) || status.matchingError("IMPORT") || status.matchingError("DISK_FULL") ||
-           status.matchingError("FILE");
+std::optional<State> stateAfter(const QueueItem& item, const Status& status) {
+    const auto found = std::ranges::find_if(
+        outcomes, [&](const auto& outcome) { return status.matchingError(outcome.error); });
+    if (found == std::end(outcomes))
+        return State::waiting;
+    // Only a design that the user has saved himself can be saved elsewhere.
+    if (!isImport(item) && found->save == State::asking && !isSavedDesign(item))
+        return State::failed;
+    return isImport(item) ? found->import : found->save;
 }
 
 /// Tells the user that the upload was refused, and lets him save the design elsewhere.
-void offerSaveAs(const QueueItem& item) {
+void offerSaveAs(const QueueItem& item, bool savedOffline) {
+    auto* const ask = CloudBrowser::Aggregator::get()->getUIHelperInterface();
+    // The dialog for new designs is about missing permissions. It would be wrong if the project or folder was
+    // deleted or archived.
+    const bool isPlaceOpen =
+        LocalService::get()->folder(item.parentFolderUrn) &&
+        DesignStates::ofPlace(item.projectId, item.parentFolderUrn).main() >= DesignState::noProjectAccess;
+    if (item.target == QueueItem::Target::newItem && savedOffline && isPlaceOpen)
+        return ask->openUploadAbortedNewDocumentDialog(ToIString(item.localPath));
     // The name comes from the root folder, which still exists when the project was deleted.
     auto folder = LocalService::get()->folder(item.parentFolderUrn);
     while (folder && !folder->parentId.empty())
         folder = LocalService::get()->folder(folder->parentId);
     const IString projectName = folder ? ToIString(folder->name) : IString();
-    CloudBrowser::Aggregator::get()->getUIHelperInterface()->showUploadPermissionDeniedDialog(
+    ask->showUploadPermissionDeniedDialog(
         {item.name, projectName, ToIString(item.projectId), ToIString(item.localPath)});
 }
 
@@ -81,6 +100,10 @@ void describeConversion(const IString& name, const IString& person, const JSONRe
     job["onlineSave"] = false;
     job["converted"]["name"] = name;
     job["converted"]["by"] = person;
+}
+
+Status needless() {
+    return StatusCode::makeError(L"The upload isn't needed.", "NEEDLESS");
 }
 
 /// Describes the version that an upload adds to the service, without its name.
@@ -143,15 +166,14 @@ void UploadQueue::run(bool imports) {
         Found entry;
         QueueItem item;
         HString userId;
-        int releases = 0;
         {
             std::unique_lock lock(mutex_);
             while (!(entry = next(imports)))
                 changed_.wait_for(lock, 500ms);
             enter(entry, State::running);
+            entry->isReleased = false;
             item = entry->item;
             userId = userId_;
-            releases = releases_;
             ++busy_;
         }
         const QScopeGuard done([this] {
@@ -159,56 +181,55 @@ void UploadQueue::run(bool imports) {
             --busy_;
             changed_.notify_all();
         });
-        // The job list shows a save as running from now on. Most imports end before the user could see this,
-        // so `import` updates the list only after a moment. But if the list says that an import was stopped,
-        // it is updated now. After an upload that was stopped, the later saves can move too.
-        const auto moves = [isStuck = item.attempts >= attemptsUntilStuck](const char* status) {
-            return [=](const JSONRef& job) {
-                job["status"] = status;
-                job["stuck"] = isStuck;
-                if (job.exists("reservedState"))
-                    job["reservedState"] = int(notReserved);
-            };
-        };
-        const JSONNode shown = entry->job->description();
-        const bool wasStopped =
-            entry->job->complete() || shown.exists("reservedState") || shown["stuck"].asBool();
-        if (wasStopped)
-            noteLater(*entry, moves("waiting"));
-        if (!imports || wasStopped)
-            note(*entry->job, moves("uploading"));
-        HString versionUrn;
+        showRunning(*entry);
         const LocalServiceActor actor(userId);
-        bool isDropped = false;
         Status status = LocalService::get()->answer("upload");
-        // From here on, the save can't be cancelled. Otherwise `mend` could restore the file that the
-        // cancellation has just removed.
         if (status.isOk() && !imports)
-            status = handOver(item);
-        if (status.isOk() && !imports)
-            status = QueuedFiles::mend(item);
-        if (status.isOk() && !imports) {
-            review();
-            item.name = followRename(*entry);
-            isDropped = isNeedless(item, baseOf(item));
-            if (const IString person = isDropped ? IString() : converterOf(item); !person.empty()) {
-                entry->job->update(std::bind_front(describeConversion, item.name, person));
-                item = asSeparateCopy(item);
-            }
-        }
-        if (status.isOk() && !isDropped)
-            status = imports ? import(*entry, item, userId, versionUrn) : upload(*entry, item, versionUrn);
-        if (isDropped || status.matchingError("NEEDLESS") || (status.isError() && isNeedless(item, status)))
-            drop(entry);
-        else if (status.isOk())
-            finished(entry->job, item, versionUrn);
-        else if (status.matchingError("RESERVED"))
-            holdBack(item, status, releases);
-        else if (endsUpload(item, status))
-            giveUp(item, status);
-        else
-            refused(item, status);
+            status = prepare(*entry, item);
+        if (status.isOk())
+            status = imports ? import(*entry, item) : upload(*entry, item);
+        if (status.isError())
+            failed(entry, item, status);
     }
+}
+
+void UploadQueue::showRunning(const Entry& entry) const {
+    const JSONNode shown = entry.job->description();
+    const bool wasStopped = entry.job->complete() || shown.exists("reservedState") || shown["stuck"].asBool();
+    // Most imports end before the user could see this, so `import` updates the list only after a moment.
+    if (entry.isImport && !wasStopped)
+        return;
+    const auto moves = [isStuck = entry.item.attempts >= attemptsUntilStuck](const char* status) {
+        return [=](const JSONRef& job) {
+            job["status"] = status;
+            job["stuck"] = isStuck;
+            if (job.exists("reservedState"))
+                job["reservedState"] = int(notReserved);
+        };
+    };
+    if (wasStopped)
+        noteLater(entry, moves("waiting"));
+    note(*entry.job, moves("uploading"));
+}
+
+/// Takes a save over from the user, and adapts it to what others have done with the design meanwhile.
+Status UploadQueue::prepare(Entry& entry, QueueItem& save) {
+    // From here on, the save can't be cancelled. Otherwise `mend` could restore the file that the
+    // cancellation has just removed.
+    Status status = handOver(save);
+    if (status.isOk())
+        status = QueuedFiles::mend(save);
+    if (status.isError())
+        return status;
+    review();
+    save.name = followRename(entry);
+    if (isNeedless(save, baseOf(save)))
+        return needless();
+    if (const IString person = converterOf(save); !person.empty()) {
+        entry.job->update(std::bind_front(describeConversion, save.name, person));
+        save = asSeparateCopy(save);
+    }
+    return {};
 }
 
 int UploadQueue::baseOf(const QueueItem& save) const {
@@ -279,7 +300,7 @@ Status UploadQueue::handOver(const QueueItem& item) {
     return {};
 }
 
-Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& userId, HString& versionUrn) {
+Status UploadQueue::import(Entry& entry, const QueueItem& item) {
     QueuedImport files(item);
     const auto watch = [&](Progress* progress) {
         std::lock_guard lock(mutex_);
@@ -288,7 +309,7 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
             progress->cancel();
     };
     // After a cancellation a thread's progress stays cancelled, so each import runs on its own thread.
-    auto prepared = std::async(std::launch::async, [&] {
+    auto prepared = std::async(std::launch::async, [&, userId = LocalService::get()->currentUserId()] {
         const LocalServiceActor actor(userId);
         watch(&Progress::current());
         Status status;
@@ -324,25 +345,27 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item, const HString& u
     constexpr int onTheService = 1;
     entry.job->steps({{.state = onTheService}});
     status = files.store(created);
-    versionUrn = created.id;
-    if (status.isOk() && known && known->trashed)
+    if (status.isError())
+        return status;
+    if (known && known->trashed)
         UploadNews::broughtBack(item);
     // An earlier upload of the user may have arrived in between, which he has replaced knowingly.
-    if (status.isOk() && known &&
+    if (known &&
         !passedVersions(item, item.lineageUrn, item.arguments["base"].asInt(), created.number).areOwn)
         UploadNews::passedOthers(item);
-    if (const HString name = status.isOk() ? files.otherName() : ""; !name.empty())
+    if (const HString name = files.otherName(); !name.empty())
         entry.job->update([&](const JSONRef& job) { job["storedName"] = name; });
-    if (status.isOk() && (read.isWarning() || files.isUntranslated())) {
+    if (read.isWarning() || files.isUntranslated()) {
         entry.job->update([&](const JSONRef& job) {
             job[files.isUntranslated() ? "notTranslated" : "hasWarning"] = true;
             job["workerLog"] = read.toString();
         });
     }
-    return status;
+    finished(entry, item, created.id);
+    return {};
 }
 
-Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& versionUrn) {
+Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
     auto* service = LocalService::get();
     const JSONNode& arguments = item.arguments;
     const auto known = service->item(item.lineageUrn);
@@ -369,14 +392,17 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
         status = whole.takeFiles(item.parentFolderUrn);
     const int base = baseOf(item);
     if (status.isOk())
-        status = service->atomically([&] {
-            // Somebody else may have saved or deleted the design while its files were taken.
-            return isNeedless(item, base) ? StatusCode::makeError(L"The upload isn't needed.", "NEEDLESS")
-                                          : whole.store(item.parentFolderUrn, created);
+        status = service->atomically([&]() -> Status {
+            // Somebody else may have saved, deleted or converted the design while its files were taken.
+            if (isNeedless(item, base))
+                return needless();
+            // The next attempt makes a separate copy.
+            if (known && !converterOf(item).empty())
+                return StatusCode::makeError(L"The design was converted meanwhile.", "CONVERTED");
+            return whole.store(item.parentFolderUrn, created);
         });
     if (status.isError())
         return status;
-    versionUrn = created.id;
     if (arguments.exists("copyOf"))
         cache_.change(entry.item.localPath, [&](CloudFile& original) {
             original.openArguments["copied"][original.versionUrn] = created.id;
@@ -392,16 +418,8 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
         UploadNews::passedOthers(item);
     if (passesOthers)
         UploadNews::convertedPassingOthers(item);
-    if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty()) {
-        const Status marked =
-            service->setMilestone(created.id, milestone, arguments["milestoneDescription"].asHString());
-        if (marked.isError() || arguments["createVersionAction"].asHString() == item.lineageUrn)
-            VersionPluginsService::reportCreation(item.lineageUrn, milestone, marked);
-        for (const JSONRef& component : arguments["properties"]["shown"].children()) {
-            if (wasCancelled(component.asHString(), component.name()))
-                withdrawMilestones(component.name(), component.asHString());
-        }
-    }
+    if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty())
+        addMilestone(item, created.id, milestone);
     // An open document then lacks the new links, so it isn't the newest version any more.
     if (HString cached;
         followsCopies && Store::hashFile(item.localPath, cached).isOk() && cached == item.content)
@@ -419,16 +437,32 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item, HString& v
         if (arrived)
             followItem(file, *arrived);
     });
+    finished(entry, item, created.id);
     return {};
 }
 
-void UploadQueue::finished(std::shared_ptr<UploadJob> job, const QueueItem& item, const HString& versionUrn) {
+/// Gives the uploaded version its name. If the changes to a component that it shows were cancelled meanwhile,
+/// it loses the name again.
+void UploadQueue::addMilestone(const QueueItem& item, const HString& versionId, const HString& name) const {
+    const Status marked = LocalService::get()->setMilestone(
+        versionId, name, item.arguments["milestoneDescription"].asHString());
+    if (marked.isError() || item.arguments["createVersionAction"].asHString() == item.lineageUrn)
+        VersionPluginsService::reportCreation(item.lineageUrn, name, marked);
+    for (const JSONRef& component : item.arguments["properties"]["shown"].children()) {
+        if (wasCancelled(component.asHString(), component.name()))
+            withdrawMilestones(component.name(), component.asHString());
+    }
+}
+
+void UploadQueue::finished(const Entry& entry, const QueueItem& item, const HString& versionUrn) {
+    auto job = entry.job;
     bool isOfThisSession = false;
     {
         std::lock_guard lock(mutex_);
         QueuedFiles::remove(item);
-        if (const Found entry = find(item.id))
-            job = entry->job;
+        // After another sign-in of the user, the job list shows a new job for this upload.
+        if (const Found present = find(item.id))
+            job = present->job;
         isOfThisSession = entries_.erase(item.id) > 0;
     }
     job->update([&](const JSONRef& job) {
@@ -460,6 +494,18 @@ void UploadQueue::finished(std::shared_ptr<UploadJob> job, const QueueItem& item
         UploadNews::reportProgress(item, CloudBrowser::Browser::kComplete);
 }
 
+void UploadQueue::failed(const Found& entry, const QueueItem& item, const Status& status) {
+    if (status.matchingError("NEEDLESS") || isNeedless(item, status))
+        return drop(entry);
+    const std::optional<State> next = stateAfter(item, status);
+    if (!next)
+        giveUp(item, status);
+    else if (next == State::heldBack)
+        holdBack(item, status);
+    else
+        refused(item, status, *next);
+}
+
 void UploadQueue::giveUp(const QueueItem& item, const Status& status) {
     Found entry;
     {
@@ -482,7 +528,7 @@ void UploadQueue::giveUp(const QueueItem& item, const Status& status) {
     UploadNews::reportProgress(item, CloudBrowser::Browser::kFailed);
 }
 
-void UploadQueue::holdBack(const QueueItem& item, const Status& status, int releases) {
+void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
     Found entry;
     {
         std::lock_guard lock(mutex_);
@@ -490,7 +536,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status, int rele
         if (!entry)
             return;
         // If the design was released after the service had refused the upload, it is tried again at once.
-        enter(entry, releases == releases_ ? State::heldBack : State::waiting);
+        enter(entry, entry->isReleased ? State::waiting : State::heldBack);
     }
     bool isNews = false;
     note(*entry->job, [&](const JSONRef& job) {
@@ -509,10 +555,8 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status, int rele
         UploadNews::waitsForOthers(item, status);
 }
 
-void UploadQueue::refused(const QueueItem& item, const Status& status) {
-    // For a saved design, the user is asked to save it elsewhere. He can't do that with an import.
-    const bool again = isPassing(status), isSave = isSavedDesign(item);
-    const bool asks = isSave && isRefusedByPlace(status);
+void UploadQueue::refused(const QueueItem& item, const Status& status, State next) {
+    const bool again = next == State::waiting, isSave = isSavedDesign(item);
     Found entry;
     int attempts = 0;
     {
@@ -523,8 +567,8 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         // It is no failed attempt if the user has gone offline.
         attempts = entry->item.attempts += !status.matchingError(Network::EC::eOfflineState);
         entry->isStuckHere = status.matchingError("FILE") || status.matchingError("DISK_FULL");
-        enter(entry, again ? State::waiting : asks ? State::asking : State::failed);
         entry->due = std::chrono::steady_clock::now() + std::min(60s, 1s * (1 << std::min(attempts, 6)));
+        enter(entry, next);
     }
     appLog(LogType::warning, L"The upload of \"" + item.name + L"\" has to wait: " + status.toString());
     IString reason = status.toString();
@@ -538,49 +582,41 @@ void UploadQueue::refused(const QueueItem& item, const Status& status) {
         job["onlineSave"] = false;
         job["stuck"] = again && attempts >= attemptsUntilStuck;
         job["workerLog"] = reason;
+        job.remove("waitReason");
     };
-    bool wasHeldBack = false;
-    note(*entry->job, [&](const JSONRef& job) {
-        wasHeldBack = job.remove("waitReason");
-        tell(job);
-    });
+    note(*entry->job, tell);
     noteLater(*entry, tell);
-    if (wasHeldBack)
-        UploadNews::waitsNoLonger(item);
-    if (again && attempts == attemptsUntilStuck)
-        UploadNews::isStuck(item, status);
-    if (again)
+    UploadNews::waitsNoLonger(item);
+    if (again) {
+        if (attempts == attemptsUntilStuck)
+            UploadNews::isStuck(item, status);
         return;
-    Application::get()->tasks()->add(LambdaTask::make(
-        [this, entry, isSave, asks] {
-            // Waits until no modal dialog is open. That dialog may explain why the project is gone, or ask
-            // about other changes to the design. Also waits until the design of the former question is saved.
-            if (isSave && (isSettling_ || QGuiApplication::modalWindow()))
-                return false;
-            const QScopedValueRollback settling(isSettling_, true);
-            settle(entry, asks);
-            return true;
-        },
-        "Refused design"));
-    if (asks)
-        return;
-    UploadNews::isRefused(item, status);
+    }
+    Application::get()->tasks()->add(
+        LambdaTask::make([this, entry, next] { return settle(entry, next); }, "Refused design"));
+    if (next == State::failed)
+        UploadNews::isRefused(item, status);
 }
 
-/// Called after a refused upload: marks the open design as changed, and updates the lists of files. With
-/// `asks`, also asks the user to save the design elsewhere. The file stays in the queue until then, since it
-/// may be the only copy.
-void UploadQueue::settle(const Found& entry, bool asks) {
+/// Called after a refused upload: marks the open design as changed, and updates the lists of files. In the
+/// state `asking`, also asks the user to save the design elsewhere. The file stays in the queue until then,
+/// since it may be the only copy. Returns false if this isn't possible yet.
+bool UploadQueue::settle(const Found& entry, State state) {
+    // Waits until no modal dialog is open. That dialog may explain why the project is gone, or ask about
+    // other changes to the design. Also waits until the design of the former question is saved.
+    if (isSavedDesign(entry->item) && (isSettling_ || QGuiApplication::modalWindow()))
+        return false;
+    const QScopedValueRollback settling(isSettling_, true);
     QueueItem item;
-    // Whether the design's last save was made offline, which decides about the dialog below. `entry` may be
-    // an earlier save, whose upload was started again by the last one.
+    // Whether the design's last save was made offline. `entry` may be an earlier save, whose upload was
+    // started again by the last one.
     bool savedOffline = false;
     {
         std::lock_guard lock(mutex_);
         // The upload was cancelled, or was started again, for example after signing in. Then the new attempt
         // reports its own result.
-        if (find(entry->id()) != entry || entry->state() != (asks ? State::asking : State::failed))
-            return;
+        if (find(entry->id()) != entry || entry->state() != state)
+            return true;
         enter(entry, State::failed);
         item = entry->item;
         savedOffline = all<ByLineage>(item.lineageUrn).back()->item.arguments["savedOffline"].asBool();
@@ -590,19 +626,9 @@ void UploadQueue::settle(const Found& entry, bool asks) {
     if (isSavedDesign(item))
         unsentSaves().try_emplace(item.localPath, Unsent::interrupted);
     markUnsaved(item);
-    if (!asks)
-        return;
-    // This dialog is about missing permissions. It would be wrong if the project or folder was deleted or
-    // archived.
-    const bool isPlaceOpen =
-        LocalService::get()->folder(item.parentFolderUrn) &&
-        DesignStates::ofPlace(item.projectId, item.parentFolderUrn).main() >= DesignState::noProjectAccess;
-    if (item.target == QueueItem::Target::newItem && savedOffline && isPlaceOpen) {
-        CloudBrowser::Aggregator::get()->getUIHelperInterface()->openUploadAbortedNewDocumentDialog(
-            ToIString(item.localPath));
-    } else {
-        offerSaveAs(item);
-    }
+    if (state == State::asking)
+        offerSaveAs(item, savedOffline);
+    return true;
 }
 
 }  // namespace Ks::CloudService

@@ -12,6 +12,7 @@
 #include "Platform/Data/Documents/AssetAdapter.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
@@ -55,9 +56,12 @@ void keep(const HString& versionUrn, const TemporaryFile& picture) {
 
 /// Uploads thumbnails separately, since the thumbnail beside a file is drawn after the file was queued. It is
 /// stored as soon as both the version and the thumbnail exist.
-class VersionPictures : private CloudFileStoreEventSite {
+class VersionPictures : private CloudFileStoreEventSite, private DocumentEventSite {
 public:
-    VersionPictures() { CloudFileStoreEventSource::get()->subscribe(this); }
+    VersionPictures() {
+        CloudFileStoreEventSource::get()->subscribe(this);
+        DocumentEventSource::get()->subscribe(this);
+    }
 
 private:
     void fileUploaded(CloudFileStoreEvent& event) override { publish(ToHString(event.lineageUri)); }
@@ -84,6 +88,29 @@ private:
         renewAssemblies(ToIString(file->lineageUrn));
     }
 
+    /// Components may have been saved while the assembly was closed, and then it looks different now.
+    void documentFullyOpened(DocumentEvent& event) override {
+        const PassiveRef<Document> assembly(event.document());
+        if (assembly->openedForReference() || !assembly->isCloud())
+            return;
+        std::vector<HString> components;
+        for (const Document* const component : Utility::getTopologicallySortedChildren(assembly.get()))
+            components.push_back(ToHString(component->url()));
+        const auto search = [assembly, components, urn = ToHString(assembly->url())] {
+            const auto timeOf = [](const HString& version) {
+                return LocalService::get()->version(version).value_or(Store::Version()).created;
+            };
+            const auto isNewer = [&, saved = timeOf(urn)](const HString& version) {
+                return timeOf(version) > saved;
+            };
+            if (std::ranges::any_of(components, isNewer))
+                Application::get()->idleTasks()->add([assembly] { renew(assembly); },
+                                                     "Picture of an assembly");
+        };
+        if (!components.empty())
+            ThreadPool::sharedThreadPool()->push(search);
+    }
+
     /// Draws the open assemblies that show a component again, since they look different now.
     static void renewAssemblies(const IString& component) {
         static std::set<IString> waiting;
@@ -98,12 +125,16 @@ private:
             Application::get()->idleTasks()->add(
                 [assembly = PassiveRef<Document>(assembly), id = assembly->lineageId()] {
                     waiting.erase(id);
-                    if (assembly && assembly->isOpen() && assembly->isCloudTipVersion() &&
-                        UnsavedWork(assembly.get()).isEmpty())
-                        drawVersion(*assembly.get(), ToHString(assembly->url()));
+                    renew(assembly);
                 },
                 "Picture of an assembly");
         }
+    }
+
+    static void renew(const PassiveRef<Document>& assembly) {
+        if (assembly && assembly->isOpen() && assembly->isCloudTipVersion() &&
+            UnsavedWork(assembly.get()).isEmpty())
+            drawVersion(*assembly.get(), ToHString(assembly->url()));
     }
 };
 

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/Request.h"
 #include "Platform/Data/Documents/Triangles.h"
 
+#include <deque>
 #include <numbers>
 
 namespace Ks::LinkedGeometry {
@@ -148,93 +149,155 @@ Curves project(const std::vector<PlacedBody>& bodies, const BBox& box, const DrG
     return curves;
 }
 
+/// A part of a link's source: a body or a view.
+struct Part {
+    /// As in `PlacedBody::way`.
+    HString way;
+    /// Its place and size, so that parts with the same name can be told apart.
+    HString box;
+    HString name;
+
+    /// The ways to the components that contain it, from the outermost.
+    std::vector<HString> components() const {
+        std::vector<HString> found;
+        std::size_t start = 0;
+        do {
+            const std::size_t end = way.find('/', start) + 1;
+            found.push_back(way.substr(0, end));
+            start = way.find('/', end) + 1;
+        } while (start > 0 && start < way.size());
+        return found;
+    }
+};
+
+HString boxOf(const PlacedBody& body) {
+    const BBox box = body.body->bounds().transformedBy(body.place);
+    std::ostringstream text;
+    text.imbue(std::locale::classic());
+    for (const auto& [x, y, z] : {box.minPt(), box.maxPt()}) {
+        for (const double value : {x, y, z})
+            text << std::round(value * 1000) + 0.0 << ' ';
+    }
+    return text.str();
+}
+
+/// Finds out which of the former parts the present ones are, and returns their ways by the present ones.
+std::map<HString, HString> findFormer(const std::vector<Part>& former, const std::vector<Part>& present) {
+    const auto componentsOf = [](const std::vector<Part>& parts) {
+        std::set<HString> all;
+        for (const Part& part : parts)
+            std::ranges::copy(part.components(), std::inserter(all, all.end()));
+        return all;
+    };
+    const std::set<HString> before = componentsOf(former), now = componentsOf(present);
+    std::map<HString, HString> found;
+    std::set<HString> taken;
+    /// Parts with the same key are the same, in their order. Those with an empty key are compared with none.
+    const auto compare = [&](const auto& keyOf) {
+        std::map<HString, std::deque<HString>> open;
+        for (const Part& part : former) {
+            if (!taken.contains(part.way))
+                open[keyOf(part, now)].push_back(part.way);
+        }
+        open.erase("");
+        for (const Part& part : present) {
+            const auto same = found.contains(part.way) ? open.end() : open.find(keyOf(part, before));
+            if (same == open.end() || same->second.empty())
+                continue;
+            found[part.way] = same->second.front();
+            taken.insert(same->second.front());
+            same->second.pop_front();
+        }
+    };
+    compare([](const Part& part, const auto&) { return part.way; });
+    // Each translation of a file of another program makes new components. Its parts are recognised by their
+    // names if these components are in the same place.
+    const auto placeAndName = [](const Part& part, const std::set<HString>& others) {
+        for (const HString& component : part.components()) {
+            if (!others.contains(component))
+                return component.substr(0, component.rfind('/', component.size() - 2) + 1) + '\t' + part.name;
+        }
+        return HString();
+    };
+    compare([&](const Part& part, const auto& others) {
+        const HString key = placeAndName(part, others);
+        return key.empty() ? key : key + '\t' + part.box;
+    });
+    compare(placeAndName);
+    return found;
+}
+
 /// The objects that a design has taken from the source of a link. They stay when the source changes, so that
 /// the user's names, visibility and configuration tables still apply to them. What he has deleted doesn't
 /// return.
 template <class T>
 class TakenObjects {
 public:
-    /// What the source has now, with the names.
-    using Parts = std::vector<std::pair<HString, HString>>;
-
     /// `mark` is the property with the name of the link. `holder` remembers which parts the source had.
-    TakenObjects(Entity* holder, const char* mark, HString linkName, const Parts& parts)
+    TakenObjects(Entity* holder, const char* mark, HString linkName, const std::vector<Part>& parts,
+                 bool withDeleted = false)
         : holder_(holder), mark_(mark), linkName_(std::move(linkName)) {
-        const auto former = holder->get<std::vector<HString>>("sourceParts");
-        former_.insert(former.begin(), former.end());
-        for (const HString& part : former)
-            formerComponents_.insert(componentOf(part));
-        std::set<HString> components;
-        for (const auto& [part, name] : parts) {
-            components.insert(componentOf(part));
-            ++names_[name];
+        std::vector<Part> former;
+        std::set<HString> listed;
+        for (const HString& line : holder->get<std::vector<HString>>("sourceParts")) {
+            std::istringstream words(line);
+            Part& part = former.emplace_back();
+            std::getline(std::getline(std::getline(words, part.way, '\t'), part.box, '\t'), part.name, '\0');
+            if (!part.name.empty())
+                listed.insert(part.way);
         }
         for (const auto& [id, entity] : holder->asset()->entities()) {
             T* const object = entity->get<HString>(mark) == linkName_ ? query<T>(entity.get()) : nullptr;
             if (!object)
                 continue;
-            const HString part = partOf(object);
-            const bool isSameFile = !part.empty() && components.contains(componentOf(part));
-            objects_.emplace(isSameFile ? part : object->get("source name", ToHString(object->name())),
-                             object);
+            // Older program versions stored less about the parts.
+            const HString way = object->get("sourcePart", "-/" + std::to_string(id) + "/");
+            if (listed.insert(way).second)
+                former.push_back({way, {}, object->get("source name", ToHString(object->name()))});
+            objects_.emplace(way, object);
         }
+        if (withDeleted)
+            std::erase_if(former, [&](const Part& part) { return !objects_.contains(part.way); });
+        former_ = findFormer(former, parts);
     }
 
     /// Returns the objects that show a part of the source. If the part is new and visible there, makes one in
     /// `holder`. There are several if the user has pasted copies, and none if he has deleted them.
-    std::vector<T*> of(const HString& part, const IString& name, bool isVisible = true) {
-        const HString ownName = ToHString(name);
-        auto [object, last] = objects_.equal_range(objects_.contains(part) ? part : ownName);
-        // Different parts can have the same name.
-        const HString former = object == last ? HString() : partOf(object->second.get());
+    std::vector<T*> of(const Part& part, bool isVisible = true) {
         std::vector<T*> found;
-        while (object != last) {
-            if (found.empty() || (!former.empty() && partOf(object->second.get()) == former)) {
+        const auto former = former_.find(part.way);
+        if (former != former_.end()) {
+            const auto [first, last] = objects_.equal_range(former->second);
+            for (auto object = first; object != last; ++object)
                 found.push_back(object->second.get());
-                object = objects_.erase(object);
-            } else {
-                ++object;
-            }
+            objects_.erase(first, last);
+        } else if (isVisible) {
+            found.push_back(holder_->asset()->create<T>(holder_, ToIString(part.name)));
+        } else {
+            return found;
         }
-        const bool isUnique = names_[ownName] == 1;
-        const bool isKnown = former_.contains(part) || (isUnique && former_.contains(ownName) &&
-                                                        !formerComponents_.contains(componentOf(part)));
-        if (found.empty() && isVisible && !isKnown)
-            found.push_back(holder_->asset()->create<T>(holder_, name));
-        if (!found.empty() || isKnown) {
-            known_.insert(part);
-            if (isUnique)
-                known_.insert(ownName);
-        }
+        known_.push_back(part.way + '\t' + part.box + '\t' + part.name);
         for (T* const each : found) {
             each->set(mark_, linkName_);
-            each->set("sourcePart", part);
+            each->set("sourcePart", part.way);
         }
         return found;
     }
 
     /// Removes the objects for parts that the source no longer has.
     void removeOthers() {
-        for (const auto& [part, object] : objects_)
+        for (const auto& [way, object] : objects_)
             holder_->asset()->remove(object.get());
-        holder_->set("sourceParts", std::vector(known_.begin(), known_.end()));
+        holder_->set("sourceParts", known_);
     }
 
 private:
-    static HString partOf(const T* object) { return object->template get<HString>("sourcePart"); }
-    /// The component of the source that has the part. Each translation of a file of another program makes new
-    /// components, so its parts are recognised by their names. So are those in files of older program
-    /// versions.
-    static HString componentOf(const HString& part) {
-        return part.substr(0, part.rfind('/', part.size() - 2) + 1);
-    }
-
     Entity* const holder_;
     const char* const mark_;
     const HString linkName_;
-    /// The parts that the design has or had, and those of their names that only one of them has.
-    std::set<HString> former_, known_, formerComponents_;
-    std::map<HString, int> names_;
+    /// The former ways of the present parts that aren't new, and the parts that the design has or had.
+    std::map<HString, HString> former_;
+    std::vector<HString> known_;
     std::multimap<HString, StrongRef<T>> objects_;
 };
 
@@ -303,13 +366,13 @@ void showViews(Document& drawing, const IString& linkName, const std::vector<Vie
         }
         return;
     }
-    std::vector<std::pair<HString, HString>> parts;
+    std::vector<Part> parts;
     for (const View& view : views)
-        parts.emplace_back(ToHString(view.name), ToHString(view.name));
+        parts.push_back({ToHString(view.name), {}, ToHString(view.name)});
     TakenObjects<Geometry::Sketch> taken(sheet, "link", ToHString(linkName), parts);
-    for (const View& view : views) {
-        for (Geometry::Sketch* const sketch : taken.of(ToHString(view.name), view.name))
-            sketch->curves(view.curves);
+    for (std::size_t i = 0; i < views.size(); ++i) {
+        for (Geometry::Sketch* const sketch : taken.of(parts[i]))
+            sketch->curves(views[i].curves);
     }
     taken.removeOthers();
 }
@@ -343,18 +406,17 @@ void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Docum
         marked(adapter->insert(derived, adapter->rootComponent(), {}))->set("derivedRoot", true);
     }
     follow(derived, name, {});
-    if (withDeleted)
-        derived->set("sourceParts", std::vector<HString>());
     const std::vector<PlacedBody> bodies = allBodies(source.activeAsset());
-    std::vector<std::pair<HString, HString>> parts;
+    std::vector<Part> parts;
     for (const PlacedBody& body : bodies)
-        parts.emplace_back(body.way, ToHString(body.name));
-    TakenObjects<Geometry::Body> taken(derived, "derivedFrom", linkName, parts);
+        parts.push_back({body.way, boxOf(body), ToHString(body.name)});
+    TakenObjects<Geometry::Body> taken(derived, "derivedFrom", linkName, parts, withDeleted);
     std::map<const Entity*, std::pair<IString, DrGeMatrix3d>> places;
-    for (const auto& [bodyName, mesh, place, body, way, color] : bodies) {
+    for (std::size_t i = 0; i < bodies.size(); ++i) {
+        const auto& [bodyName, mesh, place, body, way, color] = bodies[i];
         const std::map<const char*, Property> look{{"color", body->property("color")},
                                                    {"appearance", body->property("appearance")}};
-        for (Geometry::Body* const copy : taken.of(way, bodyName, mesh != nullptr)) {
+        for (Geometry::Body* const copy : taken.of(parts[i], mesh != nullptr)) {
             // A body that is hidden in the source stays without a mesh, so that it is the same one when it is
             // shown again.
             copy->set("mesh", mesh ? Property(mesh) : Property());

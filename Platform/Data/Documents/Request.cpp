@@ -49,9 +49,12 @@ void RenameRequest::rename(Entity* named, const IString& name) {
 /// An inserted design has the name of its file, but one that was never saved can be renamed.
 Entity* RenameRequest::named(Entity* object) {
     const auto* const instance = query<Comp::ComponentInstance>(object);
+    if (instance && instance->isXDocumentRef()) {
+        const auto link = instance->linkInfo();
+        const Document* const design = link ? link->toDocument() : nullptr;
+        return design && design->path().empty() ? instance->targetComponent() : nullptr;
+    }
     Comp::Component* const component = instance ? instance->targetComponent() : nullptr;
-    if (instance && instance->isXDocumentRef())
-        return component && component->asset()->document()->path().empty() ? component : nullptr;
     if (!component)
         return object;
     return component->isRootComponent() ? nullptr : component;

@@ -2,6 +2,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
 // A colleague who works in the same projects, for trying out collaboration. The first text command that needs
@@ -138,6 +139,7 @@ Status move(const Item& item, const HString& folderName) {
 Status save(const Item& item, NewVersion version) {
     const HString latest = item.tipVersionId();
     version.itemId = item.id;
+    version.subType = item.subType;
     if (version.properties.empty())
         version.properties = service().version(latest).value_or(Version()).properties;
     version.file = service().content(latest);
@@ -149,8 +151,11 @@ Status save(const Item& item, NewVersion version) {
         version.references.push_back(reference);
     }
     EarlierVersions::showNewest(version);
+    // With a configured design, its configurations get new versions, too.
+    DesignVersion design(std::move(version));
     Version created;
-    return service().addVersion(version, created);
+    const Status status = design.prepare();
+    return status.isError() ? status : design.store(item.folderId, created);
 }
 
 /// A revision is a milestone on a new version.

@@ -180,22 +180,9 @@ constexpr wchar_t upToDateNotice[] = L"references_uptodate";
 
 /// Tells the user which references still show an older state, and why. `left` is what the update has left.
 Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork>& left) {
-    // Without a connection, the program doesn't know what others have saved.
-    if (CloudFileStore::get()->isOffline())
-        return text("ReferencesOffline", "You are working offline. Go online to look for newer changes.");
-    Ks::CloudBrowser::BlockedReferences blocked;
-    Ks::CloudBrowser::BlockedReferences::find(Ks::ToHString(document.lineageId()), blocked);
-    if (!blocked.missing.empty())
-        return text("ReferencesMissing",
-                    "All references that can be had are up to date. These are missing:") +
-               L"<br>" + MissingXRefDIUtil::listOf(blocked.missing, L"<br>");
     const auto any = [&](Ks::NewerWork::Remedy remedy) {
         return std::ranges::count(left, remedy, &Ks::NewerWork::remedy) > 0;
     };
-    if (document.isReadOnly() && any(Ks::NewerWork::update))
-        return text("ReferencesReadOnly",
-                    "There are newer changes, but this design can't be updated while it is read-only.") +
-               L" " + Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(document).reason());
     const auto listed = [&](const std::set<Ks::NewerWork::Remedy>& remedies) {
         std::vector<Ks::IString> lines;
         for (const Ks::NewerWork& each : left) {
@@ -207,6 +194,26 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
         }
         return L"<br>" + MissingXRefDIUtil::listOf(lines, L"<br>");
     };
+    const auto notStored = [&] {
+        return text("ReferencesNotStored", "All references that can be had are up to date, except these:") +
+               listed({Ks::NewerWork::store, Ks::NewerWork::replace});
+    };
+    // Without a connection, the program doesn't know what others have saved.
+    if (CloudFileStore::get()->isOffline())
+        return any(Ks::NewerWork::store)
+                   ? notStored()
+                   : text("ReferencesOffline",
+                          "You are working offline. Go online to look for newer changes.");
+    Ks::CloudBrowser::BlockedReferences blocked;
+    Ks::CloudBrowser::BlockedReferences::find(Ks::ToHString(document.lineageId()), blocked);
+    if (!blocked.missing.empty())
+        return text("ReferencesMissing",
+                    "All references that can be had are up to date. These are missing:") +
+               L"<br>" + MissingXRefDIUtil::listOf(blocked.missing, L"<br>");
+    if (document.isReadOnly() && any(Ks::NewerWork::update))
+        return text("ReferencesReadOnly",
+                    "There are newer changes, but this design can't be updated while it is read-only.") +
+               L" " + Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(document).reason());
     if (any(Ks::NewerWork::updateBetween))
         return text(
                    "ReferencesOfComponents",
@@ -214,8 +221,7 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
                    "its own tab, choose Update References there, and save it:") +
                listed({Ks::NewerWork::updateBetween});
     if (any(Ks::NewerWork::store) || any(Ks::NewerWork::replace))
-        return text("ReferencesNotStored", "All references that can be had are up to date, except these:") +
-               listed({Ks::NewerWork::store, Ks::NewerWork::replace});
+        return notStored();
     return Ks::MissingXRefUtil::missingLinks(document, true).empty()
                ? text("ReferencesUpToDate", "All references are up to date already.")
                : text("ReferencesNotLoaded",

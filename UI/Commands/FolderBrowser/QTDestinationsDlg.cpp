@@ -319,7 +319,7 @@ void QTDestinationsDlg::choose() {
     if (!openSelectedFolder() || !isValidPath())
         return;
     setLastFolderPath(getPath());
-    firePreEvent();
+    logStart();
     accept();
 }
 
@@ -331,7 +331,7 @@ void QTDestinationsDlg::on_folderTable_cellDoubleClicked(int row, int column) {
         choose();
 }
 
-void QTDestinationsDlg::firePreEvent() const {
+void QTDestinationsDlg::logStart() const {
     if (m_action != eMove && m_action != eCopy)
         return;
     if (Ks::GeneralOptionGroup::get()->logApphomePerfomance() ||
@@ -341,15 +341,6 @@ void QTDestinationsDlg::firePreEvent() const {
                                              : "Selworth :: Copy Documents Workflow - Start %1")
                        .arg(QDateTime::currentDateTime().toString("yyyy-MMM-dd HH:mm:ss.zzz"))
                        .toStdString());
-    std::vector<Ks::HString> ids;
-    for (const Ks::JSONRef& item : items().children()) {
-        if (item["id"].isString())
-            ids.push_back(item["id"].asHString());
-    }
-    const auto first = ids.empty() ? nullptr : Browser::get()->getFileById(ids.front());
-    Ks::AddInFileEvent event(first ? first->parentFolderUrn() : m_folderUrn, ids);
-    m_action == eMove ? Ks::AddInFileEventSource::get()->fireFilePreMove(event)
-                      : Ks::AddInFileEventSource::get()->fireFilePreCopy(event);
 }
 
 void QTDestinationsDlg::tellCancelled() const {

@@ -136,7 +136,7 @@ private:
     void enableRow(int row, bool enabled);
     void choose();
     void setLastFolderPath(const FolderPath& path) const;
-    void firePreEvent() const;
+    void logStart() const;
     void tellCancelled() const;
     Ks::JSONNode items() const { return Ks::JSONNode(m_items); }
     static int totalDrawingCount(const Ks::JSONRef& items);

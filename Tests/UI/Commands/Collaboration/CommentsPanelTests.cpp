@@ -470,6 +470,22 @@ TEST_F(CommentsPanel, ACancelledSaveOfNewerComponentsPostsNothing) {
     EXPECT_TRUE(service.comments(ToHString(frame->lineageId())).empty());
 }
 
+TEST_F(CommentsPanel, AFailedSaveOfNewerComponentsPostsNothing) {
+    const auto page = showPanel();
+    Document* const frame = design("Frame", {bracket});
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    activate(frame);
+    page->see(".state", "No comments yet");
+    waitForUploads();
+    const auto folder = toPath(frame->path()).parent_path();
+    std::filesystem::remove_all(folder);
+    ASSERT_TRUE(FileUtil::writeFile(folder, "in the way").isOk());
+    post(*page, "Keep me");
+    page->see(".status", "could not be saved");
+    EXPECT_TRUE(service.comments(ToHString(frame->lineageId())).empty());
+}
+
 TEST_F(CommentsPanel, ThePinLeavesWhatTheUserHasSelected) {
     Document* const assembly = design("Frame", {bracket});
     const ObjectPath component(Comp::rootComponentOf(assembly->activeAsset())->instances().at(0));

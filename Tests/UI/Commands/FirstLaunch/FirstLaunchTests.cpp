@@ -343,6 +343,13 @@ TEST_F(FirstLaunch, TheHomeTabComesBeforeTheDesignThatAWindowMayNotBeWithout) {
     waitUntil([&] { return documents->documents() == 1 && HomeTabSelectionUtility::isHomeTabShown(); });
     EXPECT_EQ(documents->documents(), 1);
     EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabShown());
+
+    letAPersonIn();
+    GeneralOptionGroup::get()->notifyPartAssemblyWorkflow(false);
+    inModal(
+        "QTDocumentTypeSelectorDialog", [&] { documents->document(0)->close(); },
+        [] { openWindow("QTDocumentTypeSelectorDialog")->accept(); });
+    EXPECT_EQ(documents->documents(), 1) << "the window may not be without a design after one was closed";
     Settings::get()->removeOverrides();
 }
 

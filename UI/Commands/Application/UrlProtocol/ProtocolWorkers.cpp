@@ -9,10 +9,10 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Documents/Translator.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Application/UrlProtocol/DocumentUtilsUI.h"
+#include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -203,15 +203,10 @@ bool handleOpenCommand(const LinkArguments& arguments) {
         CommandMgr::get()->executeCommand(L"OpenDocumentCommand", context);
         return true;
     }
-    Ks::TranslatorFileRecognizer recognizer;
-    recognizer.recognize();
-    Ks::Translator* const translator = recognizer.translator(file);
-    OpenDocumentUtil::OpenDocumentParams params(file, partNameOf(arguments), false);
-    params.asTemplate = true;
+    OpenDocumentUtil::OpenDocumentParams params{
+        .filePath = file, .displayName = partNameOf(arguments), .asTemplate = true};
     Ks::Status status;
-    Ks::Document* const document = translator ? OpenDocumentUtil::translatorOpen(
-                                                    translator, file, status, false, nullptr, nullptr, false)
-                                              : OpenDocumentUtil::openDocument(params, status);
+    Ks::Document* const document = OpenDocumentCmd::OpenSingleFile(params, status);
     // Marked as changed, so that the user is asked to save it, unless the design was already open.
     if (document && !document->isCloud() && !params.alreadyOpen)
         document->markDirty(true);

@@ -154,8 +154,7 @@ bool CloudSessionManager::showDialogs() const {
 bool CloudSessionManager::startSession() {
     const WorkspaceWindow::WorkspaceWallpaperEnabler wallpaper(WorkspaceWindow::activeWorkspaceWindow());
     eventHandler->sessionStarting = true;
-    Ks::IString errors;
-    const bool started = __startSession(errors);
+    const bool started = __startSession();
     eventHandler->sessionStarting = false;
     if (isLeaving())
         return false;
@@ -188,7 +187,7 @@ bool CloudSessionManager::startSessionUntilHubReady() {
     return !left();
 }
 
-bool CloudSessionManager::__startSession(Ks::IString& errors) {
+bool CloudSessionManager::__startSession() {
     const StartupClock clock(L"startSession", "***startSession");
     appLog(LogType::information, "***startSession: BEGIN");
     showStage("SplashSigningIn", "Signing in");
@@ -211,20 +210,18 @@ bool CloudSessionManager::__startSession(Ks::IString& errors) {
 
     showStage("SplashPreparing", "Preparing your projects");
     if (signedIn) {
-        HubStatus status = eReady;
-        if (!checkHubStatus(status, errors))
+        const std::optional<HubStatus> status = checkHubStatus();
+        if (!status)
             return false;
         // Already asks the service whether the program can go online, since the first attempt follows soon
         // and uses the answer.
         if (auto* controller = Ks::OnlineStatusController::get();
             controller->onlineState() == Ks::OnlineState::eUnknown)
             controller->startCanGoOnlineCheck();
-        if (!whenAuthenticated_postCheck(signedIn, status))
+        if (!whenAuthenticated_postCheck(*status))
             return false;
         userIdUpdated();
     } else {
-        errors += (errors.empty() ? L"" : L"\n\r") +
-                  Commands::localizedString("NotSignedIn", "You are not signed in.");
         appLog(LogType::warning, "Not authenticated");
     }
     if (auto* window = WorkspaceWindow::activeWorkspaceWindow())

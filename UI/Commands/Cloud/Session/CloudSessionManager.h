@@ -62,7 +62,8 @@ public:
     ~CloudSessionManager() override;
 
     // ---- starting
-    /// Signs the user in and finds his hub. Returns whether this succeeded.
+    /// Signs the user in and finds his hub. Returns whether this succeeded. If he is already signed in, his
+    /// session starts anew.
     bool startSession();
     /// Tries to start a session until this succeeds or the user closes the sign-in page; an automated run
     /// tries only once. Returns false only if the program is about to end or another start is still running.
@@ -112,14 +113,14 @@ private:
     CloudSessionManager();
 
     // ---- sign-in
-    bool __startSession(Ks::IString& errors);  // NOLINT(bugprone-reserved-identifier)
+    bool __startSession();  // NOLINT(bugprone-reserved-identifier)
     bool authenticate(bool& retry);
     void setUpSignIn() const;
     bool waitForRunningLogin() const;
-    bool reportFailedLogin(bool& retry) const;
+    bool reportFailedLogin() const;
     void takeOverUser();
     void forceOffline() const;
-    bool whenAuthenticated_postCheck(bool& signedIn, HubStatus status);
+    bool whenAuthenticated_postCheck(HubStatus status);
     bool settleOnHub();
     void leaveWithoutHub() const;
     void userIdUpdated();
@@ -142,19 +143,26 @@ private:
     void showErrorMsg(int code) const;
 
     // ---- hubs
-    bool checkHubStatus(HubStatus& status, Ks::IString& errors);
-    struct HubCheck;
-    void askForHubs(HubCheck& check);
-    bool classify(HubCheck& check);
-    bool repair(HubCheck& check, Ks::IString& errors);
-    bool makeHub(HubCheck& check, Ks::IString& errors);
+    /// The service's answer to the request for the list of the user's hubs.
+    struct HubsAnswer {
+        int httpCode = 200;
+        Ks::HString json;
+    };
+    /// Finds out whether the user has a usable hub, and helps him to get one. Like the functions that it
+    /// calls, returns nothing if the session can't continue: the user was signed out, or the program is
+    /// ending.
+    std::optional<HubStatus> checkHubStatus();
+    bool awaitHubs(HubsAnswer& answer);
+    std::optional<HubStatus> evaluate(const HubsAnswer& answer);
+    std::optional<HubStatus> repair(HubStatus status, HubsAnswer answer);
+    std::optional<HubStatus> handleHubStatus(HubStatus status, bool personal = true) const;
+    bool PersonalHubRetirement();
+    std::optional<HubStatus> createOrJoinTeam(HubStatus status,
+                                              const std::shared_ptr<Ks::NWReqInfo>& request);
     HubStatus getHubStatusFromJson(const Ks::HString& json, int httpCode);
     bool hubHttpResponseInvalid(const Ks::HString& json, int httpCode);
     static int countFromJson(const Ks::HString& json);
-    bool handleHubStatus(HubStatus status, bool& stop, bool personal) const;
-    bool PersonalHubRetirement(HubStatus& status);
-    bool createOrJoinTeam(bool showPicker, HubStatus& status);
-    std::shared_ptr<Ks::CloudBrowser::Tenant> discoverCurrentHub(bool& found) const;
+    std::shared_ptr<Ks::CloudBrowser::Tenant> discoverCurrentHub() const;
 
     std::unique_ptr<Cloud::PulsaroEventHandler> eventHandler;
     Ks::IString userId;
@@ -166,10 +174,10 @@ private:
     const bool autoRegister;
     const bool buildMachine;
     std::atomic<HubStatus> lastHubStatus{eUnknownHubStatus};
-    /// The service's list of the user's hubs, which is requested during the sign-in, with its HTTP code.
-    std::future<std::pair<int, Ks::HString>> hubsJsonFuture;
+    /// The list of hubs, which is requested during the sign-in.
+    std::future<HubsAnswer> hubsJsonFuture;
     /// Requests of previous sessions, which may still be running.
-    std::vector<std::future<std::pair<int, Ks::HString>>> lateHubsJson;
+    std::vector<std::future<HubsAnswer>> lateHubsJson;
 };
 
 }  // namespace Ku

@@ -74,6 +74,17 @@ bool isClosing() {
     return Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing);
 }
 
+/// Whether the user had a hub when the service was last asked.
+bool knowsHub() {
+    const auto* cache = Ks::OfflineFileCache::get();
+    return cache->hasAPersonalSite() || cache->hasTeamHub();
+}
+
+/// Whether the service's answer is a list of hubs, which may be empty.
+bool isList(const Ks::HString& json) {
+    return body(Ks::JSONNode(json)).isObject();
+}
+
 /// Whether no repair is needed: the hub is ready, or its state can't be determined.
 bool isSettled(CloudSessionManager::HubStatus status) {
     using Session = CloudSessionManager;
@@ -118,38 +129,27 @@ Ks::HString CloudSessionManager::toString(HubStatus status) {
                : "Missing toString() translation HubStatus enum value! Please supplement me";
 }
 
-struct CloudSessionManager::HubCheck {
-    HubStatus& status;
-    int httpCode = 200;
-    Ks::HString json = {};
-    bool hasPersonalSite = false;
-    bool hasTeamHub = false;
-    /// Whether the service has listed the user's hubs. Only then is a hub that isn't in the list really
-    /// missing.
-    bool isListed = false;
-};
-
-bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors) {
+std::optional<CloudSessionManager::HubStatus> CloudSessionManager::checkHubStatus() {
     if (Ks::VASUtil::isVASContext())
-        return true;
+        return eReady;
     const StartupClock clock(L"checkHubStatus", "checkHubStatus");
     teamHubUrl.clear();
+    std::optional<HubStatus> status = eReady;
+    HubsAnswer answer;
+    if (!worksOffline())
+        status = awaitHubs(answer) ? evaluate(answer) : eSkipCheckAndUseChache;
+    if (!status)
+        return {};
     const auto* cache = Ks::OfflineFileCache::get();
-    HubCheck check{status};
-    if (worksOffline()) {
-        check.hasPersonalSite = cache->hasAPersonalSite();
-        check.hasTeamHub = cache->hasTeamHub();
-    } else {
-        askForHubs(check);
-        if (!classify(check))
-            return false;
-    }
-    appLog(LogType::information,
-           "CloudSessionManager::checkHubStatus hasAPersonalSite: " + std::to_string(check.hasPersonalSite) +
-               " hasTeamHub: " + std::to_string(check.hasTeamHub) + " " + toString(status));
-    const bool needsRepair = !worksOffline() && !isSettled(status);
-    if (needsRepair && !repair(check, errors))
-        return false;
+    appLog(
+        LogType::information,
+        "CloudSessionManager::checkHubStatus hasAPersonalSite: " + std::to_string(cache->hasAPersonalSite()) +
+            " hasTeamHub: " + std::to_string(cache->hasTeamHub()) + " " + toString(*status));
+    const bool needsRepair = !worksOffline() && !isSettled(*status);
+    if (needsRepair)
+        status = repair(*status, answer);
+    if (!status)
+        return {};
     if (status == eReady || status == eSkipCheckAndUseChache) {
         Ks::Scene::GraphicsOptionGroup::get()->firstTimeUser(needsRepair);
         Ks::ThreadPool::sharedThreadPool()->pushQuestion([] {
@@ -159,127 +159,100 @@ bool CloudSessionManager::checkHubStatus(HubStatus& status, Ks::IString& errors)
         tell<&Ks::CloudFileStoreEventSource::fireHubReady>();
     } else {
         appLog(LogType::warning,
-               (check.json.empty() ? "sitesJson is empty, Hub based FF are not going to be "
-                                     "downloaded, hubReady won't be fired. Reason: "
-                                   : "Encountered a problem determining HubStatus. Reason: ") +
-                   toString(status));
+               (answer.json.empty() ? "sitesJson is empty, Hub based FF are not going to be "
+                                      "downloaded, hubReady won't be fired. Reason: "
+                                    : "Encountered a problem determining HubStatus. Reason: ") +
+                   toString(*status));
     }
     // Asks for the consent to usage data. A user who was just asked about his team is asked only at the next
     // start.
     if (!needsRepair && showDialogs() && !Ks::Test::TestMgr::testContext())
         Ks::Application::get()->tasks()->add([] { UsageConsent::ask(); }, "UsageConsent");
-    return true;
+    return status;
 }
 
-/// Waits for the list of hubs. If a hub is already known, the wait is short.
-void CloudSessionManager::askForHubs(HubCheck& check) {
+/// Waits for the list of hubs that was requested during the sign-in. Returns false if it doesn't arrive in
+/// time. If a hub is already known, the wait is short.
+bool CloudSessionManager::awaitHubs(HubsAnswer& answer) {
     if (!hubsJsonFuture.valid())
-        return;
-    const auto* cache = Ks::OfflineFileCache::get();
-    const bool knowsHub =
-        (cache->hasAPersonalSite() || cache->hasTeamHub()) && Browser::get()->currentTenant() != nullptr;
+        return true;
     const auto ready = [this] {
         return hubsJsonFuture.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
     };
-    const auto patience = knowsHub ? patienceForHubs : std::chrono::minutes(2);
+    const auto patience =
+        knowsHub() && Browser::get()->currentTenant() ? patienceForHubs : std::chrono::minutes(2);
     if (!Ks::waitFor(ready, int(std::chrono::milliseconds(patience).count()))) {
-        check.status = eSkipCheckAndUseChache;
         appLog(LogType::detail,
                "checkHubStatus: geting the status is taking more time than usual. Offline cache is "
                "going to be used for initialization.");
-        return;
+        return false;
     }
-    std::tie(check.httpCode, check.json) = hubsJsonFuture.get();
-    if (check.json.empty())
+    answer = hubsJsonFuture.get();
+    if (answer.json.empty())
         appLog(
             LogType::warning,
             "checkHubStatus: hubsJsonFuture.get() could not get information about hubs from the services.");
+    return true;
 }
 
-/// Determines the state of the hubs. Returns false if the user was signed out or the program is ending.
-bool CloudSessionManager::classify(HubCheck& check) {
-    auto* cache = Ks::OfflineFileCache::get();
-    const bool knowsHub = cache->hasAPersonalSite() || cache->hasTeamHub();
-    const HubsData hubs(check.json);
-    if (check.status == eSkipCheckAndUseChache)
-        return true;
-    bool stop = false;
-    if (check.httpCode == 401) {
-        check.status = eTryToLoginAgain;
-        logSitesApiResult("User Unauthorized", check.httpCode, check.json);
-        return handleHubStatus(check.status, stop, true);
+/// Returns the state of the hubs according to the service, and stores in the cache which kinds of hubs the
+/// user has.
+std::optional<CloudSessionManager::HubStatus> CloudSessionManager::evaluate(const HubsAnswer& answer) {
+    const auto& [httpCode, json] = answer;
+    const bool wasKnown = knowsHub();
+    if (httpCode == 401) {
+        logSitesApiResult("User Unauthorized", httpCode, json);
+        return handleHubStatus(eTryToLoginAgain);
     }
-    if (check.httpCode == 429) {
+    if (httpCode == 429) {
         appLog(LogType::warning,
                Ks::HString("checkHubStatus: Rate limit exceeded, using cache if available: ") +
-                   (knowsHub ? "1" : "0"));
-        logSitesApiResult("Too Many Requests", check.httpCode, check.json);
-        check.status = knowsHub ? eSkipCheckAndUseChache : eTryToLoginAgainAfterRateLimitError;
-        return knowsHub || handleHubStatus(check.status, stop, true);
+                   (wasKnown ? "1" : "0"));
+        logSitesApiResult("Too Many Requests", httpCode, json);
+        return wasKnown ? eSkipCheckAndUseChache : handleHubStatus(eTryToLoginAgainAfterRateLimitError);
     }
-    const bool refused =
-        Ks::HTTPResponse::isClientError(check.httpCode) || Ks::HTTPResponse::isServerError(check.httpCode);
-    check.status =
-        refused && !knowsHub ? eConfigurationInProgress : getHubStatusFromJson(check.json, check.httpCode);
-    if (check.status == eSkipCheckAndUseChache)
-        return true;
-    if (check.status == eProgressProblem || check.status == eEmptyStringResponse ||
-        check.status == eServersDown)
-        return true;
+    const bool isRefused =
+        Ks::HTTPResponse::isClientError(httpCode) || Ks::HTTPResponse::isServerError(httpCode);
+    const HubStatus status =
+        isRefused && !wasKnown ? eConfigurationInProgress : getHubStatusFromJson(json, httpCode);
+    // Without a list, the answer may be an error message or the sign-in page of a network, for example. If a
+    // hub is known from earlier sessions, the cached data are used.
+    if (isRefused || !isList(json))
+        return wasKnown && status == eConfigurationPending ? eSkipCheckAndUseChache : status;
 
-    check.isListed = body(Ks::JSONNode(check.json)).isObject();
-    if (!check.isListed) {
-        // The answer contains no list of hubs. It may be an error message of the service, or the sign-in page
-        // of a network, for example. If a hub is known from earlier sessions, the cached data are used.
-        check.hasPersonalSite = cache->hasAPersonalSite();
-        check.hasTeamHub = cache->hasTeamHub();
-        if (knowsHub && check.status == eConfigurationPending)
-            check.status = eSkipCheckAndUseChache;
-        return true;
-    }
+    const HubsData hubs(json);
     const auto personal = hubs.personalHub();
-    cache->hasAPersonalSite(check.hasPersonalSite = personal != nullptr);
-    cache->hasTeamHub(check.hasTeamHub = hubs.firstActiveBusinessHub() != nullptr);
-    if (!personal || personal->isReadOnly())
-        return true;
-    PersonalHubRetirement(check.status);
+    auto* cache = Ks::OfflineFileCache::get();
+    cache->hasAPersonalSite(personal != nullptr);
+    cache->hasTeamHub(hubs.firstActiveBusinessHub() != nullptr);
+    const bool hasMoved = personal && !personal->isReadOnly() && PersonalHubRetirement();
     // The user may have been signed out while he was asked.
-    return Ks::BaseAuth::isGlobalInstanceAuthenticated();
+    if (!Ks::BaseAuth::isGlobalInstanceAuthenticated())
+        return {};
+    return hasMoved ? eReady : status;
 }
 
-/// Creates a missing hub, or waits for one that is being set up. Returns false if the session must not
-/// continue.
-bool CloudSessionManager::repair(HubCheck& check, Ks::IString& errors) {
+/// Creates a missing hub, or waits for one that is being set up.
+std::optional<CloudSessionManager::HubStatus> CloudSessionManager::repair(HubStatus status,
+                                                                          HubsAnswer answer) {
+    const bool asks = autoRegister || !(buildMachine || automatedRun);
     // If a team is being set up, the user needs no other hub, so this waits for the team.
-    const bool isComing = check.status == eConfigurationInProgress;
-    if (check.isListed && !isComing && !check.hasPersonalSite && !check.hasTeamHub)
-        return makeHub(check, errors);
-    if ((buildMachine || automatedRun) && !autoRegister)
-        return true;
-    if (check.json.empty())
-        check.json = getAllHubsJson(check.httpCode);
-    check.status = getHubStatusFromJson(check.json, check.httpCode);
-    if (check.status == eReady || check.status == eSkipCheckAndUseChache)
-        return true;
-    check.status = runHubWaitDialog(check.status);
-    bool stop = false;
-    return handleHubStatus(check.status, stop, true);
-}
-
-bool CloudSessionManager::makeHub(HubCheck& check, Ks::IString& errors) {
-    const auto request = std::make_shared<Ks::NWReqInfo>("onboard");
-    bool stop = false;
-    if ((buildMachine || automatedRun) && !autoRegister) {
-        if (getSiteUrlFromCreateJson(createDefaultSite(check.httpCode, request)).empty())
-            errors += (errors.empty() ? L"" : L"\n") +
-                      Commands::localizedString("Ks_SiteCreateError", "Error creating personal site.");
-        return true;
+    if (isList(answer.json) && !knowsHub() && status != eConfigurationInProgress) {
+        const auto request = std::make_shared<Ks::NWReqInfo>("onboard");
+        if (asks)
+            return createOrJoinTeam(status, request);
+        if (getSiteUrlFromCreateJson(createDefaultSite(answer.httpCode, request)).empty())
+            appLog(LogType::warning,
+                   Commands::localizedString("Ks_SiteCreateError", "Error creating personal site."));
+        return status;
     }
-    appLog(LogType::information, "Creating Hub");
-    if (createOrJoinTeam(true, check.status))
-        return check.status == eReady && handleHubStatus(eReady, stop, false);
-    check.status = runHubWaitDialogWithSiteCheck(check.status, request);
-    return handleHubStatus(check.status, stop, true);
+    if (!asks)
+        return status;
+    if (answer.json.empty())
+        answer.json = getAllHubsJson(answer.httpCode);
+    status = getHubStatusFromJson(answer.json, answer.httpCode);
+    return status == eReady || status == eSkipCheckAndUseChache ? status
+                                                                : handleHubStatus(runHubWaitDialog(status));
 }
 
 CloudSessionManager::HubStatus CloudSessionManager::hubStatus(bool cachedOnly) {
@@ -354,22 +327,24 @@ int CloudSessionManager::countFromJson(const Ks::HString& json) {
     return error == std::errc() && end == text.data() + text.size() ? number : 0;
 }
 
-bool CloudSessionManager::handleHubStatus(HubStatus status, bool& stop, bool personal) const {
-    stop = status != eReady;
+/// Announces a hub that is ready now. With any other status, tells the user why the session can't continue,
+/// and ends it.
+std::optional<CloudSessionManager::HubStatus> CloudSessionManager::handleHubStatus(HubStatus status,
+                                                                                   bool personal) const {
     if (isClosing())
-        return false;
+        return {};
     switch (status) {
         case eReady:
             tell<&Ks::CloudFileStoreEventSource::fireNewHubReady>();
             personal ? Ks::OfflineFileCache::get()->hasAPersonalSite(true)
                      : Ks::OfflineFileCache::get()->hasTeamHub(true);
-            return true;
+            return eReady;
         case eTryToLoginAgain:
         case eTryToLoginAgainAfterRateLimitError:
             appLog(LogType::warning, "Logout and load login: HubStatus = " + toString(status));
             showErrorMsg(status == eTryToLoginAgain ? 2 : 7);
             logOut(false);
-            return false;
+            return {};
         case eConfigurationPending:
         case eUnexpectedJson:
         case eProgressProblem:
@@ -378,38 +353,33 @@ bool CloudSessionManager::handleHubStatus(HubStatus status, bool& stop, bool per
             appLog(LogType::warning, "Exit Application: Due to hubstatus issues");
             showErrorMsg(2);
             Commands::leaveApplication();
-            return false;
+            return {};
         default:
             appLog(LogType::warning, "Logout and Exit Application: Due to hubstatus not ready");
             showErrorMsg(2);
             logOut(true);
-            return false;
+            return {};
     }
 }
 
-bool CloudSessionManager::PersonalHubRetirement(HubStatus& status) {
-    Ks::HString team;
-    if (!TeamPickerMgr::get()->getNewTeamUrlForRetirement(team))
-        return false;
-    status = eReady;
-    teamHubUrl = team;
-    return true;
+/// Lets the user move the projects of a personal hub that is being discontinued to a team. Returns whether he
+/// has chosen one.
+bool CloudSessionManager::PersonalHubRetirement() {
+    return TeamPickerMgr::get()->getNewTeamUrlForRetirement(teamHubUrl);
 }
 
-bool CloudSessionManager::createOrJoinTeam(bool showPicker, HubStatus& status) {
-    Ks::HString team;
-    if (!showPicker || !TeamPickerMgr::get()->getNewTeamUrl(team))
-        return false;
-    if (team.empty()) {
-        appLog(LogType::warning, "Empty Team url from Team Picker: HubStatus eSignOut");
-        status = eTryToLoginAgain;
-        if (!isClosing())
-            logOut(false);
-        return true;
-    }
-    status = eReady;
-    teamHubUrl = team;
-    return true;
+/// Shows the team picker to a user who has no hub. If it can't be shown, creates a personal hub.
+std::optional<CloudSessionManager::HubStatus> CloudSessionManager::createOrJoinTeam(
+    HubStatus status, const std::shared_ptr<Ks::NWReqInfo>& request) {
+    appLog(LogType::information, "Creating Hub");
+    if (!TeamPickerMgr::get()->getNewTeamUrl(teamHubUrl))
+        return handleHubStatus(runHubWaitDialogWithSiteCheck(status, request));
+    if (!teamHubUrl.empty())
+        return handleHubStatus(eReady, /*personal=*/false);
+    appLog(LogType::warning, "Empty Team url from Team Picker: HubStatus eSignOut");
+    if (!isClosing())
+        logOut(false);
+    return {};
 }
 
 Ks::HString CloudSessionManager::getAllHubsJson(int& httpCode) {
@@ -480,23 +450,19 @@ Ks::HString CloudSessionManager::getSiteUrlFromCreateJson(const Ks::HString& tex
 
 // ---- current hub
 
-std::shared_ptr<Ks::CloudBrowser::Tenant> CloudSessionManager::discoverCurrentHub(bool& found) const {
+std::shared_ptr<Ks::CloudBrowser::Tenant> CloudSessionManager::discoverCurrentHub() const {
     auto* browser = Browser::get();
-    std::shared_ptr<Ks::CloudBrowser::Tenant> hub;
     if (!teamHubUrl.empty()) {
-        hub = browser->getTenantByHubUrl(teamHubUrl);
-        if (!hub)
+        const auto chosen = browser->getTenantByHubUrl(teamHubUrl);
+        if (!chosen)
             KS_BUG("pTenant");
-    } else {
-        auto* options = UserMachineSpecificOptionGroup::get();
-        const Ks::HString last = Ks::ToHString(options->lastUserHubUrl());
-        if (!last.empty() && options->lastUserHubUserId() == userId && browser->isHubInCurrentConfig(last))
-            hub = browser->getTenantByHubUrl(last);
-        if (!hub)
-            hub = browser->getFallbackTenant();
+        return chosen;
     }
-    found = found || hub;
-    return hub;
+    const auto* options = UserMachineSpecificOptionGroup::get();
+    const bool wasHere = options->lastUserHubUserId() == userId && !options->lastUserHubUrl().empty();
+    const auto last =
+        wasHere ? browser->getTenantByHubUrl(Ks::ToHString(options->lastUserHubUrl())) : nullptr;
+    return last ? last : browser->getFallbackTenant();
 }
 
 void CloudSessionManager::setHubAndSendEvent(const std::shared_ptr<Ks::CloudBrowser::Tenant>& hub,

@@ -91,8 +91,9 @@ bool CloudSessionManager::authenticate(bool& retry) {
     service->login(showLoginDialog());
     appLog(LogType::information, "login end");
     if (!BaseAuth::isGlobalInstanceAuthenticated())
-        return reportFailedLogin(retry);
-    takeOverUser();
+        retry = reportFailedLogin();
+    else
+        takeOverUser();
     return BaseAuth::isGlobalInstanceAuthenticated();
 }
 
@@ -110,17 +111,19 @@ bool CloudSessionManager::waitForRunningLogin() const {
     return true;
 }
 
-/// Always returns false. Tells the user that the sign-in has failed, and sets `retry` or, without a network,
-/// ends the program. Does none of this in automated runs, or if the user has closed the sign-in page.
-bool CloudSessionManager::reportFailedLogin(bool& retry) const {
+/// Tells the user that the sign-in has failed. Returns whether he can try again; without a network, the
+/// program ends. Does nothing in automated runs, or if he has closed the sign-in page.
+bool CloudSessionManager::reportFailedLogin() const {
     if (!BaseAuth::globalInstance()->canShowLoginPage() || buildMachine || automatedRun ||
         OperationContext::isOperationActive(OperationContext::eApplicationExit))
         return false;
     trackCancelledLogin();
-    retry = Ks::OS::NetworkMonitor::get()->getStatus() != Ks::OS::NetworkMonitor::disconnected;
-    retry ? showErrorMsg(2) : showNoConnection();
-    if (!retry)
-        Ks::Application::get()->exit();
+    if (Ks::OS::NetworkMonitor::get()->getStatus() != Ks::OS::NetworkMonitor::disconnected) {
+        showErrorMsg(2);
+        return true;
+    }
+    showNoConnection();
+    Ks::Application::get()->exit();
     return false;
 }
 
@@ -132,7 +135,7 @@ void CloudSessionManager::takeOverUser() {
     hubsJsonFuture = std::async(std::launch::async, [browser] {
         const Ks::ThreadName name("CSManager::authenticate");
         const auto [json, code] = browser->getLatestTenants();
-        return std::pair(code, json);
+        return HubsAnswer{code, json};
     });
     auto* service = BaseAuth::globalInstance();
     service->getUserId(userId);
@@ -166,11 +169,10 @@ void CloudSessionManager::forceOffline() const {
 /// Selects the hub in which the user worked last, or else another one. Returns false if there is none.
 bool CloudSessionManager::settleOnHub() {
     UserMachineSpecificOptionGroup::get()->loadForCurrentUser();
-    bool found = false;
-    const auto hub = discoverCurrentHub(found);
-    if (found)
+    const auto hub = discoverCurrentHub();
+    if (hub)
         setHubAndSendEvent(compatibleHub(hub), L"");
-    return found;
+    return hub != nullptr;
 }
 
 void CloudSessionManager::leaveWithoutHub() const {
@@ -185,14 +187,13 @@ void CloudSessionManager::leaveWithoutHub() const {
     logOut(automatedRun);
 }
 
-bool CloudSessionManager::whenAuthenticated_postCheck(bool& signedIn, HubStatus status) {
+bool CloudSessionManager::whenAuthenticated_postCheck(HubStatus status) {
     // If the service isn't available, nobody knows whether there is a hub, and the user can continue to work.
     if (!settleOnHub() && (status == eReady || status == eSkipCheckAndUseChache)) {
         leaveWithoutHub();
         return false;
     }
-    if (signedIn)
-        updateUserFilterData();
+    updateUserFilterData();
     return true;
 }
 

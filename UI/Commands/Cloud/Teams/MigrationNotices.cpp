@@ -1,20 +1,12 @@
-#include "UI/Commands/Cloud/Teams/MigrationNotices.h"
-
-#include "Platform/Base/ApplicationOptions.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/ThreadName.h"
 #include "Platform/Base/Utility.h"
-#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Service/Retirement.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
-#include "UI/Client/Framework/UIOptionGroups.h"
-#include "UI/Commands/Cloud/Teams/TeamPickerMgr.h"
-#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
-#include "UI/Commands/Support/Localized.h"
-
-#include <QtCore/QDateTime>
+#include "UI/Client/Framework/ApplicationEvents.h"
 
 #include <condition_variable>
 #include <thread>
@@ -22,112 +14,10 @@
 using namespace std::chrono_literals;
 
 namespace Ku {
-
-using Commands::localizedString;
-using Ks::NotificationInfo;
-
-// ---- notices about discontinued personal hubs
-
 namespace {
 
-/// When the first notice of the current week was shown, in seconds since 1970.
-Ks::Option<Ks::IString>& lastTime() {
-    return UIBaseOptionGroup::get()->option<Ks::IString>("PersonalHubMigrationNotificationLastTime", L"");
-}
-
-Ks::Option<bool>& isDismissed() {
-    return UIBaseOptionGroup::get()->option<bool>("IsDismissedPersonalHubMigrationNotification", false);
-}
-
-/// Returns the first day of the week that contains the date. Weeks begin on Sunday. On test servers, `days`
-/// is 1 instead of 7, so that each day is a week of its own.
-QDate periodOf(const QDate& date, int days) {
-    return date.addDays(-(date.dayOfWeek() % days));
-}
-
-NotificationInfo retirementNotice(bool isUrgent) {
-    return {
-        .type = isUrgent ? NotificationInfo::warning : NotificationInfo::primary,
-        .id = TeamPickerMgr::retirementNoticeId,
-        .heading =
-            localizedString("PersonalHubRetirementWarningNotificationTitle", "Moving to fully featured hubs"),
-        .message =
-            isUrgent
-                ? localizedString("PersonalHubRetirementNotificationMsg",
-                                  "We're making changes to the way we manage cloud data to make sure your "
-                                  "projects remain secure. You need to move your projects to a Veltra team "
-                                  "now.")
-                : localizedString("PersonalHubRetirementNotificationMsgInInfoPeriod",
-                                  "We're making changes to the way we manage cloud data to make sure your "
-                                  "projects remain secure. You will need to move your projects to a Veltra "
-                                  "team soon."),
-        .linkText = isUrgent
-                        ? localizedString("PersonalHubRetirementNotificationStartButton", "Start")
-                        : localizedString("PersonalHubRetirementNotificationLinkStartNowButton", "Start now"),
-        .linkAction =
-            [] {
-                Ks::Application::get()->tasks()->add(
-                    [] { TeamPickerMgr::get()->startPersonalHubRetirement(); },
-                    "Ku::PersonalHubRetirementTask");
-            },
-        .expires = std::chrono::system_clock::now() + std::chrono::days(7)};
-}
-
-}  // namespace
-
-PersonalHubRetirementNotifController* PersonalHubRetirementNotifController::get() {
-    static PersonalHubRetirementNotifController instance;
-    return &instance;
-}
-
-PersonalHubRetirementNotifController::PersonalHubRetirementNotifController() {
-    Ks::NimboEventSource::get()->subscribe(this);
-    Ks::NotificationsEventSource::get()->subscribe(this);
-    checkTimer_.callOnTimeout([this] { checkAndNotify(); });
-}
-
-void PersonalHubRetirementNotifController::onLoggedInEvent(Ks::LoggedInEvent& event) {
-    remainingNotices_ = 3;
-    event.loggedIn() ? checkTimer_.start(1min) : checkTimer_.stop();
-}
-
-void PersonalHubRetirementNotifController::onDeleteFlyoutNotification(Ks::NotificationEvent& event) {
-    if (event.info.id == TeamPickerMgr::retirementNoticeId)
-        isDismissed()(true);
-}
-
-void PersonalHubRetirementNotifController::checkAndNotify() {
-    const auto hub = Ks::CloudBrowser::Browser::get()->getPersonalHub();
-    const auto retirement = hub && !hub->isReadOnly() ? Ks::Store::retirementOf(hub->id()) : std::nullopt;
-    // Users of a personal hub usually have no home tab. If there is one, the notice is shown only there.
-    using Home = Commands::HomeTabSelectionUtility;
-    if (!retirement || (Home::isHomeTabEnabled() && !Home::isHomeTabShown()) ||
-        !Ks::FlagsManager::get()->isOn("vt-retire-personal-hubs-headsup") ||
-        Ks::FlagsManager::get()->isOn("vt-retire-personal-hubs-enforce-on-login"))
-        return;
-
-    const int days = Ks::ApplicationOptions::tryGet(L"serverType") == L"STAGING" ? 1 : 7;
-    const QDateTime now = QDateTime::currentDateTime();
-    const QDateTime last = QDateTime::fromSecsSinceEpoch(Ks::toQString(lastTime()()).toLongLong());
-    const bool isUrgent = QDateTime::fromMSecsSinceEpoch(retirement->announced).addDays(3 * days) < now;
-    NotificationInfo notice = retirementNotice(isUrgent);
-    if (periodOf(last.date(), days) != periodOf(now.date(), days)) {
-        lastTime()(std::to_wstring(now.toSecsSinceEpoch()));
-        isDismissed()(false);
-        notice.presentation = isUrgent ? NotificationInfo::stickyToast : NotificationInfo::unstickyToast;
-    } else if (isDismissed()()) {
-        return checkTimer_.stop();
-    }
-    if (Ks::NotificationStore::get()->createNotification(std::move(notice)) && --remainingNotices_ == 0)
-        checkTimer_.stop();
-}
-
-// ---- notices about migrations, in which the service prepares the data of a hub for the home tab
-
-namespace {
-
-/// While the program is online, asks the service for these notices on a separate thread, until the current
-/// hub is migrated.
+/// Before a hub has the home tab, the service migrates its data. Until that is done, this class asks the
+/// service for notices about it, on a separate thread while the program is online.
 class MigrationNotificationController : Ks::CloudFileStoreEventSite,
                                         Ks::OnlineStatusEventSite,
                                         Ks::FlagsManagerEventSite,
@@ -185,10 +75,8 @@ private:
     std::jthread poller_;
 };
 
-const Ks::Initializer initializer("MigrationNotificationControllerInitializer", [] {
-    static MigrationNotificationController controller;
-    PersonalHubRetirementNotifController::get();
-});
+const Ks::Initializer initializer("MigrationNotificationControllerInitializer",
+                                  [] { static MigrationNotificationController controller; });
 
 }  // namespace
 }  // namespace Ku

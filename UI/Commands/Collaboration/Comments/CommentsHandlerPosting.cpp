@@ -74,8 +74,7 @@ IString withoutChangesText(Ks::Document& document) {
                                : Utils::leftOutComponents(&document));
 }
 
-/// Returns false if the user cancels the save at one of its questions.
-bool saveCloudDocument(Ks::Document& document) {
+Ks::Status saveCloudDocument(Ks::Document& document) {
     CommandContext context(CommandContext::programCode, SessionMgr::assetSession(document.activeAsset()));
     context.addArgument(CommandContext::documentSessionArgumentName(),
                         SessionMgr::documentSession(&document));
@@ -83,9 +82,14 @@ bool saveCloudDocument(Ks::Document& document) {
     std::list<Ks::SavedView> views;
     for (Ks::Document* const saved : Ks::Utility::getSavableDocuments(&document))
         views.emplace_back(*saved);
-    const Ks::Status status = CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
-    const bool isCancelled = status.isOk() && status.exitCode() != 0;
-    return !isCancelled && !status.matchingError("NEWER_VERSION") && !status.matchingError("DELETED");
+    return CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
+}
+
+/// Whether the user has cancelled the save, also at one of its questions.
+bool wasCancelled(const Ks::Status& save) {
+    return (save.isOk() && save.exitCode() != 0) ||
+           std::ranges::any_of(std::array{"CANCELLED", "NEWER_VERSION", "DELETED"},
+                               [&](const char* code) { return save.matchingError(code); });
 }
 
 /// Whether a comment shouldn't wait any longer for the upload of this design. This is so if an attempt has
@@ -205,7 +209,7 @@ bool CommentsHandler::addLink(Call& call, PendingPost& post) {
 }
 
 void CommentsHandler::postAfterSave(const PendingPost& post) {
-    bool isCancelled = false;
+    Ks::Status save;
     if (post.document && needsVersion(*post.document.get())) {
         reportPostingProxyStatus(post.requestToken, eSavingDocument);
         if (Ks::Utility::getSavableDocuments(post.document.get()).back() != post.document.get())
@@ -215,16 +219,14 @@ void CommentsHandler::postAfterSave(const PendingPost& post) {
                                 "state before them, "
                                 "without your changes to components.",
                                 Utils::shownName(post.document.get()));
-        isCancelled = !saveCloudDocument(*post.document.get());
+        save = saveCloudDocument(*post.document.get());
+        if (wasCancelled(save))
+            return reportPostingProxyStatus(post.requestToken, eCancelled);
     }
     // If the save has failed, the comment isn't posted: it would refer to changes that the previous version
-    // doesn't have. After a save, the upload may still be missing, so that `needsVersion` is true for a
-    // while.
-    const auto isMissing = isCancelled ? needsVersion : needsSave;
-    if (post.document && !isMissing(*post.document.get()))
+    // doesn't have.
+    if (save.isOk() && post.document && !needsSave(*post.document.get()))
         postNow(post);
-    else if (isCancelled)
-        reportPostingProxyStatus(post.requestToken, eCancelled);
     else
         reportPostingProxyStatus(post.requestToken, eFailed, notSaved(post.urn));
 }

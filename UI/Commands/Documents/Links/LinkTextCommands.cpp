@@ -2,6 +2,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -46,6 +47,11 @@ Ks::HString sourceNamed(const IString& text) {
     if (Ks::LinkUtility::isLineageURIOrVersionURI(text))
         return Ks::ToHString(text);
     const Ks::HString name = Ks::ToHString(text);
+    // A new design may still wait for its upload.
+    for (const auto& save : Ks::CloudService::CloudFileStore::get()->queuedSaves()) {
+        if (save.name == text)
+            return save.lineageUrn;
+    }
     constexpr int all = std::numeric_limits<int>::max();
     for (const Ks::Store::Item& item :
          Ks::LocalService::get()->search(Ks::CloudBrowser::Browser::get()->currentHubId(), name, all)) {

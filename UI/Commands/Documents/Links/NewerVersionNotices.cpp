@@ -1,6 +1,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/NewerWork.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -75,16 +76,19 @@ private:
             return;
         auto* const store = Ks::NotificationStore::get();
         const Ks::IString id = idOf(document);
-        // Offline, newer versions can't be downloaded. The notice returns when the program is online, unless
-        // the user has closed it.
-        if (Ks::CloudService::CloudFileStore::get()->isOffline()) {
+        const bool isOffline = Ks::CloudService::CloudFileStore::get()->isOffline();
+        std::map<Ks::HString, Ks::IString> newer;
+        for (const Ks::NewerWork& each : Ks::NewerWork::toUpdate(*document)) {
+            // Offline, the user needs to know only that his own saves aren't shown yet.
+            if (!isOffline || !Ks::CloudService::missingSave(each.urn).empty())
+                newer.emplace(each.urn, each.name);
+        }
+        // The notice returns when the program is online, unless the user has closed it.
+        if (isOffline && newer.empty()) {
             if (store->deleteNotification(id))
                 told_.erase(id);
             return;
         }
-        std::map<Ks::HString, Ks::IString> newer;
-        for (const Ks::NewerWork& each : Ks::NewerWork::toUpdate(*document))
-            newer.emplace(each.urn, each.name);
         if (newer.empty() && !told_.contains(id))
             return;
         const auto before = std::exchange(told_[id], newer);

@@ -160,10 +160,10 @@ void NewDocumentCmd::onExecute(Ks::Status& status) {
         commandDefinition()->cacheCommandResult(document);
         commandDefinition()->cacheCommandStatus(status);
     }
-    if (showHomeTab)
-        HomeTabSelectionUtility::showHomeTab(false);
-    else
-        queueWelcomeTutorials();
+    if (!showHomeTab)
+        return queueWelcomeTutorials();
+    Ks::appLog(Ks::LogType::detail, "[NewDocumentCmd] Redirecting to Home Tab.");
+    HomeTabSelectionUtility::showHomeTab(false);
 }
 
 void NewDocumentCmd::makeLater() {

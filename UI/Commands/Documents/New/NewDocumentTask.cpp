@@ -148,15 +148,19 @@ class CreateNewDocumentTaskHelper : public Ks::DocumentEventSite {
 public:
     CreateNewDocumentTaskHelper() { Ks::DocumentEventSource::get()->subscribe(this); }
 
-    void documentClosing(Ks::DocumentEvent& event) override {
-        if (event.timing() == Ks::Event::before || FirstLaunchUtils::isZeroDocLaunched() ||
-            OperationContext::isOperationActive(OperationContext::eApplicationExit) ||
-            OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
-            return;
+    void documentClosed(Ks::DocumentEvent&) override {
+        // Checked later, since the user may be opening another design, changing the team or leaving.
+        if (FirstLaunchUtils::isAttended())
+            Ks::Application::get()->idleTasks()->add(followLastDesign, "FollowLastDesign");
+    }
+
+private:
+    static void followLastDesign() {
         const bool mayBeWithout =
-            Ks::GeneralOptionGroup::isZeroDocSupported() &&
-            (Ks::GeneralOptionGroup::isZeroDocTestingEnabled() || !Ks::Test::TestMgr::testing());
-        if (!mayBeWithout || !HomeTabSelectionUtility::isHomeTabEnabled())
+            Ks::GeneralOptionGroup::isZeroDocSupported() && HomeTabSelectionUtility::isHomeTabEnabled();
+        if (!mayBeWithout && !FirstLaunchUtils::isZeroDocLaunched() &&
+            !OperationContext::isOperationActive(OperationContext::eApplicationExit) &&
+            !OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
             NewDocumentCmd::executeCreateNewDocumentTask({});
     }
 };
@@ -174,6 +178,7 @@ void NewDocumentCmd::executeCreateNewDocumentTask(const NewDocumentTask& task) {
         Ks::appLog(Ks::LogType::detail, "CreateNewDocTask not executed: it is in the queue already");
         return;
     }
+    Ks::appLog(Ks::LogType::detail, L"CreateNewDocTask created, asset type: " + task.assetType);
     tasks->add(std::make_unique<CreateNewDocTask>(task));
 }
 

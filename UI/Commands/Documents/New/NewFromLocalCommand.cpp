@@ -99,11 +99,12 @@ Ks::Document* NewFromLocalCmd::openCopy(const Ks::IString& path, Ks::Status& sta
     const auto* const force = Ks::UniqueString::find("ForceRemoveExternalLink", true);
     if (commandContext().argument(force, CommandContext::intType, dropsReferences))
         context.addArgument(force, dropsReferences);
-    OpenDocumentUtil::OpenDocumentParams params(path, localizedString("lclzDefaultDocumentName", "Untitled"),
-                                                false);
-    params.skipRecoveryCheck = true;
-    params.commandContext = &context;
-    params.commandDefinition = commandDefinition();
+    OpenDocumentUtil::OpenDocumentParams params{
+        .filePath = path,
+        .displayName = localizedString("lclzDefaultDocumentName", "Untitled"),
+        .skipRecoveryCheck = true,
+        .commandContext = &context,
+        .commandDefinition = commandDefinition()};
     Ks::Document* const document = OpenDocumentUtil::openDocument(params, status);
     if (!document)
         return nullptr;
@@ -121,8 +122,8 @@ Ks::Document* NewFromLocalCmd::import(Ks::Translator* translator, const Ks::IStr
                                       Ks::Status& status) {
     CommandContext context(CommandContext::programCode);
     context.runAPIMode(commandContext().runAPIMode());
-    Ks::Document* const document = OpenDocumentUtil::translatorOpen(translator, path, status, false, &context,
-                                                                    commandDefinition(), true);
+    Ks::Document* const document = OpenDocumentUtil::translatorOpen(
+        translator, path, status, /*isCloud=*/false, &context, commandDefinition(), /*markDirty=*/true);
     if (document && !displayName().empty())
         document->documentName(displayName());
     // The 0 reports that no computation of solid bodies has failed, since a mesh needs none.

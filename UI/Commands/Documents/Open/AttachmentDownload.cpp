@@ -92,20 +92,14 @@ Ks::IString AttachmentOpening::nameForPeople() const {
 
 eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
     Ks::appLog(Ks::LogType::information, L"[RG] Open document using RG started: " + uri);
-    static const auto* const pullDerive = Ks::UniqueString::find("IsPullDerive");
     static const auto* const timestamp = Ks::UniqueString::find("timestamp");
     Ks::RelationshipGraphParams params;
     params.composition = arguments["composition"].asHString() == "latest" ? Ks::eComposition::latest
                                                                           : Ks::eComposition::asSaved;
-    params.workflowId = requestInfo->workflowId;
-    params.regionId = arguments["regionId"].asHString(Ks::CloudBrowser::Browser::get()->currentRegionId());
     params.timeStamp = context ? Ks::ToHString(context->argumentAsString(timestamp)) : "";
     if (params.timeStamp.empty() && earlier)
         params.timeStamp = timeOf(*earlier);
     params.openAsLatest = Ks::Utility::openAsLatestEnabled();
-    params.pullDerive = params.openAsLatest && context && context->hasArgument(pullDerive);
-    params.deepDeriveUpdate = Ks::Utility::deepDeriveUpdateEnabled();
-    params.isNewDesign = isNewDesign;
 
     auto [created, response] = Ks::RelationshipGraphMgr::get()->create(Ks::ToHString(uri), params);
     graph = created;

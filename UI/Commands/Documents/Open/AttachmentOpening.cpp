@@ -177,6 +177,41 @@ void tellCancelled(const AttachmentOpening& opening) {
     tracker.cancelWorkflow(opening.uri);
 }
 
+/// Downloads the design. Returns false when that wasn't possible, with the reason in `status`.
+bool fetch(AttachmentOpening& opening, const Ks::LongWork::Series& progress) {
+    const OpenDocumentUtil::OpeningSession session;
+    const Ks::OperationInterrupter interrupter;
+    const auto code =
+        Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG() : opening.prepareForLegacyOpen();
+    if (!session.goesOn(opening.status))
+        return false;
+    if (progress.isCancelled() || Ks::LongWork::wasCancelled(opening.status)) {
+        tellCancelled(opening);
+        return false;
+    }
+    if (canContinueAfterDownload(code))
+        return true;
+    Ks::Analytics::getWorkflowTracker(WorkflowKind::open).setError(opening.uri, analyticsError(code));
+    if (opening.status.isOk())
+        explainMissingFile(opening);
+    return false;
+}
+
+/// Replaces the path by that of a copy beside the working copy, and finds the components that the earlier
+/// version had. Returns false when the user has cancelled that.
+bool prepareEarlierVersion(AttachmentOpening& opening) {
+    Ks::Status copied;
+    opening.path = Ks::EarlierVersions::apartFromWorkingCopy(opening.path, copied, opening.earlier->urn());
+    if (copied.isError())
+        opening.requestInfo->setResponseInfo(Ks::ToHString(copied.toString()));
+    if (!opening.graph && !opening.path.empty())
+        opening.graph = Ks::EarlierVersions::componentsOfThen(opening.earlier->urn(), opening.status);
+    if (!Ks::LongWork::wasCancelled(opening.status))
+        return true;
+    tellCancelled(opening);
+    return false;
+}
+
 /// Downloads the design or finds it in the cache. Returns false when it isn't available, with the reason in
 /// `status`.
 bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Series& progress) {
@@ -188,37 +223,10 @@ bool download(AttachmentOpening& opening, bool offline, const Ks::LongWork::Seri
     static const auto* const fromCache = CyclonOpenAttachmentCmdDef::getFilePathfromCache();
     if (offline || (opening.context && opening.context->hasArgument(fromCache)))
         opening.path = opening.cachedPath();
-    if (opening.path.empty() && !offline) {
-        const OpenDocumentUtil::OpeningSession session;
-        const Ks::OperationInterrupter interrupter;
-        const auto code = Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG()
-                                                           : opening.prepareForLegacyOpen();
-        if (!session.goesOn(opening.status))
-            return false;
-        if (progress.isCancelled() || Ks::LongWork::wasCancelled(opening.status)) {
-            tellCancelled(opening);
-            return false;
-        }
-        if (!canContinueAfterDownload(code)) {
-            Ks::Analytics::getWorkflowTracker(WorkflowKind::open).setError(opening.uri, analyticsError(code));
-            if (opening.status.isOk())
-                explainMissingFile(opening);
-            return false;
-        }
-    }
-    if (opening.earlier) {
-        Ks::Status copied;
-        opening.path =
-            Ks::EarlierVersions::apartFromWorkingCopy(opening.path, copied, opening.earlier->urn());
-        if (copied.isError())
-            opening.requestInfo->setResponseInfo(Ks::ToHString(copied.toString()));
-        if (!opening.graph && !opening.path.empty())
-            opening.graph = Ks::EarlierVersions::componentsOfThen(opening.earlier->urn(), opening.status);
-        if (Ks::LongWork::wasCancelled(opening.status)) {
-            tellCancelled(opening);
-            return false;
-        }
-    }
+    if (opening.path.empty() && !offline && !fetch(opening, progress))
+        return false;
+    if (opening.earlier && !prepareEarlierVersion(opening))
+        return false;
     if (opening.path.empty()) {
         if (offline && opening.requestInfo->responseMsg.empty())
             opening.requestInfo->setResponseInfo(
@@ -275,10 +283,12 @@ Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
     if (path.empty() || Ks::DocumentMgr::get()->document(path))
         return nullptr;
     const auto file = CloudFileStore::get()->fileByPath(Ks::toPath(path));
-    OpenDocumentUtil::OpenDocumentParams params(path, file ? file->name : L"", file != nullptr);
-    params.activate = visible;
-    params.commandContext = opening.context;
-    params.lineageUrn = opening.uri;
+    OpenDocumentUtil::OpenDocumentParams params{.filePath = path,
+                                                .displayName = file ? file->name : L"",
+                                                .isCloud = file != nullptr,
+                                                .activate = visible,
+                                                .commandContext = opening.context,
+                                                .lineageUrn = opening.uri};
     Ks::Document* const document = OpenDocumentUtil::openRecoveryDocumentIfPresent(params, opening.status);
     opening.recoveryChecked = true;
     opening.declinedRecoveryFile = params.declinedRecoveryFile;
@@ -306,18 +316,22 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
             path = open->path();
         }
     }
-    const Ks::IString name = !file ? L"" : opening.hideVersionInfo ? file->name : file->displayName();
-    OpenDocumentUtil::OpenDocumentParams params(path, name, file != nullptr);
-    params.activate = visible;
-    params.readOnly = opening.readOnly;
-    params.skipRecoveryCheck = opening.recoveryChecked;
-    params.declinedRecoveryFile = opening.declinedRecoveryFile;
-    params.commandContext = opening.context;
-    params.commandDefinition =
-        CommandDefinitionMgr::get()->findCommandDefinitionById(CyclonOpenAttachmentCmdDef::info()->key());
-    params.relationshipGraph = opening.graph;
-    params.requestInfo = opening.requestInfo;
-    params.lineageUrn = opening.uri;
+    OpenDocumentUtil::OpenDocumentParams params{
+        .filePath = path,
+        .displayName = !file                     ? L""
+                       : opening.hideVersionInfo ? file->name
+                                                 : file->displayName(),
+        .isCloud = file != nullptr,
+        .activate = visible,
+        .readOnly = opening.readOnly,
+        .skipRecoveryCheck = opening.recoveryChecked,
+        .commandContext = opening.context,
+        .commandDefinition =
+            CommandDefinitionMgr::get()->findCommandDefinitionById(CyclonOpenAttachmentCmdDef::info()->key()),
+        .relationshipGraph = opening.graph,
+        .requestInfo = opening.requestInfo,
+        .lineageUrn = opening.uri,
+        .declinedRecoveryFile = opening.declinedRecoveryFile};
     if (file && !renewReference(opening, *file))
         return OpenDocumentUtil::completeOpen(params, opening.status);  // tells the user why
     // An earlier version shows its components as they were at that time. Otherwise the newest versions are

@@ -98,18 +98,15 @@ std::unique_ptr<CommandBase> OpenDocumentCmdDef::onCreateCommand(const CommandCo
 void OpenDocumentCmdDef::documentOpenedInBackground(Ks::DocumentEvent& event) {
     if (event.timing() != Ks::Event::before || !event.document())
         return;
+    const Ks::Document& document = *event.document();
     Ks::Status status;
-    OpenDocumentUtil::OpenDocumentParams params(event.document()->path(), event.document()->displayName(),
-                                                event.document()->isCloud());
-    OpenDocumentUtil::openDocument(params, status);
+    OpenDocumentUtil::openDocument(document.path(), document.displayName(), status, document.isCloud());
 }
 
 Ks::IString OpenDocumentCmd::getFilterValues() {
     // The settings file of the installation can replace the list of file types.
     if (const Ks::IString own = Ks::ApplicationOptions::tryGet(L"openFileFilter"); !own.empty())
         return own;
-    Ks::TranslatorFileRecognizer recognizer;
-    recognizer.recognize();
     std::vector<const Ks::DocumentType*> types;
     auto* const documents = Ks::DocumentMgr::get();
     for (int i = 0; i < documents->documentTypes(); ++i) {
@@ -117,7 +114,7 @@ Ks::IString OpenDocumentCmd::getFilterValues() {
         if (!documents->documentType(i)->extension().empty())
             types.push_back(documents->documentType(i));
     }
-    return getFilterValues(recognizer, types);
+    return getFilterValues(Ks::TranslatorFileRecognizer(), types);
 }
 
 Ks::IString OpenDocumentCmd::getFilterValues(const Ks::TranslatorFileRecognizer& recognizer,
@@ -167,24 +164,24 @@ void OpenDocumentCmd::onExecute(Ks::Status& status) {
     const Ks::ExportedDistributedDesignFile archive(Ks::toPath(path));
     if (archive.isValid() && (path = unpack(path, asTemplate, status)).empty())
         return;
-    Ks::TranslatorFileRecognizer recognizer;
-    recognizer.recognize();
-    if (Ks::Translator* const translator = recognizer.translator(path)) {
+    if (Ks::Translator* const translator = Ks::TranslatorFileRecognizer().translator(path)) {
         // A design gets a new identifier each time its file is translated. So the recording stores the
         // identifier, and a replay maps it to the one of its own design.
-        if (const Ks::Document* const document = OpenDocumentUtil::translatorOpen(
-                translator, path, status, false, &context, commandDefinition(), false))
+        if (const Ks::Document* const document =
+                OpenDocumentUtil::translatorOpen(translator, path, status, /*isCloud=*/false, &context,
+                                                 commandDefinition(), /*markDirty=*/false))
             SessionTranscriptingHelper::noteNewDocument(context, document);
         return;
     }
-    OpenDocumentUtil::OpenDocumentParams params(
-        path, context.argumentAsString(OpenDocumentCmdDef::displayNameArgument()), false);
-    params.asTemplate = asTemplate;
-    params.lineageUrn = context.argumentAsString(CommandContext::lineageArgumentName());
-    // Unpacked files are deleted when the program ends, so nothing may be saved there.
-    params.readOnly = archive.isValid();
-    params.commandContext = &context;
-    params.commandDefinition = commandDefinition();
+    OpenDocumentUtil::OpenDocumentParams params{
+        .filePath = path,
+        .displayName = context.argumentAsString(OpenDocumentCmdDef::displayNameArgument()),
+        .asTemplate = asTemplate,
+        // Unpacked files are deleted when the program ends, so nothing may be saved there.
+        .readOnly = archive.isValid(),
+        .commandContext = &context,
+        .commandDefinition = commandDefinition(),
+        .lineageUrn = context.argumentAsString(CommandContext::lineageArgumentName())};
     OpenDocumentUtil::openDocument(params, status);
 }
 

@@ -233,15 +233,21 @@ void applyNames(const OpenDocumentParams& params) {
         root->userName(params.displayName);
 }
 
-/// Makes the scene that the canvas will show. With thousands of components that takes a while, so the window
-/// is painted before the other steps of opening.
-void makeScene(const Ks::Document& document) {
-    QElapsedTimer clock;
-    clock.start();
-    Ks::Scene::SceneAssetAdapter::of(document.activeAsset());
-    if (clock.elapsed() > 30)
-        Ks::LongWork::InSteps(document.displayName()).goOn();
-}
+/// With thousands of components, each step of opening takes a while, so the window is painted between them.
+class PaintedSteps {
+public:
+    explicit PaintedSteps(const Ks::Document& document) : document_(document) { sincePainted_.start(); }
+    void next() {
+        if (sincePainted_.elapsed() <= 30)
+            return;
+        Ks::LongWork::InSteps(document_.displayName()).goOn();
+        sincePainted_.start();
+    }
+
+private:
+    const Ks::Document& document_;
+    QElapsedTimer sincePainted_;
+};
 
 bool show(const OpenDocumentParams& params, Ks::Status& status) {
     if (!params.activate)
@@ -340,6 +346,8 @@ void noteProperties(const OpenDocumentParams& params) {
 }
 
 void announce(const OpenDocumentParams& params) {
+    if (params.alreadyOpen)
+        Ks::ICollaborationService::addCollaborator(params.document, "openDocument");
     Ks::DocumentEvent event(params.document, Ks::Event::after, params.requestInfo);
     event.relationshipGraph(params.relationshipGraph);
     if (params.alreadyOpen)
@@ -351,9 +359,7 @@ void announce(const OpenDocumentParams& params) {
 Ks::Document* fail(const OpenDocumentParams& params, Ks::Status& status) {
     if (params.commandContext)
         params.commandContext->addArgument("isDocumentEmpty", 1);
-    const bool quiet =
-        Ks::Test::TestMgr::testing() || (params.commandContext && params.commandContext->runAPIMode());
-    if (quiet) {
+    if (Ks::Test::TestMgr::testing() || params.isForScript()) {
         if (params.commandDefinition)
             params.commandDefinition->cacheCommandStatus(status);
         return nullptr;
@@ -408,7 +414,7 @@ Ks::Document* openOrShow(OpenDocumentParams& params, Ks::Status& status) {
     Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(params.filePath);
     {
         const SessionMgr::BlockSwitch block;
-        if (params.isCloud && !params.asTemplate && !isNewFromLocal(params.commandContext))
+        if (params.isCloud && !params.makesNewDesign())
             params.document = openLocalVersionIfQueued(params, status);
         params.alreadyOpen = SessionMgr::documentSession(params.document);
         if (!params.document && !Ks::LongWork::wasCancelled(status))
@@ -421,6 +427,14 @@ Ks::Document* openOrShow(OpenDocumentParams& params, Ks::Status& status) {
 }
 
 }  // namespace
+
+bool OpenDocumentParams::isForScript() const {
+    return commandContext && commandContext->runAPIMode();
+}
+
+bool OpenDocumentParams::makesNewDesign() const {
+    return asTemplate || isNewFromLocal(commandContext);
+}
 
 OpeningSession::OpeningSession() : wasSignedIn_(Ks::BaseAuth::isGlobalInstanceAuthenticated()) {}
 
@@ -457,9 +471,11 @@ void makeThumbnail(const Ks::IString& path) {
 
 Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
                            bool isCloud, CommandContext* context, Ku::CommandDefinition* definition) {
-    OpenDocumentParams params(path, displayName, isCloud);
-    params.commandContext = context;
-    params.commandDefinition = definition;
+    OpenDocumentParams params{.filePath = path,
+                              .displayName = displayName,
+                              .isCloud = isCloud,
+                              .commandContext = context,
+                              .commandDefinition = definition};
     return openDocument(params, status);
 }
 
@@ -481,6 +497,7 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     if (!params.document)
         return fail(params, status);
     const Ks::StrongRef<Ks::Document> document = params.document;
+    PaintedSteps steps(*document);
     activateContextAsset(params.commandContext, params.document);
     if (!params.alreadyOpen) {
         // A recovered design is not checked, since closing it because of missing references would discard the
@@ -491,27 +508,28 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
         }
         applyNames(params);
     }
-    if (params.activate)
-        makeScene(*params.document);
+    if (params.activate) {
+        steps.next();
+        Ks::Scene::SceneAssetAdapter::of(document->activeAsset());  // what the canvas will show
+        steps.next();
+    }
     if (!show(params, status))
         return nullptr;
     if (!params.declinedRecoveryFile.empty())
         Ks::AutoSaveController::get()->deleteARecoveryFile(params.declinedRecoveryFile);
-    if (params.alreadyOpen)
-        Ks::ICollaborationService::addCollaborator(params.document, "openDocument");
     announce(params);
     if (Ks::OfflineFileCache::get()->isOffline())
         makeThumbnail(params.filePath);
-    if (params.commandDefinition && params.commandContext && params.commandContext->runAPIMode())
+    if (params.commandDefinition && params.isForScript())
         params.commandDefinition->cacheCommandResult(params.document);
     noteAsRecent(params);
     noteProperties(params);
+    steps.next();
     Ku::MissingXRefDIUtil::showWarningForMissingXRefs(params.document);
     if (params.alreadyOpen)
         return params.document;
     validateReferences(*params.document);
-    if (params.commandContext && !params.commandContext->runAPIMode() &&
-        !has(params.commandContext, "IsPullDerive"))
+    if (params.commandContext && !params.isForScript() && !has(params.commandContext, "IsPullDerive"))
         Ku::MissingXRefDIUtil::showMissingXRefDialogs(params.document);
     return isStillOpen(*document, status) ? params.document : nullptr;
 }

@@ -20,19 +20,19 @@ class CommandDefinition;
 /// Functions with which commands open designs for the user.
 namespace OpenDocumentUtil {
 
+/// What to open and how, and the results.
 struct OpenDocumentParams {
-    OpenDocumentParams(Ks::IString filePath, Ks::IString displayName, bool isCloud)
-        : filePath(std::move(filePath)), displayName(std::move(displayName)), isCloud(isCloud) {}
-
     Ks::IString filePath;
     Ks::IString displayName;
     /// Whether the file is the local copy of a design from a project.
-    bool isCloud;
+    bool isCloud = false;
     /// Whether to create a new design with the file's content.
     bool asTemplate = false;
-    /// Whether to show the design to the user.
+    /// Whether to show the design to the user. Otherwise it is opened in the background, for other designs or
+    /// for a script.
     bool activate = true;
     bool readOnly = false;
+    /// Whether the user was already asked about a recovery copy.
     bool skipRecoveryCheck = false;
     /// The command that opens the design, which provides arguments and stores the results. May be null.
     Ku::CommandContext* commandContext = nullptr;
@@ -40,6 +40,11 @@ struct OpenDocumentParams {
     std::shared_ptr<Ks::RelationshipGraph> relationshipGraph;
     std::shared_ptr<Ks::NWReqInfo> requestInfo;
     Ks::IString lineageUrn;
+
+    /// Whether a script runs the command, so that the user is told and asked nothing.
+    bool isForScript() const;
+    /// Whether the file only provides the content of a new design.
+    bool makesNewDesign() const;
 
     // ---- results
     bool openedFromRecovery = false;
@@ -65,8 +70,8 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status);
 
 /// Creates a new design from a file with a translator. Returns null when that has failed.
 Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path, Ks::Status& status,
-                             bool isCloud, Ku::CommandContext* context, Ku::CommandDefinition* definition,
-                             bool markDirty);
+                             bool isCloud, Ku::CommandContext* context = nullptr,
+                             Ku::CommandDefinition* definition = nullptr, bool markDirty = false);
 
 /// Detects a sign-out while a design is being opened. Create this object before you ask the user or wait for
 /// something. A sign-out closes all designs, and none may be opened after it.
@@ -79,6 +84,15 @@ public:
 private:
     const bool wasSignedIn_;
 };
+
+/// Whether the command creates a new design from a file.
+bool isNewFromLocal(const Ku::CommandContext* context);
+
+/// Draws the thumbnail of a cached design that has none beside its file. Lists show it if the service has
+/// none.
+void makeThumbnail(const Ks::IString& path);
+
+// ---- recovery copies, in `RecoveryOpen.cpp`
 
 /// If there is a recovery copy of the file, offers it to the user and opens it in place of the file. If this
 /// returns null, the caller opens the file itself, unless the status is marked as cancelled.
@@ -93,12 +107,7 @@ Ks::IString componentsDeletedWith(const std::vector<Ks::AutoSavedFileInfo>& copi
 /// could not be opened.
 bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* status = nullptr);
 
-/// Whether the command creates a new design from a file.
-bool isNewFromLocal(const Ku::CommandContext* context);
-
-/// Draws the thumbnail of a cached design that has none beside its file. Lists show it if the service has
-/// none.
-void makeThumbnail(const Ks::IString& path);
+// ---- saves that wait for their upload
 
 /// Finds the version of the design at `path` that was saved on this computer and still waits for its upload.
 /// If this is another version than the one at `path`, asks the user whether to open it instead. Returns false

@@ -72,10 +72,7 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
 
 Ks::Document* Ku::Commands::OpenDocumentCmd::OpenSingleFile(OpenDocumentUtil::OpenDocumentParams& params,
                                                             Ks::Status& status) {
-    Ks::TranslatorFileRecognizer recognizer;
-    recognizer.recognize();
-    if (Ks::Translator* const translator = recognizer.translator(params.filePath))
-        return OpenDocumentUtil::translatorOpen(translator, params.filePath, status, params.isCloud, nullptr,
-                                                nullptr, false);
+    if (Ks::Translator* const translator = Ks::TranslatorFileRecognizer().translator(params.filePath))
+        return OpenDocumentUtil::translatorOpen(translator, params.filePath, status, params.isCloud);
     return OpenDocumentUtil::openDocument(params, status);
 }

@@ -58,8 +58,7 @@ void checkAndPrepareRGForRecoveryOpen(const Ks::IString& recoveryFile, OpenDocum
     if (!original || !original->isReady() || links.empty() ||
         !Ks::Utility::openCrashRecoveryWithRGEnabled() || !Ks::CloudBrowser::Browser::get()->isOnline())
         return;
-    const auto [graph, response] =
-        Ks::RelationshipGraphMgr::get()->create(original->versionUrn, {.workflowId = "open recovery"});
+    const auto [graph, response] = Ks::RelationshipGraphMgr::get()->create(original->versionUrn, {});
     if (!graph)
         return Ks::appLog(Ks::LogType::warning,
                           L"Failed to create RG for recovery file: " + response.status.toString());
@@ -233,10 +232,9 @@ Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
         // The work belongs into the working copy, even if there are newer versions. Only what was changed in
         // an earlier version, whose folder has an extension, gets that version's place.
         const bool isEarlier = original.parent_path().has_extension();
-        if (const auto graph =
-                Ks::RelationshipGraphMgr::get()
-                    ->create(isEarlier ? known : Ks::Store::lineageOf(known), {.workflowId = "open recovery"})
-                    .first)
+        if (const auto graph = Ks::RelationshipGraphMgr::get()
+                                   ->create(isEarlier ? known : Ks::Store::lineageOf(known), {})
+                                   .first)
             return Ks::ToIString(graph->getRootNode()->filePath());
     }
     if (!copy.docHubId.empty() && !Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled()) {
@@ -378,7 +376,8 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
     const Ks::IString original = originalOf(copy);
     if (!session.goesOn(status))
         return nullptr;
-    OpenDocumentParams params(original, copy.fileName, cloudFileOf(original) != nullptr);
+    OpenDocumentParams params{
+        .filePath = original, .displayName = copy.fileName, .isCloud = cloudFileOf(original) != nullptr};
     return recover(copy, params, status);
 }
 
@@ -407,9 +406,8 @@ bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* st
 }
 
 Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Status& status) {
-    const bool asks = !params.asTemplate && !isNewFromLocal(params.commandContext) &&
-                      !(params.commandContext && params.commandContext->runAPIMode());
-    const auto copy = asks ? findRecoveryFile(params.filePath) : std::nullopt;
+    const auto copy =
+        params.makesNewDesign() || params.isForScript() ? std::nullopt : findRecoveryFile(params.filePath);
     if (!copy)
         return nullptr;
     Ks::AutoSaveWorkflowTracker::get()->setRecoveryLocation(L"Data panel");

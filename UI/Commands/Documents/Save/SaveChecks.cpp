@@ -122,7 +122,7 @@ bool checkNewerComponents(const Ks::Document* document, Ks::Status& status) {
     for (Ks::Document* const each :
          Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), true)) {
         if (each != document && !passesNewerWork(each))
-            return refuse(document, status, "NEWER_VERSION");
+            return refuse(each, status, "NEWER_VERSION");
     }
     return true;
 }

@@ -10,6 +10,7 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
+#include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
 namespace Ku::Commands {
@@ -59,8 +60,10 @@ void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
     place.relatedLocation = design->parentFolderUrn();
     place.document = design.get();
     place.offerDrawings = true;
-    if (SaveFileDialog::getFileNameAndProject(place) != SaveFileDialog::confirmed || !place.folder)
+    if (SaveFileDialog::getFileNameAndProject(place) != SaveFileDialog::confirmed || !place.folder) {
+        status += cancelledByUser();
         return;
+    }
     Ks::LongWork::run(place.title, [&](Ks::Progress&) {
         status += Ks::CloudBrowser::copyConfiguration(member->second.tipVersionId(), place.folder->id(),
                                                       Ks::ToHString(place.name), place.includeDrawings);

@@ -6,7 +6,7 @@
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Dashboard/PanelSession.h"
 #include "UI/Client/Framework/CommandMgr.h"
-#include "UI/Commands/Cloud/Teams/MigrationNotices.h"
+#include "UI/Commands/Cloud/Teams/PersonalHubRetirementNotifController.h"
 #include "UI/Commands/Cloud/Teams/Picker/TeamPickerWebController.h"
 #include "UI/Commands/Cloud/Teams/TeamHubService.h"
 #include "UI/Commands/Cloud/Teams/TeamPickerMgr.h"

@@ -1,8 +1,10 @@
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/Request.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 
@@ -23,6 +25,11 @@ protected:
 
         /// Whether another design has taken geometry in between, and has to be updated first.
         bool isUpdatedBetween() const { return std::ranges::find(links, derived) < links.end() - 1; }
+        /// Whether the name of the source stands in its tree.
+        bool showsSourceName() const {
+            return links.front() != drawing &&
+                   std::count(links.begin() + 1, links.end(), component) == std::ssize(links) - 1;
+        }
         /// Whether it shows the user's work on the source even if that isn't in the project.
         bool isLive() const {
             return name.starts_with("design") && std::ranges::count(links, component) == std::ssize(links);
@@ -132,6 +139,22 @@ protected:
         return follower->findAsset(drawingAssetType) ? 4 * frontShape(follower)
                                                      : root(follower)->bounds().size().z;
     }
+    /// The names of the components in the tree, or of the designs that a drawing shows.
+    static HString namesIn(const Document* follower) {
+        HString names = ";";
+        for (const auto& [name, link] : follower->linkMgr()->allLinkInfos())
+            names += ToHString(DesignStates::get()->shownName(*link)) + ";";
+        const std::function<void(const Comp::Component*)> add = [&](const Comp::Component* component) {
+            for (const auto* const instance : component->instances()) {
+                const IString name = LinkUsers::shownName(*instance);
+                names += ToHString(name.substr(0, name.rfind(L':'))) + ";";
+                if (instance->targetComponent())
+                    add(instance->targetComponent());
+            }
+        };
+        add(root(follower));
+        return names;
+    }
     static bool saysItIsOlder() {
         return !HString(run("Document.DumpOODReferences")).starts_with("The active document is up-to-date");
     }
@@ -195,6 +218,43 @@ TEST_F(FollowedDesigns, ShowTheNewestStateOrSayThatTheyAreOlder) {
     run("Store.Job cancel Kit.v3d");
     run("Store.Answers good");
     expectHeight(20, onlyHere);
+}
+
+TEST_F(FollowedDesigns, ShowTheNewNameOfTheirSource) {
+    const auto expectNames = [&](const HString& pin, const HString& kit, bool isOnlyRenamed) {
+        for (const Follower& follower : followers_) {
+            SCOPED_TRACE(follower.name);
+            const Document* const opened = open(follower.lineage);
+            const HString shown = ";" + (follower.name.starts_with("design") ? pin : kit + " (Full)") + ";";
+            for (int i = 0; i < 2; ++i) {
+                if (follower.showsSourceName())
+                    EXPECT_THAT(namesIn(opened), HasSubstr(shown));
+                EXPECT_FALSE(isOnlyRenamed && (saysItIsOlder() || opened->isDirty()));
+                run("Commands.Start XRefsBUComputeCmd");
+            }
+            closeAll();
+        }
+    };
+    run("Store.Colleague rename Pin Peg");
+    run("Store.Colleague rename Kit Set");
+    expectNames("Peg", "Set", true);
+
+    run("Store.Answers 503 0 upload");
+    for (const HString name : {"Peg", "Set"}) {
+        Document* const source = open(item(name, home).id);
+        changeHeight(source, 8);
+        run("Dashboard.SaveCmd Saved");
+        run("Store.Colleague rename " + name + " New" + name);
+    }
+    closeAll();
+    run("Store.Answers good");
+    waitForUploads();
+    expectNames("NewPeg", "NewSet", false);
+
+    Document* const named = open(item("design in derived", home).id);
+    RenameRequest::rename(root(named)->instances().at(0)->targetComponent(), L"Mine");
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_THAT(namesIn(named), HasSubstr(";Mine;"));
 }
 
 TEST_F(FollowedDesigns, FollowWhatWasCopiedWithThemIntoAFolder) {

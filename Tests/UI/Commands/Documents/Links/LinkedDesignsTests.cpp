@@ -116,6 +116,15 @@ TEST_F(LinkedDesignsTest, AnAssemblyCanBeInsertedIntoADesignWhoseFirstUploadWait
     EXPECT_EQ(root(shown())->instances().size(), 1u);
 }
 
+TEST_F(LinkedDesignsTest, ADesignIsDerivedByNameWhileItsFirstUploadIsRunning) {
+    run("Store.Answers slow 300 upload");
+    addBody(newDesign(L"Rod"), L"Block", 1);
+    run("Dashboard.SaveCmd Saved Rod");
+    newDesign(L"Holder");
+    run("Document.Derive Rod");
+    EXPECT_EQ(root(shown())->bounds().size().z, 1);
+}
+
 TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {
     Document* const inner = design("Inner");
     Document* const outer = design("Outer", {inner});
@@ -340,6 +349,55 @@ TEST_F(LinkedDesignsTest, BodiesFromAnotherProgramAreKnownByTheirNames) {
     run("Document.Derive Cast");
     EXPECT_EQ(names(), "Lid Nut Cap Base ") << "he has asked for all";
     EXPECT_THAT(run("Configurations.List"), HasSubstr("Empty\tLid off"));
+}
+
+TEST_F(LinkedDesignsTest, BodiesFromAnotherProgramWithTheSameNameAreKnownByTheirPlaces) {
+    const auto upload = [&](const HString& id, const std::vector<int>& places) {
+        HString content;
+        for (const int x : places) {
+            const HString at = std::to_string(10 * x);
+            content += "o Screw\nv " + at + " 0 0\nv " + at + " 9 0\nv " + at + " 0 9\nf -3 -2 -1\n";
+        }
+        return addFile({.itemId = id, .folderId = home, .name = "Cast", .extension = "obj"}, content);
+    };
+    const HString cast = upload({}, {1, 2, 3, 4});
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Cast");
+    const Comp::Component* const derived = root(holder)->instances().at(0)->targetComponent();
+    const auto shown = [&] {
+        HString all;
+        for (const Geometry::Body* const body : derived->bodies())
+            all += ToHString(body->name()) + " " + std::to_string(int(body->bounds().minPt().x)) + " ";
+        return all;
+    };
+    const auto update = [&](const std::vector<int>& places) {
+        upload(cast, places);
+        click({L"updateanyway_btn"});
+        run("Commands.Start XRefsBUComputeCmd");
+        return shown();
+    };
+    holder->activeAsset()->remove(derived->bodies().at(1));
+    derived->bodies().at(2)->name(L"Last");
+    EXPECT_EQ(shown(), "Screw 1 Screw 3 Last 4 ");
+    EXPECT_EQ(update({1, 2, 3, 4}), "Screw 1 Screw 3 Last 4 ");
+    EXPECT_EQ(update({5, 4, 3, 2}), "Screw 5 Screw 3 Last 4 ") << "the first one was moved";
+    EXPECT_EQ(update({2, 4, 5, 6}), "Screw 5 Screw 6 Last 4 ") << "another one was moved";
+}
+
+TEST_F(LinkedDesignsTest, ANewPartIsNotTakenForADeletedOneWithTheSameName) {
+    Document* const rig = design("Rig", {design("Pin"), design("Rod")});
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Rig");
+    const Comp::Component* const derived = root(holder)->instances().at(0)->targetComponent();
+    const auto bodies = [&] { return visibleBodies(holder->activeAsset()).size(); };
+    EXPECT_EQ(bodies(), 3u);
+    holder->activeAsset()->remove(derived->bodies().at(1));
+    rig->activeAsset()->remove(root(rig)->instances().at(0));
+    insert(design("Nut"), rig);
+    save(rig);
+    activate(holder);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(bodies(), 3u) << "all are called Block";
 }
 
 TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
@@ -838,17 +896,24 @@ TEST_F(LinkedDesignsTest, ADesignThatIsKeptForOfflineWorkIsInsertedWithItsNewest
                                                 [&](const auto&...) { isKept = true; });
     Tests::waitUntil([&] { return isKept; });
     root(kit)->bodies().at(0)->mesh(Shapes::box({0, 0, 0}, {4, 2, 8}));
+    run("Configurations.Add New");
     save(kit);
     Tests::waitUntil([&] {
         return std::ranges::all_of(Store::configurationsOf(id), [](const auto& row) {
             const auto file = CloudService::CloudFileStore::get()->fileById(row.second.id);
-            return file && file->versionNumber == 2;
+            return file && file->keepOffline && file->versionNumber == row.second.tipVersion;
         });
     });
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     const Document* const holder = newDesign(L"Holder");
     run("Commands.Start VeltraImportCommand DashboardImportFile string::" + id);
     EXPECT_EQ(root(holder)->bounds().size().z, 8);
+    EXPECT_FALSE(notice(L"outOfDate"));
+    activate(kit);
+    root(kit)->bodies().at(0)->mesh(Shapes::box({0, 0, 0}, {4, 2, 9}));
+    run("Dashboard.SaveCmd Offline");
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+    EXPECT_TRUE(notice(L"outOfDate")) << "configurations are made when their design is uploaded";
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
 }
 
@@ -1553,6 +1618,24 @@ TEST_F(LinkedDesignsTest, WhatShowsAChangedComponentIsSavedAlong) {
     EXPECT_EQ(visibleBodies(stored.document().activeAsset()).size(), 5u);
     Tests::waitUntil([&] { return picture() != former; });
     EXPECT_NE(picture(), former) << "the picture in the project must show the changed component";
+}
+
+TEST_F(LinkedDesignsTest, ThePictureOfAnAssemblyFollowsWhatWasSavedWhileItWasClosed) {
+    const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
+    const auto picture = [&] {
+        return FileUtil::readTextFile(service.thumbnail(item("Holder", home).tipVersionId()))
+            .value_or(HString());
+    };
+    Tests::waitUntil([&] { return !picture().empty(); });
+    closeAll();
+    const HString former = picture();
+    Document* const pin = open(item("Pin", home).id);
+    addBody(pin, L"Tip", 9);
+    save(pin);
+    closeAll();
+    open(whole);
+    Tests::waitUntil([&] { return picture() != former; });
+    EXPECT_NE(picture(), former);
 }
 
 TEST_F(LinkedDesignsTest, AComponentThatCouldNotBeQueuedCanBeSavedAgainFromItsAssembly) {

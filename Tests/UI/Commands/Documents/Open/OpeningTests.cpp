@@ -702,8 +702,8 @@ TEST_F(Designs, GetTheirOwnPicturesWhileAnotherOneIsShown) {
     waitForUploads();
     behind->close();
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
-    OpenDocumentUtil::OpenDocumentParams params(path, L"Flat", true);
-    params.activate = false;
+    OpenDocumentUtil::OpenDocumentParams params{
+        .filePath = path, .displayName = L"Flat", .isCloud = true, .activate = false};
     Status status;
     EXPECT_TRUE(OpenDocumentUtil::openDocument(params, status));
     EXPECT_TRUE(takePicture() == own)

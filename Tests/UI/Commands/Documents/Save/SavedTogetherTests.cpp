@@ -1,4 +1,5 @@
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -97,10 +98,10 @@ INSTANTIATE_TEST_SUITE_P(Uploads, SavedAlong,
 
 /// What happens to Rig, and what is expected of its newest version.
 struct Course {
-    /// The user changes only its component Pin ("along") or Rig itself ("own") and saves Top, or gives the
-    /// unchanged Rig a name ("named"). A colleague saves Rig ("colleague"), the uploads arrive ("arrive"), or
-    /// the program ends and starts again ("restart"). Until then, the uploads wait: "offline", or for a slow
-    /// service.
+    /// The user changes only its component Pin ("along") or Rig itself ("own") and saves Top, gives the
+    /// unchanged Rig a name ("named"), or saves it after undoing a change ("undone"). A colleague saves Rig
+    /// ("colleague"), the uploads arrive ("arrive"), or the program ends and starts again ("restart"). Until
+    /// then, the uploads wait: "offline", or for a slow service.
     const char* steps;
     enum Newest { colleagues, usersWithNotice } newest;
     friend void PrintTo(const Course& course, std::ostream* text) { *text << course.steps; }
@@ -126,6 +127,14 @@ TEST_P(OvertakenSave, CountsAsMadeFromWhatItContains) {
              activate(rig);
              run("Dashboard.SaveCmd Named Rig Released 1");
          }},
+        {"undone",
+         [&] {
+             activate(rig);
+             run("Document.PartNumber 7");
+             run("Commands.Start UndoCommand");
+             EXPECT_FALSE(rig->isDirty());
+             run("Dashboard.SaveCmd Unchanged");
+         }},
         {"colleague", [&] { run("Store.Colleague save Rig"); }},
         {"arrive",
          [&] {
@@ -150,6 +159,7 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(Course{"offline along along colleague", Course::colleagues},
                     Course{"offline along arrive along colleague", Course::colleagues},
                     Course{"offline own arrive along colleague restart", Course::colleagues},
+                    Course{"offline undone colleague", Course::colleagues},
                     Course{"offline along own colleague", Course::usersWithNotice},
                     Course{"offline along colleague own", Course::usersWithNotice},
                     Course{"offline along own colleague restart", Course::usersWithNotice},
@@ -169,6 +179,42 @@ TEST_F(SavedTogether, AChangedComponentIsStoredAlthoughItsLastSaveHadNoChangesOf
     run("KuCommands.WorkOffline 0");
     waitForUploads();
     EXPECT_EQ(bodies(rigId), 2);
+}
+
+/// A colleague does something with a design after its upload has checked what others have done.
+class DuringUpload : public SavedTogether {
+protected:
+    DuringUpload() {
+        run("Store.Colleague open Rig");
+        run("Store.Answers slow 60000 upload");
+        changeInPlace(pin);
+    }
+    void act(const std::function<Status()>& deed) {
+        // As after work offline, nothing is reserved.
+        EXPECT_TRUE(service.release(pinId).isOk());
+        const LocalServiceActor colleague("robin");
+        const Status done = service.atomically([&] {
+            run("Store.Answers good");
+            // The upload finds nothing new yet, and then waits for the end of this change. Should it start
+            // later, it only meets a simpler case.
+            waitFor([] { return false; }, 200);
+            return deed();
+        });
+        EXPECT_TRUE(done.isOk()) << done.toString();
+        waitForUploads();
+    }
+};
+
+TEST_F(DuringUpload, AConvertedDesignStaysAsItIs) {
+    act([&] { return CloudService::convertToConfiguredDesign(service.item(pinId).value()); });
+    EXPECT_EQ(service.item(pinId)->tipVersion, 2);
+    EXPECT_EQ(bodies(item("Pin (2)", home).id), 2);
+}
+
+TEST_F(DuringUpload, ADeletedDesignThatWasOnlySavedAlongStaysInTheTrash) {
+    run("Store.Job cancel Pin.v3d");
+    act([&] { return service.trashItem(rigId); });
+    EXPECT_TRUE(service.item(rigId)->trashed);
 }
 
 TEST_F(SavedTogether, AnAssemblyCanBeSavedWithTheNewVersionOfAComponentButNotWithItsCopy) {
