@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DefaultMaterial.h"
@@ -329,7 +330,7 @@ OpCode saveInPlace(Ks::Document* document, SaveOptions options, Ks::Status& stat
 OpCode saveAsNew(Ks::Document* document, const SaveOptions& options, Ks::Status& status) {
     const bool isCopy = options.kind == SaveKind::asNewItem;
     if (isCopy)
-        followMovedComponents(*document);
+        followMovedComponents(*document, !Ks::CloudService::isRefused(Ks::toPath(document->path())));
     const DocumentIdentity before(document);
     const OpCode result = querySaveNewDocument(document, options, /*offerDontSave=*/false, status);
     if (result == OpCode::done) {

@@ -2,6 +2,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
@@ -43,34 +44,36 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
 /// lineage.
 constexpr const char* movedFrom = "movedFrom";
 
-void followMovedComponents(Ks::Document& document) {
-    if (!Ks::CloudService::isRefused(Ks::toPath(document.path())))
-        return;
+void followMovedComponents(Ks::Document& document, bool onlyFromDeleted) {
     std::map<Ks::IString, Ks::CloudService::CloudFile> moved;
     for (const auto& file : Ks::CloudService::CloudFileStore::get()->files()) {
         if (file.openArguments.exists(movedFrom))
             moved[file.openArguments[movedFrom].asIString()] = file;
     }
-    std::vector<std::shared_ptr<Ks::LinkInfo>> followed;
+    std::vector<std::shared_ptr<Ks::LinkInfo>> links;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-        const auto found = moved.find(link->lineageId());
-        if (found == moved.end() || link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link))
-            continue;
-        const Ks::CloudService::CloudFile& file = found->second;
+        if (moved.contains(link->lineageId()) && !link->keepsGeometry() &&
+            !Ks::EarlierVersions::isPinned(*link) &&
+            (!onlyFromDeleted || Ks::DesignStates::get()->of(*link).isDeleted()))
+            links.push_back(link);
+    }
+    for (const auto& link : links) {
+        const Ks::CloudService::CloudFile& file = moved.at(link->lineageId());
         link->lineageId(Ks::ToIString(file.lineageUrn));
         link->lineageUrn(Ks::ToIString(file.lineageUrn));
         link->versionUrn(Ks::ToIString(file.versionUrn));
         link->toPath(Ks::ToIString(file.localPath));
         link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute, file.name);
         link->resolveToDocument(nullptr);
-        followed.push_back(link);
     }
+    if (links.empty())
+        return;
     // A component that can't be opened is shown as a missing reference.
     Ks::Status ignored;
-    if (!followed.empty())
-        document.linkMgr()->resolve(ignored);
-    for (const auto& link : followed)
+    document.linkMgr()->resolve(ignored);
+    for (const auto& link : links)
         Ks::LinkUsers::relink(*link, link->toDocument());
+    document.markChange();
 }
 
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {

@@ -104,9 +104,10 @@ private:
 /// it again, and not the copy.
 void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageId);
 
-/// Called before Save As. If the project has refused the design and its components, the user saves them one
-/// by one elsewhere. This makes the design refer to the components that he has saved already.
-void followMovedComponents(Ks::Document& document);
+/// If a project has refused designs, the user saves them one by one elsewhere. This makes a design refer to
+/// the components that he has saved already. Called before its own Save As, and when a design is opened: then
+/// only for components whose former items were deleted.
+void followMovedComponents(Ks::Document& document, bool onlyFromDeleted);
 /// Completes Save As for the former item: ends its reservation, and makes other designs refer to it again.
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before);
 
