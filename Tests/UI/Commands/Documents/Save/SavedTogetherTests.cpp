@@ -374,6 +374,8 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     Document* const top = design("Top", {rig, pin});
     const HString pinId = ToHString(pin->lineageId());
     EXPECT_EQ(service.item(pinId)->projectId, gears.id);
+    CloudBrowser::Browser::get()->setLastUsedProjectId(other.id);
+    const HString cart = ToHString(design("Cart", {top})->lineageId());
     run("KuCommands.WorkOffline 1");
     addBody(pin, L"Rod", 2);
     activate(top);
@@ -390,6 +392,10 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     run("KuCommands.WorkOffline 0");
     Tests::waitUntil([&] { return std::ranges::count(names(home), "Top") > 0; });
     waitForUploads();
+    closeAll();
+    const bool isDeleted = !service.project(gears.id);
+    const Document* const shown = root(open(cart))->instances().at(0)->linkInfo()->toDocument();
+    EXPECT_EQ(service.item(ToHString(shown->lineageId()))->folderId == home, isDeleted);
     for (const bool isOtherComputer : {false, true}) {
         closeAll();
         if (isOtherComputer)
