@@ -158,7 +158,9 @@ private:
     static void followLastDesign() {
         const bool mayBeWithout =
             Ks::GeneralOptionGroup::isZeroDocSupported() && HomeTabSelectionUtility::isHomeTabEnabled();
-        if (!mayBeWithout && !FirstLaunchUtils::isZeroDocLaunched() &&
+        // After a sign-out, the next sign-in decides what the window shows.
+        if (!mayBeWithout && Ks::BaseAuth::isGlobalInstanceAuthenticated() &&
+            !FirstLaunchUtils::isZeroDocLaunched() &&
             !OperationContext::isOperationActive(OperationContext::eApplicationExit) &&
             !OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
             NewDocumentCmd::executeCreateNewDocumentTask({});

@@ -131,8 +131,12 @@ bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status
     // Doesn't contain an earlier version that the user has opened, unless it is saved with Save As Latest.
     const auto savable = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), asLatest);
     const bool savesItself = !savable.empty() && savable.back() == document;
-    if (!savesItself && Ks::Utility::mustBeSaved(*document))
-        return true;
+    if (!savesItself && Ks::Utility::mustBeSaved(*document)) {
+        if (!Ks::EarlierVersions::isEarlierVersion(*document))
+            return true;
+        tellWhySaveIsDisabled(document);
+        return refuse(document, status, "READ_ONLY");
+    }
     if (!checkNewerComponents(document, status))
         return false;
     if (!savesItself || !document->isOvertaken() || (asLatest && !hasUnknownVersion(*document)))
