@@ -1,4 +1,5 @@
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/EIPMgr.h"
@@ -285,6 +286,25 @@ TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedCompo
     run("Dashboard.SaveCmd Saved");
     waitForUploads();
     expectCopy();
+}
+
+TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColleagueHasConverted) {
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    run("Store.Colleague convert Pin");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    Tests::waitUntil([&] { return top->isOvertaken(); });
+    // A comment belongs to this version.
+    EXPECT_EQ(EarlierVersions::openVersion(*top)->versionUrn, service.item(topId)->tipVersionId());
+    activate(top);
+    run("Commands.Start XRefsBUComputeCmd");
+    const HString copy = item("Pin (2)", home).id;
+    int links = 0;
+    for (const auto& [name, link] : top->linkMgr()->allLinkInfos())
+        links += ToHString(link->toDocument()->lineageId()) == copy;
+    EXPECT_EQ(links, 1);
+    EXPECT_FALSE(top->isOvertaken());
 }
 
 TEST_F(SavedTogether, TheUserIsToldIfHisSaveBringsBackWhatAColleagueHasDeletedMeanwhile) {
