@@ -307,6 +307,32 @@ TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColle
     EXPECT_FALSE(top->isOvertaken());
 }
 
+TEST_F(SavedTogether, ASeparateCopyThatIsConvertedTooStaysAsItIs) {
+    struct AfterFirst : LocalServiceEventSite {
+        AfterFirst() {
+            listenOnAnyThread();
+            LocalServiceEventSource::get()->subscribe(this);
+        }
+        void serviceChangedOnAnyThread(LocalServiceEvent& event) override {
+            if (event.kind == LocalServiceEvent::version)
+                LocalService::get()->answers("slow", 60000, "upload");
+        }
+    };
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    changeInPlace(pin);
+    run("Store.Colleague convert Pin");
+    {
+        const AfterFirst hold;
+        OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+        Tests::waitUntil([&] { return std::ranges::count(names(home), "Pin (2)") > 0; });
+    }
+    run("Store.Colleague convert \"Pin (2)\"");
+    run("Store.Answers good");
+    waitForUploads();
+    EXPECT_EQ(bodies(item("Pin (3)", home).id), 3);
+}
+
 TEST_F(SavedTogether, TheUserIsToldIfHisSaveBringsBackWhatAColleagueHasDeletedMeanwhile) {
     run("Store.Answers slow 60000 upload");
     changeInPlace(pin);
