@@ -30,9 +30,7 @@ class FileCache;
 /// The states of an entry, and what ends each:
 /// - `waiting`: `run` takes it when it is the first one of its design.
 /// - `running`: `handOver`, or `cancel` until then.
-/// - `handedOver`: `finished` or `failed`. After a failure, a table selects one of the other states, or the
-/// entry
-///   leaves the queue.
+/// - `handedOver`: `finished` or `failed`, which selects one of the other states or ends the upload.
 /// - `heldBack`, since others hold the design: `hurry`, as soon as they release it.
 /// - `asking`: `settle`, as soon as no dialog is open.
 /// - `failed`: the next save of the design, Save As, or the next sign-in.

@@ -148,7 +148,7 @@ class CreateNewDocumentTaskHelper : public Ks::DocumentEventSite {
 public:
     CreateNewDocumentTaskHelper() { Ks::DocumentEventSource::get()->subscribe(this); }
 
-    void documentClosed(Ks::DocumentEvent&) override {
+    void topLevelDocumentClosed(Ks::DocumentEvent&) override {
         // Checked later, since the user may be opening another design, changing the team or leaving.
         if (FirstLaunchUtils::isAttended())
             Ks::Application::get()->idleTasks()->add(followLastDesign, "FollowLastDesign");
