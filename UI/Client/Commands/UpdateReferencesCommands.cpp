@@ -161,7 +161,9 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
         const auto copy = copies.find(link->name());
         const auto item = Ks::LocalService::get()->item(
             copy == copies.end() ? Ks::ToHString(link->lineageId()) : copy->second);
-        const Ks::IString component = Ks::DesignStates::get()->shownName(*link->toDocument());
+        const Ks::IString component = item && copy != copies.end()
+                                          ? Ks::ToIString(item->name)
+                                          : Ks::DesignStates::get()->shownName(*link->toDocument());
         Ks::Status found;
         if (const auto next =
                 item ? Ks::EarlierVersions::linkTo(document, *link, item->tipVersionId(), found) : nullptr)
@@ -180,6 +182,9 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
         if (!document.linkMgr()->updateLink(link->name(), link->toPath(), link->linkType()))
             continue;
         const auto updated = document.linkMgr()->linkInfo(link->name());
+        if (updated->lineageId() == link->lineageId())
+            continue;
+        document.linkMgr()->updateLinkName(updated, link->lineageId());
         updated->lineageId(link->lineageId());
         updated->lineageUrn(link->lineageUrn());
         updated->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute,

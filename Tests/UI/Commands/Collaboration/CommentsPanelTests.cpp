@@ -347,6 +347,18 @@ TEST_F(CommentsPanel, ACommentWithoutTheUsersChangesSaysSo) {
     waitUntil([] { return hasNotice(L"Robin Berg is editing it"); });
 }
 
+TEST_F(CommentsPanel, ACommentOnAnAssemblyThatCantBeSavedWithItsNewerComponentsSaysSo) {
+    Document* const frame = design("Frame", {bracket});
+    run("Store.Colleague save Frame");
+    waitUntil([&] { return !frame->isCloudTipVersion(); });
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    activate(frame);
+    say("Comments.postText", R"({"comment": "Too thin"})");
+    waitUntil([] { return hasNotice(L"sees the state before them"); });
+    EXPECT_EQ(service.comments(ToHString(frame->lineageId())).at(0).version, 1);
+}
+
 TEST_F(CommentsPanel, WhatWasOnlyHiddenIsNotSavedByAComment) {
     run("Transcripting.Show false " + ObjectPath(root(bracket)->bodies().front()).toString());
     say("Comments.postText", R"({"comment": "Look inside"})");

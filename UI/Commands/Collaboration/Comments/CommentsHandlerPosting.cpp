@@ -158,6 +158,12 @@ void CommentsHandler::handlePost(Call& call) {
         } else {
             if (!Ks::UnsavedWork(post.document.get()).isEmpty())
                 noticesAfterPosts_[post.requestToken] = withoutChangesText(*post.document.get());
+            else if (Ks::EarlierVersions::showsNewerComponents(*post.document.get()))
+                noticesAfterPosts_[post.requestToken] =
+                    localizedString("CommentOnOlderComponents",
+                                    "There are newer changes to components of <b>%1%</b>. Whoever reads your "
+                                    "comment sees the state before them.",
+                                    Utils::shownName(post.document.get()));
             postNow(post);
         }
     }

@@ -305,6 +305,9 @@ TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColle
         links += ToHString(link->toDocument()->lineageId()) == copy;
     EXPECT_EQ(links, 1);
     EXPECT_FALSE(top->isOvertaken());
+    // The colleague's design can still be inserted beside the copy.
+    Document* const hers = open(pinId);
+    EXPECT_EQ(top->linkMgr()->addLink(hers)->toDocument(), hers);
 }
 
 TEST_F(SavedTogether, ASeparateCopyThatIsConvertedTooStaysAsItIs) {
