@@ -38,6 +38,19 @@ void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
     document->replaceableVersion(EarlierVersions::newestVersion(ToHString(document->lineageId())));
 }
 
+/// Marks geometry as out of date if the service has lost the version that it was taken from, since another
+/// save may have got that version's number.
+void noteLostVersions(LinkInfo& link, const std::filesystem::path& work) {
+    std::vector<HString> kept = link.keptVersions();
+    for (HString& version : kept) {
+        const HString known =
+            Store::isVersionId(version) ? CloudService::knownVersion(version, work) : version;
+        if (!known.empty() && known != version)
+            version = Store::lineageOf(version);
+    }
+    link.keptVersions(std::move(kept));
+}
+
 }  // namespace
 
 void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& original) {
@@ -51,8 +64,11 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
         document->lineageId(ToIString(Store::newLineageId()));
     AutoSaveController::get()->autoSavedFileOpened(document, copy.autoSavedFile);
     syncCloudDocProperties(document, copy);
-    for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
+    for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         link->fromPath(original);
+        if (link->keepsGeometry())
+            noteLostVersions(*link, toPath(copy.autoSavedFile));
+    }
     document->markDirty(true);
 }
 

@@ -491,6 +491,26 @@ TEST_F(Recovery, NamesAVersionThoughTheClockWasSetBack) {
     EXPECT_EQ(ToHString(shown()->url()), Store::versionId(id, 1));
 }
 
+TEST_F(Recovery, KnowsThatItsGeometryIsOfAVersionThatABackupLacks) {
+    addBody(design("Pin"), L"Box", 1);
+    save(shown());
+    const HString id = ToHString(design("Derived")->lineageId());
+    run("Document.Derive Pin");
+    save(shown());
+    edit(shown(), "D-2");
+    crash(shown());
+    // After the backup was put back, another save got the version's number. So it is newer than the copy.
+    fs::last_write_time(toPath(autoSave->getAllRecoverFiles().at(0).autoSavedFile),
+                        fs::file_time_type::clock::now() - std::chrono::hours(1));
+    run("Test.Answer Yes");
+    run("Test.Answer OK");
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+    ASSERT_TRUE(shown() && shown()->isRecoveredFile());
+    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Pin"));
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("up-to-date"));
+}
+
 TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {
     Document* const pin = design("Pin");
     Document* const holder = design("Holder", {pin});
