@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/Transaction.h"
 
+#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -336,6 +337,15 @@ SavedView::SavedView(Document& document) : document_(&document) {
         }
     }
     users_ = history.show(saved);
+    const ConfigurationTable* const table = ConfigurationTable::of(&document);
+    if (!table || !std::ranges::count(users_, "active", &ViewValue::key))
+        return;
+    // What the saved configuration shows may have changed since the user has activated another one.
+    ViewState shown;
+    for (DesignObject* const object : table->columns())
+        shown.push_back({object, "visible", table->shows(table->activeRow(), object)});
+    const ViewState before = history.show(shown);
+    users_.insert(users_.begin(), before.begin(), before.end());
 }
 
 SavedView::~SavedView() {

@@ -383,6 +383,29 @@ TEST_F(CommentsPanel, WhatWasOnlyHiddenIsNotSavedByAComment) {
     EXPECT_TRUE(root(open(lineage))->bodies().front()->isVisible());
 }
 
+TEST_F(CommentsPanel, ASaveForACommentShowsTheSavedConfigurationWhole) {
+    Document* const kit = newDesign(L"Kit");
+    addBody(kit, L"Lid", 1);
+    addBody(kit, L"Bolt", 2);
+    run("Configurations.Add Full");
+    run("Configurations.Add Open");
+    run("Configurations.Show Open Lid off");
+    run("Dashboard.SaveCmd Saved Kit");
+    waitForUploads();
+    const HString id = ToHString(kit->lineageId());
+    run("Configurations.Activate Open");
+    run("Configurations.Show Open Bolt off");
+    say("Comments.postText", R"({"comment": "Look inside"})");
+    waitUntil([&] { return service.item(id)->tipVersion == 2; });
+    const auto shown = [](const Document* design) {
+        return std::ranges::count_if(root(design)->bodies(),
+                                     [](const auto* body) { return body->isVisible(); });
+    };
+    EXPECT_EQ(shown(kit), 0);
+    closeAll();
+    EXPECT_EQ(shown(open(id)), 2);
+}
+
 TEST_F(CommentsPanel, ADraftStaysWithItsVersionAndItsPointWhileTheUserLooksElsewhere) {
     addBody(bracket, L"Rib", 2);
     save(bracket);
