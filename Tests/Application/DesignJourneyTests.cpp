@@ -1,4 +1,4 @@
-#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Tests/Application/Veltra.h"
 
 #include <QtCore/QRegularExpression>
@@ -20,13 +20,9 @@ protected:
     /// The design's name as its file has it.
     std::wstring content(const char* name) const {
         Ks::Status status;
-        Ks::Document* const document =
-            Ks::DocumentMgr::get()->open(file(name).toStdWString(), true, true, status);
+        const auto document = Ks::DesignFile::read(file(name).toStdWString(), status);
         EXPECT_TRUE(document) << Ks::ToHString(status.toString());
-        const std::wstring found = document ? document->documentName() : L"";
-        if (document)
-            document->close();
-        return found;
+        return document ? document->documentName() : L"";
     }
 
     const std::filesystem::path data = Tests::newFolder(), folder = Tests::newFolder();

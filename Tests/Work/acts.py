@@ -285,6 +285,26 @@ def new_configured_design(w):
     design.done = []
 
 
+@act(1)
+def convert(w):
+    """Adds configurations to a design, which begins anew with its next save."""
+    def marks(design):
+        return [what.name for what, _ in design.parts.values() if isinstance(what, Mark)]
+
+    if w.offline:
+        raise Impossible
+    design = change(w, lambda each: each.versions and not each.is_configured and not each.is_overtaken and marks(each)
+                    and w.saved_with(each) == {each} and not any(tab.contains(each) for tab in w.tabs))
+    text = description(w)
+    w.do("Store.Tree", "Configurations.Add Row", f"Configurations.Show Row {w.pick(marks(design))}:1 on",
+         "Test.Answer OK", f"Dashboard.SaveCmd {text}")
+    design.next += 2
+    design.versions = []
+    w.save(design, text)
+    design.is_configured = True
+    design.done, design.undone = [], []
+
+
 @act(4)
 def add_row(w):
     """Adds a row to the table of a configured design, hides or shows a mark in it, and activates it."""

@@ -66,6 +66,9 @@ struct CloudFile {
     /// Whether a version of it waits for its upload or is being uploaded. False while uploads are stopped,
     /// for example offline.
     bool isUploading() const;
+    /// Whether the user's saves go into this copy. The folders of all other copies have the extension ".v"
+    /// with the version number.
+    bool isWorkingCopy() const { return !localPath.parent_path().has_extension(); }
     /// Whether a version of it exists in a project.
     bool isReady() const { return !versionUrn.empty(); }
 };

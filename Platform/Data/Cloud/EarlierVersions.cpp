@@ -40,11 +40,6 @@ std::unique_ptr<CloudFile> recordOf(const Document& document) {
     return CloudFileStore::get()->fileByPath(toPath(document.path()));
 }
 
-/// Folders of other copies than the working copy have the extension ".v" with the version number.
-bool isWorkingCopy(const CloudFile& file) {
-    return !file.localPath.parent_path().has_extension();
-}
-
 bool hasFile(const CloudFile& file) {
     std::error_code error;
     return fs::exists(file.localPath, error);
@@ -53,7 +48,7 @@ bool hasFile(const CloudFile& file) {
 /// Returns the record of the design's working copy. If there is none, returns the record that it would have.
 CloudFile workingCopyOf(CloudFile file) {
     if (const auto known = CloudFileStore::get()->fileById(file.lineageUrn);
-        known && isWorkingCopy(*known) && hasFile(*known))
+        known && known->isWorkingCopy() && hasFile(*known))
         return *known;
     file.localPath = file.localPath.parent_path().replace_extension() / file.localPath.filename();
     return file;
@@ -153,7 +148,7 @@ fs::path fetch(const HString& versionUrn, const Store::Composition& composition,
 StrongRef<Document> overtakenBy(const HString& versionUrn) {
     const HString lineage = Store::lineageOfVersion(versionUrn);
     const auto working = CloudFileStore::get()->fileById(lineage);
-    if (!working || !isWorkingCopy(*working) || Store::numberOfVersion(versionUrn) < newestVersion(lineage))
+    if (!working || !working->isWorkingCopy() || Store::numberOfVersion(versionUrn) < newestVersion(lineage))
         return {};
     Document* const open = DocumentMgr::get()->document(working->localPath);
     return open && open->url() != ToIString(versionUrn) ? open : nullptr;
@@ -287,7 +282,7 @@ bool hasLaterWork(const HString& versionUrn) {
 }
 
 bool isEarlier(const CloudFile& file) {
-    return file.versionNumber < newestVersion(file.lineageUrn) || !isWorkingCopy(file);
+    return file.versionNumber < newestVersion(file.lineageUrn) || !file.isWorkingCopy();
 }
 
 bool isEarlier(const HString& versionUrn) {
@@ -326,7 +321,7 @@ IString designName(const Document& document) {
 
 bool isBesideWorkingCopy(const fs::path& path) {
     const auto file = CloudFileStore::get()->fileByPath(path);
-    return file && !isWorkingCopy(*file);
+    return file && !file->isWorkingCopy();
 }
 
 bool isOutdated(const Document& document) {
@@ -343,7 +338,7 @@ fs::path apartFromWorkingCopy(const fs::path& cached, Status& status, const HStr
     const auto file = CloudFileStore::get()->fileByPath(cached);
     if (!file || !file->isReady())
         return cached;
-    const bool isWorking = isWorkingCopy(*file);
+    const bool isWorking = file->isWorkingCopy();
     if (isWorking && versionUrn.empty() && file->versionNumber >= newestVersion(file->lineageUrn))
         return cached;
     const HString version = isWorking && !versionUrn.empty() ? versionUrn : file->versionUrn;
@@ -454,7 +449,7 @@ std::map<HString, HString> shownNow(const Document& document) {
                 shown.contains(ToHString(component->lineageId())))
                 continue;
             const auto file = openVersion(*component);
-            const auto waiting = file && isWorkingCopy(*file)
+            const auto waiting = file && file->isWorkingCopy()
                                      ? CloudFileStore::get()->queuedFiles(file->localPath)
                                      : std::vector<CloudService::QueueItem>();
             // After a conversion by somebody else, the user's changes to the component are in a separate

@@ -168,8 +168,8 @@ std::optional<CloudFile> FileCache::byId(std::string_view urn) const {
     for (const Entry& entry : versionsOf(isVersion ? Store::lineageOfVersion(urn) : HString(urn))) {
         if (isVersion && entry.file.versionUrn != urn)
             continue;
-        if (!best || entry.isWorkingCopy() ||
-            (!best->isWorkingCopy() && entry.file.versionNumber > best->file.versionNumber))
+        if (!best || entry.file.isWorkingCopy() ||
+            (!best->file.isWorkingCopy() && entry.file.versionNumber > best->file.versionNumber))
             best = &entry;
     }
     return best ? std::optional(best->file) : std::nullopt;

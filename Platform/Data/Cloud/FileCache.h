@@ -72,7 +72,6 @@ private:
         HString folder;
         CloudFile file;
         const HString& lineage() const { return file.lineageUrn; }
-        bool isWorkingCopy() const { return folder.find(".v") == HString::npos; }
     };
     struct ByLineage {};
     using Entries = boost::multi_index_container<

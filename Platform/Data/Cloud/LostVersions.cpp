@@ -39,10 +39,6 @@ bool isLost(const CloudFile& cached) {
     return !item || item->tipVersion < cached.versionNumber;
 }
 
-bool isWorkingCopy(const CloudFile& cached) {
-    return !cached.localPath.parent_path().has_extension();
-}
-
 /// Called for a save that waits for its upload, if the service has lost the version on which it is based.
 /// Records in its place the newest version that is older than the save, so that the upload notices later
 /// versions of other users.
@@ -62,11 +58,11 @@ AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& c
     copy.contextFolderName = context;
     copy.isLostVersion = true;
     copy.versionUrn = knownVersion(cached.versionUrn, cached.localPath);
-    if (!hasItem || !isWorkingCopy(cached)) {
+    if (!hasItem || !cached.isWorkingCopy()) {
         copy.oriSourceFile.clear();
         copy.versionUrn.clear();
     }
-    if (!isWorkingCopy(cached)) {
+    if (!cached.isWorkingCopy()) {
         copy.lineageID.clear();
         copy.versionUrn = cached.versionUrn;  // only for `lineageOf`
         copy.fileName = cached.displayName();
@@ -230,7 +226,7 @@ void offerFilesOfFormerAccounts(const HString& user) {
             offer(file, save.uploadPath);
         }
         for (const CloudFile& cached : cache.files()) {
-            if (!(isWorkingCopy(cached) && waiting.contains(cached.lineageUrn)) &&
+            if (!(cached.isWorkingCopy() && waiting.contains(cached.lineageUrn)) &&
                 (isLost(cached) || !cached.isReady() || fs::exists(unsentMark(cached.localPath))))
                 offer(cached, cached.localPath);
         }
@@ -267,7 +263,7 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
     const IString context = ToIString(Store::newId());
     std::set<IString> names;
     for (const CloudFile& cached : lost) {
-        if (isWorkingCopy(cached) && uploads.hasSave(cached.lineageUrn)) {
+        if (cached.isWorkingCopy() && uploads.hasSave(cached.lineageUrn)) {
             followService(cache, cached);
             continue;
         }
@@ -279,7 +275,7 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
             appLog(LogType::error, L"A lost version can't be kept apart: " + kept.toString());
             continue;
         }
-        if (!item || !isWorkingCopy(cached) || replaceByNewest(cache, cached, *item).isError())
+        if (!item || !cached.isWorkingCopy() || replaceByNewest(cache, cached, *item).isError())
             cache.remove(cached.localPath);
         names.insert(cached.displayName());
     }

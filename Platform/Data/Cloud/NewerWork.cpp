@@ -56,16 +56,21 @@ private:
 
     /// `isOwn` tells whether the open design itself keeps the geometry.
     void lookAtGeometry(const Link& link, bool isOwn) {
-        if (!isForAll_ && (!isOwn || open_.isReadOnly()))
-            return;
         const HString source = ToHString(link->lineageId());
+        if (!isForAll_ && (!isOwn || open_.isReadOnly() || DesignStates::get()->of(source).isMissing()))
+            return;
+        const DesignState state = DesignStates::get()->of(source);
         const IString holder = way_.back();
         way_.push_back(DesignStates::get()->shownName(*link));
-        const auto overtaken = DesignStates::get()->of(source).isMissing()
-                                   ? std::vector<HString>()
-                                   : DesignStates::get()->overtakenVersions(*link);
+        const auto remedy = state.isMissing() ? NewerWork::none
+                            : isOwn           ? NewerWork::update
+                                              : NewerWork::updateBetween;
+        auto overtaken = DesignStates::get()->overtakenVersions(*link);
+        const HString taken = ToHString(link->versionUrn());
+        if (state.isMissing() && state.latestVersion > Store::numberOfVersion(taken))
+            overtaken.push_back(taken);
         for (const HString& version : overtaken) {
-            add(isOwn ? NewerWork::update : NewerWork::updateBetween, link, version);
+            add(remedy, link, version, state.isMissing() ? state.reason() : IString());
             if (Store::lineageOf(version) != source)
                 found_.back().way.push_back(found_.back().name);
             if (!isOwn)

@@ -16,7 +16,8 @@ struct NewerWork {
         store,
         /// The design is a configuration that was deleted from its table, so it will never change.
         replace,
-        /// The user has chosen the older version, or the whole design is an earlier version.
+        /// The user has chosen the older version, the whole design is an earlier version, or the source is
+        /// missing, as the reason says.
         none
     };
     Remedy remedy = update;

@@ -146,12 +146,15 @@ private:
             document.isCloud() ? CloudFileStore::get()->fileByPath(toPath(document.path())) : nullptr;
         if (!cached)
             return;
-        if (document.replacesOtherWork())
+        contained_.erase(&document);
+        if (document.replacesOtherWork()) {
+            contained_[&document] = recoveryCopyOf(*cached, document.base());
             LongWork::run(
                 StringTable::getLocalizedString("KsData", "ReplacingLatest", "Preparing the latest version"),
                 [&](Progress&) { event.addStatus(keepUnsent(*cached, replacedByOthers())); });
-        else
+        } else {
             noteContained(*cached);
+        }
         std::ofstream(unsentMark(cached->localPath));
     }
 
@@ -200,6 +203,8 @@ private:
         unsentSaves().erase(file);
         std::error_code ignored;
         fs::remove(unsentMark(file), ignored);
+        if (const auto copy = contained_.extract(document); copy && !copy.mapped().empty())
+            AutoSaveController::get()->deleteARecoveryFile(copy.mapped());
         // These belong only to the saved version.
         document->description({});
         document->milestone({});
@@ -304,6 +309,8 @@ private:
 
     /// Only compared, since the design may be gone.
     const Document* changed_ = nullptr;
+    /// Recovery copies of earlier saves that the next saves of these documents contain.
+    std::map<const Document*, IString> contained_;
 };
 
 [[maybe_unused]] const auto* const savedDesigns = new SavedDesigns;

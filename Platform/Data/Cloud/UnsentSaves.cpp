@@ -176,6 +176,15 @@ bool isKeptForRecovery(const CloudFile& cached) {
                               &AutoSavedFileInfo::lineageID) > 0;
 }
 
+IString recoveryCopyOf(const CloudFile& cached, const HString& content) {
+    for (const AutoSavedFileInfo& copy : AutoSaveController::get()->getAllRecoverFiles()) {
+        if (copy.wasSaved && copy.lineageID == cached.lineageUrn &&
+            DesignFile::contentOf(copy.autoSavedFile) == content)
+            return copy.autoSavedFile;
+    }
+    return {};
+}
+
 /// The name that users see for a cached design. Doesn't ask the upload queue, which calls this function.
 static IString shownName(const CloudFile& cached) {
     const LastKnownData whileOffline;

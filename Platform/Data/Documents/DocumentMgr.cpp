@@ -6,6 +6,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Zip.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/BestMatch.h"
@@ -210,6 +211,9 @@ Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Sta
         return meanwhile;
     document->isNoUI(noUI);
     document->isNoGraphics(noGraphics);
+    // The user may have renamed the file in another program.
+    if (Utility::isPlainFile(*document) && !ArchiveImport::isUnpacked(toPath(path)))
+        document->setDocumentNameSilently(ToIString(toPath(path).stem()));
     Document* const opened = add(document);
     DocumentEvent half(opened, Event::after);
     half.relationshipGraph(graph);

@@ -192,7 +192,7 @@ std::map<HString, HString> findFormer(const std::vector<Part>& former, const std
     const std::set<HString> before = componentsOf(former), now = componentsOf(present);
     std::map<HString, HString> found;
     std::set<HString> taken;
-    /// Parts with the same key are the same, in their order. Those with an empty key are compared with none.
+    // Parts with the same key are the same, in their order. A part without a key is new or gone.
     const auto compare = [&](const auto& keyOf) {
         std::map<HString, std::deque<HString>> open;
         for (const Part& part : former) {

@@ -1,10 +1,18 @@
 #pragma once
 
-#include "Platform/Base/Ref.h"
+#include "Platform/Data/Documents/Entity.h"
 
 namespace Ks {
 
 class Document;
+
+/// Whether an object is visible, or a configuration active.
+struct ViewValue {
+    StrongRef<Entity> object;
+    HString key;
+    Property value;
+};
+using ViewState = std::vector<ViewValue>;
 
 /// While it exists, a design looks as it did when it was saved: it shows what the user has only hidden since
 /// then, and has the same active configuration. So a save that the user hasn't asked for removes nothing for
@@ -18,8 +26,8 @@ public:
 
 private:
     const StrongRef<Document> document_;
-    /// The step that has restored the view, or 0.
-    int step_ = 0;
+    /// What the user had hidden or activated.
+    ViewState users_;
     /// The last step whose view is saved.
     int since_ = 0;
 };

@@ -18,15 +18,9 @@ std::atomic<int> lastStepId = 0;
 struct Step : Transaction {
     using Transaction::Transaction;
 
-    struct ViewEdit {
-        StrongRef<Entity> object;
-        HString key;
-        Property before;
-    };
-
     int undoneAt = 0;
-    /// Filled if the step does nothing but show or hide objects, or activate a configuration.
-    std::vector<ViewEdit> view;
+    /// What undoes the step, if it does nothing but show or hide objects, or activate a configuration.
+    ViewState view;
     PassiveRef<Document> place;
 };
 
@@ -55,9 +49,22 @@ public:
             savedAt_.reset();  // the design was saved during a step
     }
     void afterStep() {
-        if (savedAt_ != lastStep() || document_.changeCount() != explained_)
-            return;
-        document_.clearChange();
+        if (savedAt_ == lastStep() && viewSavedAt_ == savedAt_ && document_.changeCount() == explained_)
+            document_.clearChange();
+    }
+    /// Changes what is shown without a step, so that undo and redo stay as they are. Returns the former
+    /// state.
+    ViewState show(const ViewState& state) {
+        beforeStep();
+        ViewState former;
+        for (const auto& [object, key, value] : state) {
+            if (object->isDeleted() || object->property(key) == value)
+                continue;
+            former.push_back({object, key, object->property(key)});
+            object->set(key, value);
+        }
+        explained_ = document_.changeCount();
+        return former;
     }
     void forgetSaved() { savedAt_.reset(); }
     bool areUnsavedStepsOfView() const {
@@ -315,34 +322,27 @@ void TransactionMgr::announce(const std::vector<Transaction::Edit>& edits) {
 }
 
 SavedView::SavedView(Document& document) : document_(&document) {
-    TransactionMgr& manager = *document.transactionMgr();
-    const History& history = History::of(&manager);
-    if (manager.currentTransaction() || !document.isDirty() || !history.isExplained())
+    History& history = History::of(document.transactionMgr());
+    if (document.transactionMgr()->currentTransaction() || !document.isDirty() || !history.isExplained())
         return;
     since_ = history.viewSavedAt();
-    const Changes done = history.doneChanges();
-    std::set<std::pair<const Entity*, HString>> restored;
-    TransactionScope scope(&manager, L"Show");
-    for (const auto& change : done) {
+    ViewState saved;
+    std::set<std::pair<const Entity*, HString>> known;
+    for (const auto& change : history.doneChanges()) {
         const auto& step = static_cast<const Step&>(*change->transaction());
-        for (const auto& [object, key, before] : step.view) {
-            if (step.id() > since_ && !object->isDeleted() && restored.emplace(object.get(), key).second)
-                object->set(key, before);
+        for (const ViewValue& value : step.view) {
+            if (step.id() > since_ && known.emplace(value.object.get(), value.key).second)
+                saved.push_back(value);
         }
     }
-    scope.commit();
-    if (history.doneChanges().size() > done.size())
-        step_ = history.doneChanges().back()->transaction()->id();
+    users_ = history.show(saved);
 }
 
 SavedView::~SavedView() {
     TransactionMgr& manager = *document_->transactionMgr();
-    const Changes& done = manager.sessionTransaction()->doneChanges();
-    // During the save, a running command may have added its step.
-    if (!step_ || !document_->isOpen() || done.empty() || done.back()->transaction()->id() != step_)
+    if (users_.empty() || !document_->isOpen() || manager.currentTransaction())
         return;
-    manager.undo();
-    manager.trimRedo();
+    History::of(&manager).show(users_);
     History::of(&manager).viewSavedAt(since_);
 }
 

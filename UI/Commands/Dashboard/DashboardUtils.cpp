@@ -22,6 +22,7 @@
 #include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Documents/Save/ReadOnlyKinds.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/VersionTexts.h"
 
@@ -234,8 +235,11 @@ bool DashboardUtils::SaveCurrentDocumentAs(const HString& name, const HString& d
             return false;
         const ReadOnlyKinds readOnly(document);
         readOnly.set(false);
-        const bool saved = DocumentUtils::saveDocumentAs(document, status, Ks::ToIString(name), folder,
-                                                         Ks::ToIString(description), {}, false, false);
+        const bool saved = DocumentUtils::saveDocumentAs({.document = document,
+                                                          .name = Ks::ToIString(name),
+                                                          .folder = folder,
+                                                          .description = Ks::ToIString(description)},
+                                                         status);
         if (!saved)
             readOnly.set(true);
         return saved;

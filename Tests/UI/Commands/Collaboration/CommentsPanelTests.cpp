@@ -356,12 +356,16 @@ TEST_F(CommentsPanel, WhatWasOnlyHiddenIsNotSavedByAComment) {
     waitUntil([] { return hasNotice(L"only on your screen"); });
     for (const int version : {2, 3}) {
         run("KuCommands.AddNamedViewCmd");
+        run("KuCommands.AddNamedViewCmd");
+        run("Commands.Start UndoCommand");
         say("Comments.postText", R"({"comment": "Seen from here"})");
         waitUntil([&] { return service.comments(lineage).size() == std::size_t(version); });
         EXPECT_EQ(std::ranges::count(service.comments(lineage), version, &Store::Comment::version), 1)
             << "the new view must be saved";
         EXPECT_FALSE(root(bracket)->bodies().front()->isVisible());
-        EXPECT_FALSE(isOffered(L"RedoCommand"));
+        EXPECT_TRUE(bracket->isDirty());
+        EXPECT_EQ(bracket->transactionMgr()->sessionTransaction()->undoneChanges().size(), 1);
+        EXPECT_TRUE(isOffered(L"RedoCommand"));
     }
     closeAll();
     EXPECT_TRUE(root(open(lineage))->bodies().front()->isVisible());

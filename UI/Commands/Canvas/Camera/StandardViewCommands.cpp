@@ -1,6 +1,8 @@
 #include "UI/Client/Canvas/GraphicsCanvas.h"
 #include "UI/Client/Canvas/SpaceMouseViews.h"
 #include "UI/Client/Canvas/TransitionMgr.h"
+#include "UI/Client/Commands/CommandSearch.h"
+#include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Commands/Canvas/Camera/CameraCommand.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -61,12 +63,53 @@ struct RollViewCmdDef : SimpleCommand {
                                        .run = roll})) {}
 };
 
-struct ViewsCmdDef : SimpleCommand {
+/// Without a mouse, the command search offers the views of the orientation cube.
+class ViewsCmdDef : public SimpleCommand, public IListControlHandler, public SearchItemEventSite {
+public:
     ViewsCmdDef()
         : SimpleCommand(cameraCommand({.id = "ViewsCommand",
                                        .name = localizedString("Views", "Views"),
                                        .repeatable = true,
-                                       .run = showStandardView})) {}
+                                       .run = showStandardView})) {
+        SearchItemEventSource::get()->subscribe(this);
+    }
+    ~ViewsCmdDef() override {
+        if (list_)
+            list_->destroy();
+    }
+
+    void wantToAddToSearchItems(SearchItemEvent& event) override { event.addCommand(info()); }
+    void onListSelectionChanged(Info* chosen) override {
+        auto context = CommandContext::activeContext(CommandContext::programCode);
+        for (const auto& [number, entry] : entries_) {
+            if (&entry == chosen)
+                context.addArgument("int32", number);
+        }
+        executeCommand(context);
+    }
+
+protected:
+    bool isInputControlCreated() override {
+        if (list_)
+            return true;
+        list_ = ListControl::make(info(), this);
+        std::vector<Info*> items;
+        for (auto& [number, entry] : entries_)
+            items.push_back(&entry);
+        list_->items(items);
+        CmdDefUIUtility::setInputControlForCmdDefUI(this, list_);
+        return true;
+    }
+
+private:
+    /// The numbers are those of `showStandardView`.
+    std::map<int, Info> entries_{{3, {L"Top", localizedString("TopView", "Top")}},
+                                 {4, {L"Left", localizedString("LeftView", "Left")}},
+                                 {5, {L"Right", localizedString("RightView", "Right")}},
+                                 {6, {L"Front", localizedString("FrontView", "Front")}},
+                                 {7, {L"Bottom", localizedString("BottomView", "Bottom")}},
+                                 {8, {L"Back", localizedString("BackView", "Back")}}};
+    ListControl* list_ = nullptr;
 };
 
 }  // namespace

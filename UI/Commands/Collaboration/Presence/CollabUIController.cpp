@@ -93,7 +93,6 @@ class Controller : CollaborationChangeEventSite,
                    ApplicationEventSite {
 public:
     Controller() {
-        CloudFileStoreEventSite::listenOnAnyThread();
         CollaborationChangeEventSource::get()->subscribe(this);
         Ks::OnlineStatusEventSource::get()->subscribe(this);
         SessionEventSource::get()->subscribe(this);
@@ -149,7 +148,7 @@ private:
         for (const auto& [lineage, user] : event.reservations)
             removePendingUnreserve(lineage);
     }
-    void fileUploadedInAnyThread(Ks::CloudFileStoreEvent& event) override {
+    void fileUploaded(Ks::CloudFileStoreEvent& event) override {
         const std::lock_guard lock(pendingMutex);
         pendingUnreserve.insert(Ks::ToHString(event.getLineageUri()));
     }

@@ -3,7 +3,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
-#include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
 
 namespace Ks {
 
@@ -27,7 +27,7 @@ protected:
                 ordered.emplace_back(document);
         }
         for (const auto& document : ordered) {
-            if (UnsavedWork(document.get()).lost.empty())
+            if (UnsavedWork(document.get()).lost.empty() || Ku::Commands::Utils::isOnlyLookedAt(*document))
                 keepEnteredValues(*document);
         }
         // While the user is asked about one document, other documents may be closed or changed. So the next

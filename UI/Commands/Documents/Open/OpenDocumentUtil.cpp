@@ -8,7 +8,6 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
-#include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
@@ -217,10 +216,6 @@ void applyNames(const OpenDocumentParams& params) {
     const auto file = cloudFile(*document);
     if (!params.displayName.empty())
         document->setDocumentNameSilently(file ? nameOf(*file, params.displayName) : params.displayName);
-    else if (Ks::Utility::isPlainFile(*document) &&
-             !Ks::ArchiveImport::isUnpacked(Ks::toPath(document->path())))
-        // The user may have renamed the file in another program.
-        document->setDocumentNameSilently(Ks::ToIString(Ks::toPath(document->path()).stem()));
     document->isCloud(params.isCloud);
     if (params.isCloud && file && document->url().empty())
         document->url(Ks::ToIString(file->versionUrn));

@@ -363,13 +363,32 @@ void CyclonSaveCmd::saveLocally(Ks::Document* document, const Ks::IString& file,
         status.addError(result.message);
 }
 
+/// Stores the given description and milestone in the design, so that the user isn't asked for them again if
+/// it needs a new place. Returns false if it can't have the milestone.
+bool CyclonSaveCmd::takeLabel(Ks::Document* document, Ks::Status& status) const {
+    const CommandContext& context = commandContext();
+    const Ks::IString label = context.argumentAsString(Args::labelArgument());
+    if (!label.empty() && label != Utils::DocumentUtils::defaultDescription)
+        document->description(label);
+    if (context.argumentAsString(Args::isMilestoneChecked()) != L"true")
+        return true;
+    const auto takesName = [](const Ks::Document* saved) { return Ks::takesMilestone(*saved); };
+    if (takesName(document))
+        document->milestone(context.argumentAsString(Args::milestoneName()));
+    else if (std::ranges::none_of(Ks::Utility::getSavableDocuments(document), takesName))
+        status.addError(localizedString(
+            "ConfiguredDesignGetsNoName",
+            "%1% is a configured design, whose versions have no names. Save it without the name.",
+            document->displayName()));
+    return !status.isError();
+}
+
 bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     CommandContext& context = commandContext();
     const Ks::HString folder = destination(context, status);
     if (status.isError())
         return false;
     Ks::IString name = context.argumentAsString(Args::itemName());
-    const Ks::IString label = context.argumentAsString(Args::labelArgument());
     // A file name without a folder is only the new name of the design.
     const auto path = Ks::toPath(context.argumentAsString(CommandContext::pathArgumentName()));
     if (!path.empty() && !path.has_parent_path()) {
@@ -377,22 +396,8 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
         if ((status += checkFormat(path, *document)).isError())
             return false;
     }
-    // Stores the given description and milestone, so that the user isn't asked for them again if the design
-    // needs a new place.
-    if (!label.empty() && label != Utils::DocumentUtils::defaultDescription)
-        document->description(label);
-    if (context.argumentAsString(Args::isMilestoneChecked()) == L"true") {
-        const auto takesName = [](const Ks::Document* saved) { return Ks::takesMilestone(*saved); };
-        if (takesName(document)) {
-            document->milestone(context.argumentAsString(Args::milestoneName()));
-        } else if (std::ranges::none_of(Ks::Utility::getSavableDocuments(document), takesName)) {
-            status.addError(localizedString(
-                "ConfiguredDesignGetsNoName",
-                "%1% is a configured design, whose versions have no names. Save it without the name.",
-                document->displayName()));
-            return false;
-        }
-    }
+    if (!takeLabel(document, status))
+        return false;
     Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(isSet(context, Args::copyDrawings()));
     if (isSaveAs() || isSet(context, Args::copyDrawings()))
         logOriginalVersion(document);
@@ -403,7 +408,7 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     const bool wasRecovered = document->isRecoveredFile();
     const Utils::DocumentUtils::SaveOptions options{
         .kind = kind_,
-        .description = label,
+        .description = context.argumentAsString(Args::labelArgument()),
         .customMessage = context.argumentAsString(Args::customMessage()),
         .fileName = name,
         .parentFolder = folder,

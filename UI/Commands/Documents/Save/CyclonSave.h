@@ -80,6 +80,7 @@ private:
     Ks::Document* documentToSave(Ks::Status& status);
     void save(Ks::Document* document, Ks::Status& status);
     void saveLocally(Ks::Document* document, const Ks::IString& file, Ks::Status& status) const;
+    bool takeLabel(Ks::Document* document, Ks::Status& status) const;
     bool saveToProject(Ks::Document* document, Ks::Status& status);
     void explainCancel(Ks::Status& status) const;
     void record(const Ks::Document* document, bool isNew);

@@ -66,13 +66,7 @@ public:
     /// the place for a new item was chosen, returns `saveFailed`.
     static OpCode saveDocument(Ks::Document* document, Ks::Status& status, SaveOptions options);
     /// Saves the design as a new item of a folder, without asking. If this fails, the design stays unchanged.
-    /// `saveOptions` can contain these texts: "isMilestoneChecked:true" makes the first version a milestone,
-    /// and "milestone:Release 1" gives the name of that milestone. "isMilestoneDefaultNameUsed:true" reports
-    /// to analytics that the user hasn't changed the proposed name. "converts:" with a lineage makes that
-    /// design the first configuration of the new one.
-    static bool saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,
-                               const FolderPointer& folder, const Ks::IString& description,
-                               const std::vector<Ks::IString>& saveOptions, bool closing, bool apiMode);
+    static bool saveDocumentAs(NewItem item, Ks::Status& status);
     /// Saves a drawing template in place, or asks for a place and creates a new template from `document`.
     /// `document` is then the template. The original document stays unchanged.
     static OpCode saveDocumentTemplate(DocumentTemplateCreator& creator, Ks::Document*& document,

@@ -42,11 +42,7 @@ OpCode querySaveNewDocumentTemplate(DocumentTemplateCreator& creator, Ks::Docume
             L"docutility_templatecreationfailed", 2));
         return OpCode::keepOpen;
     }
-    if (!createCloudItemInFolder({.document = made.get(),
-                                  .name = place.name,
-                                  .folder = place.folder,
-                                  .description = place.description,
-                                  .options = place.options},
+    if (!createCloudItemInFolder({.document = made.get(), .name = place.name, .folder = place.folder},
                                  status)) {
         made->close();
         return OpCode::keepOpen;

@@ -200,6 +200,7 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
         return OpCode::keepOpen;
 
     const DocumentIdentity before(document);
+    MovedComponents components(*document);
     document->clearPath();
     Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
     if (isCopy)
@@ -208,13 +209,12 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
     if (createCloudItemInFolder({.document = document,
                                  .name = place.name,
                                  .folder = place.folder,
-                                 .description = place.description,
-                                 .options = place.options,
                                  .closing = options.closing,
                                  .info = options.info,
                                  .saveAs = isCopy,
                                  .context = options.context},
                                 created)) {
+        components.isSaved();
         failedSave = {};
         return OpCode::done;
     }

@@ -279,8 +279,6 @@ int SaveFileDialog::getFileNameAndProject(CloudPlace& place) {
     cloud.folder = place.folder ? place.folder
                                 : Browser::get()->getCachedFolderById(Ks::ToHString(place.relatedLocation));
     cloud.name = place.name;
-    cloud.description = place.description;
-    cloud.options = place.options;
     cloud.assetType = place.assetType;
     cloud.partNumber = place.partNumber;
 

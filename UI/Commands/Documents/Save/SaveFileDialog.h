@@ -66,10 +66,6 @@ struct CloudPlace {
     std::shared_ptr<Ks::CloudBrowser::Folder> folder;
     Ks::IString name;
     Ks::IString extension;
-    Ks::IString description;
-    /// Options for the new item, in the form of the `saveOptions` of `DocumentUtils::saveDocumentAs`. No
-    /// caller sets any so far.
-    std::vector<Ks::IString> options;
     Ks::IString partNumber;
 
     bool show = true;

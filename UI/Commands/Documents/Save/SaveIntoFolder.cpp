@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
+#include "UI/Commands/Documents/Save/VersionLabel.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <boost/uuid/random_generator.hpp>
@@ -43,56 +44,75 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
 /// lineage.
 constexpr const char* movedFrom = "movedFrom";
 
-void followMovedComponents(Ks::Document& document) {
+MovedComponents::MovedComponents(Ks::Document& document) : document_(&document) {
     if (!Ks::CloudService::isRefused(Ks::toPath(document.path())))
         return;
-    std::map<Ks::IString, Ks::CloudService::CloudFile> moved;
+    std::map<Ks::IString, Target> moved;
     for (const auto& file : Ks::CloudService::CloudFileStore::get()->files()) {
         if (file.openArguments.exists(movedFrom))
-            moved[file.openArguments[movedFrom].asIString()] = file;
+            moved[file.openArguments[movedFrom].asIString()] = {
+                Ks::ToIString(file.lineageUrn), Ks::ToIString(file.lineageUrn),
+                Ks::ToIString(file.versionUrn), Ks::ToIString(file.localPath), file.name};
     }
-    std::vector<std::shared_ptr<Ks::LinkInfo>> followed;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
         const auto found = moved.find(link->lineageId());
-        if (found == moved.end() || link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link))
-            continue;
-        const Ks::CloudService::CloudFile& file = found->second;
-        link->lineageId(Ks::ToIString(file.lineageUrn));
-        link->lineageUrn(Ks::ToIString(file.lineageUrn));
-        link->versionUrn(Ks::ToIString(file.versionUrn));
-        link->toPath(Ks::ToIString(file.localPath));
-        link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute, file.name);
+        if (found != moved.end() && !link->keepsGeometry() && !Ks::EarlierVersions::isPinned(*link))
+            links_.emplace_back(link, found->second);
+    }
+    exchange();
+}
+
+MovedComponents::~MovedComponents() {
+    if (!isSaved_)
+        exchange();
+}
+
+void MovedComponents::exchange() {
+    constexpr auto nameKey = Ks::LinkUtility::DocDisplayNameAttribute;
+    for (auto& [link, target] : links_) {
+        const Target former{link->lineageId(), link->lineageUrn(), link->versionUrn(), link->toPath(),
+                            link->attributeValue(nameKey)};
+        link->lineageId(target.lineageId);
+        link->lineageUrn(target.lineageUrn);
+        link->versionUrn(target.versionUrn);
+        link->toPath(target.path);
+        link->attributeValue(nameKey, target.name);
         link->resolveToDocument(nullptr);
-        followed.push_back(link);
+        target = former;
     }
     // A component that can't be opened is shown as a missing reference.
     Ks::Status ignored;
-    if (!followed.empty())
-        document.linkMgr()->resolve(ignored);
-    for (const auto& link : followed)
+    if (!links_.empty())
+        document_->linkMgr()->resolve(ignored);
+    for (const auto& [link, former] : links_)
         Ks::LinkUsers::relink(*link, link->toDocument());
 }
 
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
-    if (Ks::CloudService::isRefused(Ks::toPath(before.path())))
-        Ks::CloudService::CloudFileStore::get()->change(
-            Ks::toPath(document->path()),
-            [&](Ks::CloudService::CloudFile& file) { file.openArguments[movedFrom] = before.lineageId(); });
+    if (Ks::CloudService::isRefused(Ks::toPath(before.path()))) {
+        auto* const store = Ks::CloudService::CloudFileStore::get();
+        // Only the last copy takes the place of the design.
+        for (const auto& file : store->files()) {
+            if (file.openArguments[movedFrom].asIString() == before.lineageId())
+                store->change(file.localPath, [](auto& copy) { copy.openArguments.remove(movedFrom); });
+        }
+        store->change(Ks::toPath(document->path()),
+                      [&](auto& copy) { copy.openArguments[movedFrom] = before.lineageId(); });
+    }
     before.giveUpRefusedSaves();
     reopenForHolders(document, before.lineageId());
     Ks::EarlierVersions::followNewestComponents(*document);
     document->readOnly(Ks::ROType::markedReadOnly, false);
 }
 
-bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, const Ks::IString& fileName,
-                                   const FolderPointer& folder, const Ks::IString& description,
-                                   const std::vector<Ks::IString>& saveOptions, bool closing, bool apiMode) {
+bool DocumentUtils::saveDocumentAs(NewItem item, Ks::Status& status) {
+    Ks::Document* const document = item.document;
     if (!document || !document->activeAsset())
         return false;
     // A configured design takes the place of the standard design that it converts. Any other one is a copy.
-    const bool isCopy = std::ranges::none_of(
-        saveOptions, [](const Ks::IString& option) { return option.starts_with(L"converts:"); });
-    if (isCopy && !mayBeIn(document, folder, status))
+    item.saveAs = std::ranges::none_of(
+        item.options, [](const Ks::IString& option) { return option.starts_with(L"converts:"); });
+    if (item.saveAs && !mayBeIn(document, item.folder, status))
         return false;
     const DocumentIdentity before(document);
     document->identifier(boost::uuids::random_generator()());
@@ -100,17 +120,9 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
     // A new item has no newer version, and isn't a configuration of another design.
     document->isCloudTipVersion(true);
     document->setIsConfigMember(false);
-    const bool created =
-        createCloudItemInFolder({.document = document,
-                                 .name = fileName.empty() ? document->displayName() : fileName,
-                                 .folder = folder,
-                                 .description = description,
-                                 .options = saveOptions,
-                                 .closing = closing,
-                                 .saveAs = isCopy,
-                                 .apiMode = apiMode},
-                                status);
-    if (!created) {
+    if (item.name.empty())
+        item.name = document->displayName();
+    if (!createCloudItemInFolder(item, status)) {
         before.restore();
         return false;
     }
@@ -119,16 +131,14 @@ bool DocumentUtils::saveDocumentAs(Ks::Document* document, Ks::Status& status, c
     return true;
 }
 
-bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IString& description,
-                                          bool milestone, bool defaultMilestoneName,
-                                          const Ks::IString& milestoneName, bool closing,
+bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const VersionLabel& label, bool closing,
                                           Ks::Status& status) {
     std::vector<Ks::IString> options;
-    if (milestone && !Ks::Utility::isConfigVersionsOnDemandEnabled())
+    if (label.isMilestone && !Ks::Utility::isConfigVersionsOnDemandEnabled())
         options = {
             L"isMilestoneChecked:true",
-            defaultMilestoneName ? L"isMilestoneDefaultNameUsed:true" : L"isMilestoneDefaultNameUsed:false",
-            L"milestone:" + milestoneName};
+            label.isDefaultName ? L"isMilestoneDefaultNameUsed:true" : L"isMilestoneDefaultNameUsed:false",
+            L"milestone:" + label.milestoneName};
     DocumentUtils::FolderPointer folder;
     status =
         Ks::CloudBrowser::Browser::get()->getFolderById(Ks::ToHString(document->parentFolderUrn()), folder);
@@ -139,8 +149,13 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IStr
     const auto file = Ks::CloudService::CloudFileStore::get()->fileById(Ks::ToHString(document->lineageId()));
     const DocumentIdentity before(document);
     Ks::IConfigMemberUtil::get()->takeSaveState(document, Ks::IConfigMemberUtil::convert);
-    if (DocumentUtils::saveDocumentAs(document, status, file ? file->name : document->documentName(), folder,
-                                      description, options, closing, false)) {
+    if (DocumentUtils::saveDocumentAs({.document = document,
+                                       .name = file ? file->name : document->documentName(),
+                                       .folder = folder,
+                                       .description = label.description,
+                                       .options = options,
+                                       .closing = closing},
+                                      status)) {
         Ks::CloudBrowser::Browser::get()->setFileStatus(former, Ks::CloudBrowser::File::deleting);
         return true;
     }

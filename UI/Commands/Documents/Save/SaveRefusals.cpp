@@ -209,15 +209,18 @@ Ks::IString whyFileIsNotSaved(const Ks::Document* document) {
                                "<b>%1%</b> was opened from an archive. To keep your changes, use Export "
                                "Archive. To work on it in a project, upload the archive.",
                                shownName(document));
-    if (document->isDirty())
+    const Ks::UnsavedWork work(const_cast<Ks::Document*>(document));
+    const bool isOnlyOwn =
+        std::ranges::all_of(work.lost, [&](const Ks::Document* each) { return each == document; });
+    if (document->isDirty() && isOnlyOwn)
         return localizedString("LocalFileNotSaved",
                                "<b>%1%</b> is a file on this computer. To keep your changes, use Save As, or "
                                "put the design into a project with Save Here in the data panel.",
                                shownName(document));
-    if (!Ks::UnsavedWork(const_cast<Ks::Document*>(document)).isEmpty())
+    if (!work.isEmpty())
         return localizedString("LocalFileComponentsNotSaved",
-                               "<b>%1%</b> is a file on this computer. Your changes to its components are "
-                               "saved when you close it and choose Save.",
+                               "<b>%1%</b> is a file on this computer. Your changes, also those to its "
+                               "components, are saved when you close it and choose Save.",
                                shownName(document));
     return {};
 }

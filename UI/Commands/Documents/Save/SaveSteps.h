@@ -9,6 +9,8 @@
 /// Steps that the different ways of saving have in common.
 namespace Ku::Commands::Utils {
 
+struct VersionLabel;
+
 /// How a design with configurations is saved, see `Ks::IConfigMemberUtil::SaveState`. For values above
 /// `convert`, the user has to be asked.
 enum class ConfigurationState {
@@ -35,6 +37,7 @@ bool isConfigurationPending(Ks::Document* document);
 /// Remembers that the user only looks at this design, which was opened from a file of another program. Until
 /// it changes, closing it asks nothing.
 void noteOnlyLookedAt(const Ks::Document& document);
+bool isOnlyLookedAt(const Ks::Document& document);
 
 /// What the user chooses for one save lies in the documents: the description, the name of the version and the
 /// part number. This object lives as long as the save, and clears all of it, so that the next save doesn't
@@ -64,7 +67,10 @@ struct NewItem {
     Ks::IString name;
     DocumentUtils::FolderPointer folder;
     Ks::IString description{};
-    /// See `DocumentUtils::saveDocumentAs`.
+    /// Can contain these texts: "isMilestoneChecked:true" makes the first version a milestone, and
+    /// "milestone:Release 1" gives the name of that milestone. "isMilestoneDefaultNameUsed:true" reports to
+    /// analytics that the user hasn't changed the proposed name. "converts:" with a lineage makes that design
+    /// the first configuration of the new one.
     std::vector<Ks::IString> options{};
     bool closing = false;
     DocumentUtils::RequestInfo info{};
@@ -104,9 +110,27 @@ private:
 /// it again, and not the copy.
 void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageId);
 
-/// Called before Save As. If the project has refused the design and its components, the user saves them one
-/// by one elsewhere. This makes the design refer to the components that he has saved already.
-void followMovedComponents(Ks::Document& document);
+/// If the project has refused a design and its components, the user saves them one by one elsewhere. This
+/// makes the design refer to the components that he has saved already, until the save fails.
+class MovedComponents {
+public:
+    explicit MovedComponents(Ks::Document& document);
+    ~MovedComponents();
+    Q_DISABLE_COPY_MOVE(MovedComponents)
+    void isSaved() { isSaved_ = true; }
+
+private:
+    /// Where a link leads.
+    struct Target {
+        Ks::IString lineageId, lineageUrn, versionUrn, path, name;
+    };
+    /// Exchanges the targets of the links with those in `links_`.
+    void exchange();
+
+    const Ks::StrongRef<Ks::Document> document_;
+    std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Target>> links_;
+    bool isSaved_ = false;
+};
 /// Completes Save As for the former item: ends its reservation, and makes other designs refer to it again.
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before);
 
@@ -114,9 +138,8 @@ DocumentUtils::OpCode saveClosingDirtyDocument(Ks::Document* document);
 /// Asks whether to close a design although its save has failed. `status` contains the reason. Returns
 /// `dontSave` or `keepOpen`.
 DocumentUtils::OpCode queryCloseWithoutSave(const Ks::Document* document, const Ks::Status& status);
-bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const Ks::IString& description,
-                                          bool milestone, bool defaultMilestoneName,
-                                          const Ks::IString& milestoneName, bool closing, Ks::Status& status);
+bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const VersionLabel& label, bool closing,
+                                          Ks::Status& status);
 
 /// Asks for a folder for designs that were created inside this one and have no valid folder. Returns false
 /// when the user cancels.

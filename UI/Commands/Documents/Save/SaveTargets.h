@@ -58,8 +58,6 @@ struct SaveFileDialogCloud : SaveTarget {
     /// The lineage of the item that gets the file as a new version. Empty for a new item.
     Ks::HString itemId;
     Ks::IString partNumber;
-    /// A copy of `CloudPlace::options`.
-    std::vector<Ks::IString> options;
 };
 
 }  // namespace Ku

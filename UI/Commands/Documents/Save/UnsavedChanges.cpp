@@ -127,11 +127,6 @@ const OwnChanges ownChanges;
 /// For `noteOnlyLookedAt`: the numbers of changes, by the documents' ids in this session.
 std::map<std::uint32_t, std::uint64_t> lookedAt;
 
-bool isOnlyLookedAt(const Ks::Document& document) {
-    const auto found = lookedAt.find(document.sessionWideID());
-    return found != lookedAt.end() && found->second == document.changeCount();
-}
-
 /// Shows the question, or gives the answer for a replay.
 int ask(MessageBox& box, int dontSave, const Documents& lost) {
     const bool isOwn =
@@ -436,6 +431,11 @@ OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, DocumentName name
 
 void noteOnlyLookedAt(const Ks::Document& document) {
     lookedAt[document.sessionWideID()] = document.changeCount();
+}
+
+bool isOnlyLookedAt(const Ks::Document& document) {
+    const auto found = lookedAt.find(document.sessionWideID());
+    return found != lookedAt.end() && found->second == document.changeCount();
 }
 
 OpCode saveClosingDirtyDocument(Ks::Document* document) {

@@ -336,7 +336,10 @@ UploadFiles UploadCmd::uploadAssembly(UploadFiles group) {
     }
     group.splice(group.begin(), group, top);
     // All files of a new version belong to it, since each other one would become a further version.
-    const std::set<IString> parts = reImport_ ? std::set<IString>() : filesOfAssembly(group);
+    std::set<IString> parts;
+    if (!reImport_ && !Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"),
+                                         [&](Ks::Progress&) { parts = filesOfAssembly(group); }))
+        return {};
     UploadFiles others =
         take(group, [&](const UploadFile& file) { return !reImport_ && !parts.contains(file.filePath); });
     for (const UploadFile& file : group) {

@@ -1,6 +1,7 @@
 #include "UI/Commands/Projects/Upload/UploadFileTypes.h"
 
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Archives/ArchiveImport.h"
@@ -289,21 +290,35 @@ std::vector<IString> mentionedIn(const IString& path, const Mentions& names) {
     QFile file(Ks::toQString(path));
     if (!file.open(QIODevice::ReadOnly))
         return {};
-    const QByteArray text = file.readAll().replace('\0', "").toLower();
     std::map<QByteArray, std::set<qsizetype, std::greater<>>> lengthsByType;
-    for (const auto& [name, ignored] : names)
+    qsizetype longest = 0;
+    for (const auto& [name, ignored] : names) {
         lengthsByType[name.mid(name.lastIndexOf('.'))].insert(name.size());
+        longest = std::max(longest, name.size());
+    }
     std::vector<IString> found;
-    for (const auto& [type, lengths] : lengthsByType) {
-        for (qsizetype dot = text.indexOf(type); dot >= 0; dot = text.indexOf(type, dot + 1)) {
-            const qsizetype end = dot + type.size();
-            // The longest name counts, since "Left Arm.sldprt" doesn't mean "Arm.sldprt".
-            for (const qsizetype length : lengths) {
-                const auto name = length <= end ? names.find(text.mid(end - length, length)) : names.end();
-                if (name == names.end())
+    // Assemblies can be larger than the memory. Each block begins with the end of the one before, since a
+    // name may lie in both.
+    QByteArray text;
+    for (QByteArray block;
+         !Ks::Progress::current().isCancelled() && !(block = file.read(1 << 24)).isEmpty();) {
+        text = text.right(longest);
+        const qsizetype known = text.size();
+        text += block.replace('\0', "").toLower();
+        for (const auto& [type, lengths] : lengthsByType) {
+            for (qsizetype dot = text.indexOf(type); dot >= 0; dot = text.indexOf(type, dot + 1)) {
+                const qsizetype end = dot + type.size();
+                if (end <= known)
                     continue;
-                found.push_back(name->second);
-                break;
+                // The longest name counts, since "Left Arm.sldprt" doesn't mean "Arm.sldprt".
+                for (const qsizetype length : lengths) {
+                    const auto name =
+                        length <= end ? names.find(text.mid(end - length, length)) : names.end();
+                    if (name == names.end())
+                        continue;
+                    found.push_back(name->second);
+                    break;
+                }
             }
         }
     }

@@ -42,7 +42,7 @@ private:
 /// The index of the file that is clearly the top-level assembly. Null if there is no such file.
 std::optional<int> obviousTopLevel(const UploadFiles& files);
 /// The paths of the first file, an assembly of another program, and of those that it needs. These are the
-/// files that it names, or that the assemblies in it name.
+/// files that it names, or that the assemblies in it name. Reads all assemblies, which can take long.
 std::set<Ks::IString> filesOfAssembly(const UploadFiles& files);
 /// Whether this is a configured design in a format that this version of the program can't read.
 bool needsApplicationUpdate(const UploadFile& file);

@@ -298,6 +298,24 @@ TEST_F(DisplayCommands, TheSearchFindsFitWhereThereIsAView) {
     EXPECT_FALSE(finds());
 }
 
+static QLineEdit* openSearch() {
+    Tests::run(L"Commands.Start SearchCommandsCommand");
+    QLineEdit* field = nullptr;
+    for (QWidget* const widget : QApplication::allWidgets())
+        field = widget->objectName() == "commandSearchField" ? static_cast<QLineEdit*>(widget) : field;
+    return field;
+}
+
+TEST_F(DisplayCommands, TheSearchFindsTheViewsOfTheCube) {
+    QLineEdit* const field = openSearch();
+    ASSERT_TRUE(field);
+    field->setText("views: back");
+    QTest::keyClick(field, Qt::Key_Return);
+    const auto isBehind = [this] { return camera().direction().angleTo({0, -1, 0}) < 1e-6; };
+    Tests::waitUntil(isBehind);
+    EXPECT_TRUE(isBehind());
+}
+
 TEST_F(DisplayCommands, TheSearchEndsWellWhenItsCommandShowsADialog) {
     static Ku::Info info{L"AskSomethingCommand", L"Ask Something"};
     int dialogs = 0;
@@ -310,10 +328,7 @@ TEST_F(DisplayCommands, TheSearchEndsWellWhenItsCommandShowsADialog) {
         Offer() { Ku::SearchItemEventSource::get()->subscribe(this); }
         void wantToAddToSearchItems(Ku::SearchItemEvent& event) override { event.addCommand(&info); }
     } const offer;
-    Tests::run(L"Commands.Start SearchCommandsCommand");
-    QLineEdit* field = nullptr;
-    for (QWidget* const widget : QApplication::allWidgets())
-        field = widget->objectName() == "commandSearchField" ? static_cast<QLineEdit*>(widget) : field;
+    QLineEdit* const field = openSearch();
     ASSERT_TRUE(field);
     const auto* const list = field->parentWidget()->findChild<QListWidget*>();
     field->setText("xyzzy");

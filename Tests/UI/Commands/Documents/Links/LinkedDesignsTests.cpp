@@ -741,6 +741,8 @@ TEST_F(LinkedDesignsTest, AnUpdateOfADrawingOffersWhatBringsItsMissingSourcesBac
 
     shown()->close();
     run("Store.Colleague trash Rack");
+    activate(drawing);
+    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("It is in the trash."));
     update(L"restoreBtn");
     Tests::waitUntil([&] { return !service.item(lineage)->trashed; });
     EXPECT_FALSE(service.item(lineage)->trashed);

@@ -364,6 +364,18 @@ TEST_F(Opening, ClosingAnAssemblyAsksOnlyAboutChangesThatWouldBeLost) {
     EXPECT_THAT(askAbout(assembly), AllOf(HasSubstr("Lever"), Not(HasSubstr("Frame"))));
 }
 
+TEST_F(Opening, AComponentThatIsAFileHasTheNameOfItsFile) {
+    const auto folder = Tests::newFolder();
+    design("Lever");
+    run("Document.SaveAs \"" + (folder / "Lever.v3d").string() + '"');
+    closeAll();
+    std::filesystem::rename(folder / "Lever.v3d", folder / "Handle.v3d");
+    const Document* const rack = newDesign(L"Rack");
+    run("Commands.Start VeltraImportCommand path string::" + (folder / "Handle.v3d").string());
+    run("Document.SaveAs \"" + (folder / "Rack.v3d").string() + '"');
+    EXPECT_EQ(root(rack)->instances().at(0)->linkInfo()->toDocument()->displayName(), L"Handle");
+}
+
 TEST_F(Opening, DesignsFollowTheirNamesInTheProject) {
     Document* const lever = design("Lever");
     Document* const frame = design("Frame", {lever});

@@ -295,6 +295,24 @@ TEST_F(Recovery, IsPromisedForACancelledSaveOnlyWhileItIsPossible) {
     expect("KuClientCommands.CloseDocumentCmd", lost);
 }
 
+TEST_F(Recovery, NeedsNoCopyOfACancelledSaveAfterItsDesignWasSavedAgain) {
+    Document* const lever = design("Lever");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    edit(lever, "L-2");
+    EXPECT_TRUE(JobManager::Manager::get()->cancelJob(saveOnlyHere()));
+    run("Store.Colleague save Lever");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    // Inserting the design fetches the colleague's version.
+    newDesign(L"Rack");
+    run(R"(Commands.Start VeltraImportCommand path "item::CBNP:1:L=My First Project/Lever")");
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
+    activate(lever);
+    Ku::ScriptedAnswers::get()->add(L"Save As Latest");
+    run("Dashboard.SaveCmd Again");
+    EXPECT_TRUE(autoSave->getAllRecoverFiles().empty());
+    waitForUploads();
+}
+
 TEST_F(Recovery, KnowsThatItLacksTheVersionThatOpeningHasFetched) {
     Document* const lever = design("Lever");
     const HString id = ToHString(lever->lineageId());

@@ -177,7 +177,6 @@ TEST_F(UnsavedChanges, SurviveASaveAsThatFailed) {
     document->lineageUrl(L"urn:varn.local:lineage:a");
     document->url(L"urn:varn.local:file:vf.a?version=3");
     const auto identifier = document->identifier();
-    Ks::IString name = L"Copy";
     // The service knows no such folder, so the save fails.
     const DocumentUtils::FolderPointer nowhere =
         std::make_shared<Ks::CloudBrowser::Folder>(Ks::Store::Folder{.id = "urn:varn.local:folder:co.none",
@@ -185,7 +184,8 @@ TEST_F(UnsavedChanges, SurviveASaveAsThatFailed) {
                                                                      .parentId = {},
                                                                      .name = {},
                                                                      .createdBy = {}});
-    EXPECT_FALSE(DocumentUtils::saveDocumentAs(document, status, name, nowhere, L"", {}, false, true));
+    EXPECT_FALSE(DocumentUtils::saveDocumentAs(
+        {.document = document, .name = L"Copy", .folder = nowhere, .apiMode = true}, status));
     EXPECT_TRUE(status.isError());
     EXPECT_EQ(document->path(), Ks::ToIString(file));
     EXPECT_EQ(document->lineageUrl(), L"urn:varn.local:lineage:a");

@@ -1,5 +1,6 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -311,8 +312,7 @@ TEST_F(SavedTogether, AnUnsavedAssemblyIsNotTakenToAnotherTeamThanItsComponents)
 
 /// A project with "Top", which contains "Rig" and "Pin", and "Rig" contains "Pin". The user changes Pin
 /// offline, and can't save in the project any more when he is online again.
-class SavedElsewhere : public Tests::DesignsInProject,
-                       public testing::WithParamInterface<std::tuple<const char*, bool>> {
+class SavedElsewhere : public Tests::DesignsInProject {
 protected:
     SavedElsewhere() {
         EXPECT_TRUE(service.createProject(other.hubId, "Gears", gears).isOk());
@@ -330,7 +330,45 @@ protected:
     };
 };
 
-TEST_P(SavedElsewhere, DesignsOfOneSaveReferToEachOther) {
+TEST_F(SavedElsewhere, AnAssemblyFollowsTheLastCopyOfItsComponentWhenTheUserHasConfirmed) {
+    Document* const pin = design("Pin");
+    Document* const top = design("Top", {pin});
+    const auto shown = [&] { return root(top)->instances().front()->linkInfo()->lineageId(); };
+    const auto saveAs = [&](Document* design, const wchar_t* name, const wchar_t* button) {
+        activate(design);
+        Ku::DialogScript::get()->add(L"editName", name);
+        click({button});
+        attempt("Commands.Start CyclonSaveAsCommand");
+    };
+    const IString original = shown();
+    IString copy;
+    for (const wchar_t* const name : {L"Pin A", L"Pin B"}) {
+        run("Store.Colleague role Pin editor");
+        run("KuCommands.WorkOffline 1");
+        Document* const changed = open(ToHString(original));
+        addBody(changed, L"Rod", 2);
+        addBody(top, L"Box", 2);
+        activate(top);
+        run("Dashboard.SaveCmd Changed");
+        run("Store.Colleague role Pin reader");
+        run("Dashboard.ActivateProject \"" + other.name + "\"");
+        run("KuCommands.WorkOffline 0");
+        Tests::waitUntil([&] { return CloudService::isRefused(toPath(top->path())); });
+        saveAs(changed, name, L"SaveButton");
+        copy = changed->lineageId();
+        changed->close();
+        saveAs(top, L"Other Top", L"CancelButton");
+        EXPECT_EQ(shown(), original);
+    }
+    saveAs(top, L"Other Top", L"SaveButton");
+    EXPECT_EQ(top->displayName(), L"Other Top");
+    EXPECT_EQ(shown(), copy);
+}
+
+class SavedInTurn : public SavedElsewhere,
+                    public testing::WithParamInterface<std::tuple<const char*, bool>> {};
+
+TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     Document* const pin = design("Pin");
     Document* const rig = design("Rig", {pin});
     Document* const top = design("Top", {rig, pin});
@@ -367,7 +405,7 @@ TEST_P(SavedElsewhere, DesignsOfOneSaveReferToEachOther) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Uploads, SavedElsewhere,
+INSTANTIATE_TEST_SUITE_P(Uploads, SavedInTurn,
                          testing::Combine(testing::Values("Store.DeleteProject Gears",
                                                           "Store.Colleague role Pin reader"),
                                           testing::Bool()));

@@ -275,6 +275,14 @@ TEST_F(UnsavedWorkTest, ContainsWhatWasEnteredIntoAnOpenDialog) {
             }
         }
     }
+    // Closing a file that was only looked at asks nothing, unless the user has entered something.
+    run("Document.Open \"" + (Tests::sourceFolder() / "Tests/Files/Wedge.stl").string() + '"');
+    run("Commands.Start GroundPlaneOffsetCommand");
+    run("Commands.SetInput GroundPlaneOffsetAdaptiveInput false");
+    run("Commands.SetInput GroundPlaneOffsetTransformInput 30");
+    Ku::ScriptedAnswers::get()->add(L"Cancel");
+    attempt("KuClientCommands.CloseDocumentCmd");
+    EXPECT_EQ(documents->documents(), 1);
 }
 
 TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplay) {

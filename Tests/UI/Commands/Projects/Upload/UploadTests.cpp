@@ -342,8 +342,11 @@ TEST_F(Upload, AnAssemblyRefersToItsPartsAndTheOtherFilesArriveWithoutIt) {
     const QString wheel = QString::fromUtf8("C:\\Räder\\WHEEL Ö.par");
     const HString names = "Axle.sldasm Broken.stl " + HString(reinterpret_cast<const char*>(wheel.utf16()),
                                                               std::size_t(wheel.size()) * 2);
-    upload({file("Cart.asm", names), file("Wheel Ö.par"), file("Ö.par"), file("Axle.sldasm", "\"Rod.par\""),
-            file("Rod.par"), file("Broken.stl", "no mesh"), file("Other.stl", "no mesh")});
+    // A large file is read in blocks, and "Ö.par" begins the second one.
+    const HString start((1 << 24) - names.size() + 10, ' ');
+    upload({file("Cart.asm", start + names), file("Wheel Ö.par"), file("Ö.par"),
+            file("Axle.sldasm", "\"Rod.par\""), file("Rod.par"), file("Broken.stl", "no mesh"),
+            file("Other.stl", "no mesh")});
     EXPECT_THAT(partsOf("Cart"), testing::UnorderedElementsAre("Wheel Ö", "Axle", "Rod"));
     EXPECT_EQ(service.version(item("Ö", inbox.id).tipVersionId())->description, "Imported from Ö.par");
     EXPECT_THAT(job("Cart.asm")["workerLog"].asHString(), HasSubstr("Broken.stl"));

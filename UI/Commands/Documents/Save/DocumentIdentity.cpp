@@ -1,0 +1,80 @@
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
+
+namespace Ku::Commands::Utils {
+
+DocumentIdentity::DocumentIdentity(Ks::Document* document)
+    : document_(document),
+      identifier_(document->identifier()),
+      path_(document->path()),
+      name_(document->documentName()),
+      url_(document->url()),
+      lineageUrl_(document->lineageUrl()),
+      lineageId_(document->lineageId()),
+      partNumber_(Ks::PartNumbers::of(*document)),
+      folderUrn_(document->parentFolderUrn()),
+      projectId_(document->projectId()),
+      base_(document->base()),
+      isConfigured_(document->isConfiguredDesign()),
+      hasRules_(Ks::ConfigurationTable::of(document) && Ks::ConfigurationTable::of(document)->hasRules()),
+      onDisk_(document->isOnDisk()),
+      isCloud_(document->isCloud()),
+      isLatest_(document->isCloudTipVersion()),
+      isConfigMember_(document->isConfigMember()),
+      isRecovered_(document->isRecoveredFile()),
+      // Includes unsaved changes of components. If these are saved and then the save of the design fails, the
+      // design still has to be saved.
+      dirty_(!Ks::UnsavedWork(document).isEmpty()),
+      numbering_(*document) {
+    for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
+        if (!Ks::EarlierVersions::isPinned(*link))
+            following_.emplace_back(link, link->versionUrn());
+    }
+}
+
+void DocumentIdentity::giveUpRefusedSaves() const {
+    if (!isRecovered_)
+        Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(path_));
+}
+
+void DocumentIdentity::restore() const {
+    document_->identifier(identifier_);
+    document_->path(path_);
+    // The failed save may already have written the new file.
+    document_->base(base_);
+    document_->isRecoveredFile(isRecovered_);
+    document_->onDisk(onDisk_);
+    document_->setDocumentNameSilently(name_);
+    document_->url(url_);
+    document_->lineageUrl(lineageUrl_);
+    document_->lineageId(lineageId_);
+    document_->isCloud(isCloud_);
+    document_->isCloudTipVersion(isLatest_);
+    document_->setIsConfigMember(isConfigMember_);
+    document_->parentFolderUrn(folderUrn_);
+    document_->projectId(projectId_);
+    document_->newRootPartNumber({});
+    Ks::PartNumbers::set(*document_, partNumber_);
+    numbering_.restore();
+    Ks::ConfigurationTable::markConfigured(*document_, isConfigured_);
+    if (auto* const table = Ks::ConfigurationTable::of(document_.get()))
+        table->hasRules(hasRules_);
+    // The attempt to save a copy of an earlier version has pinned these links. They follow the newest
+    // versions again.
+    for (const auto& [link, versionUrn] : following_) {
+        if (Ks::EarlierVersions::isPinned(*link))
+            Ks::EarlierVersions::unpin(*link, versionUrn);
+    }
+    if (!dirty_)
+        document_->clearChange();
+    else if (!document_->isDirty())
+        document_->markDirty(false);
+}
+
+}  // namespace Ku::Commands::Utils
