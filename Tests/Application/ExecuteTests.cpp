@@ -149,6 +149,8 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"KuCommands.SaveDocumentAsCmd lamp.step"}, "Designs are saved as .v3d"},
     {{"Test.Answer \"\"", "KuCommands.OpenDocCmd"}, "Canceled by the user"},
     {{"Test.Dialog CancelButton click", "KuCommands.ExportCmd"}, "Canceled by the user"},
+    {{"Test.Dialog CancelButton click", "Commands.Start OpenDesignCommand"}, "Canceled by the user"},
+    {{"Test.Dialog CancelButton click", "Commands.Start VeltraImportCommand"}, "Canceled by the user"},
     {{"Test.Dialog cancelButton click", "KuCommands.UploadCmd"}, "Canceled by the user"},
     {{"Test.Dialog cancelButton click", "KuCommands.SaveAsImageCmd"}, "Canceled by the user"},
     {{"Test.Dialog comboBoxSize Huge", "KuCommands.SaveAsImageCmd"}, "The entries of comboBoxSize are"},

@@ -299,6 +299,7 @@ def convert(w):
     w.do("Store.Tree", "Configurations.Add Row", f"Configurations.Show Row {w.pick(marks(design))}:1 on",
          "Test.Answer OK", f"Dashboard.SaveCmd {text}")
     design.next += 2
+    design.stored_next = design.next
     design.versions = []
     w.save(design, text)
     design.is_configured = True
@@ -453,7 +454,8 @@ def save_as_latest(w):
     w.do("Store.Tree", f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design, number)}",
          f"Test.Dialog description {text}", "Test.Dialog save click", "Commands.Start CyclonSaveAsLatestCommand")
     w.tabs.append(design)
-    design.parts, design.next = design.versions[number - 1].parts, design.versions[number - 1].next
+    design.parts = design.versions[number - 1].parts
+    design.next = design.stored_next = design.versions[number - 1].next
     design.done, design.undone = [], []
     design.store(text, w.number())
     w.look()
@@ -682,7 +684,7 @@ def cancel_upload(w):
     if w.offline:
         raise Impossible
     design = work_on(w, lambda each: each.versions and w.is_saved(each))
-    w.do("Store.Tree", "Store.Answers slow 9000 upload")
+    w.do("Store.Tree", "Store.Answers slow 60000 upload")
     pass_newer(w, w.changes(design))
     w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {file_name(design)}", "Store.Answers good")
     design.saved = dict(design.saved)
@@ -757,11 +759,13 @@ def recover(w, end):
     w.tabs = []
     for design in w.designs:
         design.done, design.undone = [], []
+        design.next = design.reserve_numbers()
     # The user first gives up or puts off some, but none that belong together in an assembly and its components. A save
     # whose upload was cancelled remains.
     together = {each.changed_in for each in changed}
     for design in changed[:]:
-        if design.changed_in or design in together or not design.is_last_save_stored:
+        if (design.changed_in or design in together or design.within() & set(changed)
+                or not design.is_last_save_stored):
             continue
         answer = w.random.choice(["No", "Delete", "", "Open", "Open", "Open"])
         if answer != "Open" and not put_off(w, design, answer):

@@ -84,7 +84,8 @@ class Design:
         self.is_drawing = self.is_configured = False
         # The components as the user sees them, by their numbers: what each is, and how far it was moved.
         self.parts = self.saved = {}
-        self.next = 6  # the number of the next component
+        # The number of the next component, and the one that it gets if the design is opened again before a save.
+        self.next = self.stored_next = 6
         self.done, self.undone = [], []
         self.growing = True  # whether the model can tell the numbers of further components
         self.versions = []
@@ -111,6 +112,7 @@ class Design:
     def copy(self, name):
         copy = Design(name)
         copy.parts, copy.next, copy.growing = self.parts, self.next, self.growing
+        copy.stored_next = self.stored_next
         copy.is_drawing, copy.is_configured = self.is_drawing, self.is_configured
         return copy
 
@@ -155,8 +157,14 @@ class Design:
             found |= parts
         return found
 
+    def reserve_numbers(self):
+        """A file knows only the numbers of components that were ever stored."""
+        self.stored_next = max(self.stored_next, *(number + 1 for number in self.parts), 6)
+        return self.stored_next
+
     def store(self, description, time, offline=False):
-        self.versions.append(Version(description, self.parts, self.next, self.shows(), time, self.changed))
+        number = self.reserve_numbers()
+        self.versions.append(Version(description, self.parts, number, self.shows(), time, self.changed))
         self.saved = self.parts
         self.changed_in = None
         self.known = len(self.versions)
@@ -317,7 +325,7 @@ class World:
             design.reserved &= self.offline
             design.context = None
             if not design.changed:  # which recovered designs still are
-                design.next = design.versions[-1].next
+                design.next = design.stored_next = design.versions[-1].next
                 design.known = len(design.versions)
 
     # ---- choices

@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -266,8 +267,9 @@ std::unique_ptr<CloudFile> openVersion(const Document& document) {
         return file;
     // The record names a newer version than the document. If that is the user's own save, whose upload has
     // just ended, the document gets the number a moment later. If another version has replaced the file, the
-    // document doesn't show it yet.
-    if (document.replacesOtherWork()) {
+    // document doesn't show it yet, unless that differs from the document only in its links.
+    if (document.replacesOtherWork() &&
+        document.base() != file->openArguments["relinked"][file->versionUrn].asHString()) {
         file->versionUrn = open;
         file->versionNumber = Store::numberOfVersion(open);
     }
@@ -440,6 +442,20 @@ void unpin(LinkInfo& link, const IString& formerVersionUrn) {
     link.keptVersions({});
 }
 
+HString separateCopyOf(const Document& component) {
+    const auto file = openVersion(component);
+    return file ? file->openArguments["copied"][file->versionUrn].asHString() : "";
+}
+
+void followedSeparateCopies(Document& document) {
+    const auto file = openVersion(document);
+    if (!file || file->versionUrn == ToHString(document.url()) || !document.replacesOtherWork())
+        return;
+    document.url(ToIString(file->versionUrn));
+    document.base(DesignFile::contentOf(document.path()));
+    document.isCloudTipVersion(isLatest(document));
+}
+
 std::map<HString, HString> shownNow(const Document& document) {
     std::map<HString, HString> shown;
     const std::function<void(const Document&)> visit = [&](const Document& holder) {
@@ -452,9 +468,7 @@ std::map<HString, HString> shownNow(const Document& document) {
             const auto waiting = file && file->isWorkingCopy()
                                      ? CloudFileStore::get()->queuedFiles(file->localPath)
                                      : std::vector<CloudService::QueueItem>();
-            // After a conversion by somebody else, the user's changes to the component are in a separate
-            // copy.
-            const HString copy = file ? file->openArguments["copied"][file->versionUrn].asHString() : "";
+            const HString copy = separateCopyOf(*component);
             shown[ToHString(component->lineageId())] = !waiting.empty() ? waiting.back().id
                                                        : !copy.empty()  ? copy
                                                        : file           ? file->versionUrn
@@ -776,6 +790,9 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     chosen->attributeValue(pinnedAttribute, isNewest ? L"" : L"true");
     chosen->versionUrn(ToIString(versionUrn));
     chosen->keptVersions({});
+    chosen->lineageId(component->lineageId());
+    chosen->lineageUrn(component->lineageId());
+    chosen->attributeValue(LinkUtility::DocDisplayNameAttribute, designName(*component));
     chosen->toPath(component->path());
     chosen->resolveToDocument(component);
     return chosen;

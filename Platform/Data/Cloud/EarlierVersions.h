@@ -104,6 +104,12 @@ void pinEarlierComponents(const Document& document);
 /// even after `pinEarlierComponents` show the newest version of their component, but in a read-only copy.
 /// They get the working copy instead, so that they follow later versions.
 void followNewestComponents(Document& copy);
+/// Returns the newest version of the separate design that got the user's changes to an open component, since
+/// somebody else had converted that. Empty if there is none.
+HString separateCopyOf(const Document& component);
+/// Has to be called after an open assembly got links to such separate designs. Its last save has them in the
+/// project already, so the assembly lacks nothing of that version any more.
+void followedSeparateCopies(Document& document);
 /// Returns the versions of all components that follow their newest ones and that the design shows now, by
 /// lineage. For a save that waits for its upload, this is the id of the upload.
 std::map<HString, HString> shownNow(const Document& document);

@@ -152,7 +152,10 @@ QueueItem asSeparateCopy(QueueItem save) {
     if (!service().item(save.lineageUrn))
         return save;
     const HString original = save.lineageUrn;
-    save.lineageUrn = separateCopyOf(original);
+    // An earlier copy may have been converted, too.
+    do
+        save.lineageUrn = separateCopyOf(save.lineageUrn);
+    while (service().item(save.lineageUrn) && !converterOf(save).empty());
     save.target = QueueItem::Target::newItem;
     // The cached file and the open design still belong to the former item, which is a configuration now. So
     // the copy must not use them.

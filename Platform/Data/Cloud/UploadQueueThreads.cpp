@@ -421,9 +421,11 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty())
         addMilestone(item, created.id, milestone);
     // An open document then lacks the new links, so it isn't the newest version any more.
-    if (HString cached;
-        followsCopies && Store::hashFile(item.localPath, cached).isOk() && cached == item.content)
+    HString cached, withFormerLinks;
+    if (followsCopies && Store::hashFile(item.localPath, cached).isOk() && cached == item.content) {
+        withFormerLinks = DesignFile::contentOf(ToIString(item.localPath));
         copyFile(service->content(created.id), item.localPath);
+    }
     const auto arrived = service->item(created.itemId);
     // A new design gets another name if somebody else has used its name in the meantime.
     if (arrived && !known)
@@ -434,6 +436,8 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
         file.versionUrn = created.id;
         file.versionNumber = created.number;
         file.content = created.content;
+        if (!withFormerLinks.empty())
+            file.openArguments["relinked"][created.id] = withFormerLinks;
         if (arrived)
             followItem(file, *arrived);
     });

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AssetAdapter.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -91,7 +92,7 @@ private:
     /// Components may have been saved while the assembly was closed, and then it looks different now.
     void documentFullyOpened(DocumentEvent& event) override {
         const PassiveRef<Document> assembly(event.document());
-        if (assembly->openedForReference() || !assembly->isCloud())
+        if (assembly->openedForReference() || !assembly->isCloud() || OfflineFileCache::get()->isOffline())
             return;
         std::vector<HString> components;
         for (const Document* const component : Utility::getTopologicallySortedChildren(assembly.get()))

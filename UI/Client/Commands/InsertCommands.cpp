@@ -227,6 +227,8 @@ void openDesign(const CommandContext& arguments, Ks::Status& status) {
         CommandContext context = CommandContext::activeContext(CommandContext::menu);
         context.addArgument("fileUri", Ks::ToIString(file->id()));
         status += definitions->executeCommand(L"CyclonOpenAttachmentCommand", context);
+    } else {
+        status += Ks::LongWork::cancelled();
     }
 }
 
@@ -304,8 +306,10 @@ void insertDesign(const CommandContext& context, Ks::Status& status) {
         constexpr int insertDocument = 6;
         const auto file =
             picker().selectFile(text("InsertTitle", "Insert Design"), "v3d", {}, insertDocument);
-        if (!file)
+        if (!file) {
+            status += Ks::LongWork::cancelled();
             return CommandTranscript::drop();
+        }
         design = Ks::ToIString(file->id());
         CommandTranscript::addArgument(CommandContext::pathArgumentName(), design);
     }
@@ -360,8 +364,10 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
         const auto file =
             picker().selectReplacementFile(text("ReplaceTitle", "Replace Component"), "v3d",
                                            former ? Ks::ToHString(former->lineageId()) : "", {}, all);
-        if (!file)
+        if (!file) {
+            status += Ks::LongWork::cancelled();
             return CommandTranscript::drop();
+        }
         design = Ks::ToIString(file->id());
         CommandTranscript::addArgument(CommandContext::pathArgumentName(), design);
         CommandTranscript::addArgument("ReplaceAllInstances", all ? L"1" : L"0");

@@ -120,11 +120,19 @@ std::set<Ks::IString> openLatestInTabs(Ks::Document& design, Ks::Status& status)
 bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     std::vector<std::shared_ptr<Ks::LinkInfo>> outdated, newest;
     std::set<Ks::IString> done;
+    // The separate designs that got the user's changes to converted components, by the names of the links.
+    std::map<Ks::IString, Ks::HString> copies;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-        done.insert(link->lineageId());
-        if (!link->keepsGeometry() && !Ks::EarlierVersions::isPinned(*link) &&
-            Ks::LinkUtility::isSourceDocDirectlyOOD(link))
+        const bool isOutdated = !link->keepsGeometry() && !Ks::EarlierVersions::isPinned(*link) &&
+                                Ks::LinkUtility::isSourceDocDirectlyOOD(link);
+        const Ks::HString copy =
+            isOutdated ? Ks::EarlierVersions::separateCopyOf(*link->toDocument()) : Ks::HString();
+        if (isOutdated)
             outdated.push_back(link);
+        if (copy.empty())
+            done.insert(link->lineageId());
+        else
+            copies[name] = Ks::Store::lineageOf(copy);
     }
     if (!Ks::EarlierVersions::fetchNewerComponents(document)) {
         status += Ks::LongWork::cancelled();
@@ -134,7 +142,9 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     if (Ks::LongWork::wasCancelled(status))
         return true;
     done.insert(inTabs.begin(), inTabs.end());
-    std::erase_if(outdated, [&](const auto& link) { return inTabs.contains(link->lineageId()); });
+    std::erase_if(outdated, [&](const auto& link) {
+        return inTabs.contains(link->lineageId()) && !copies.contains(link->name());
+    });
     const bool anyNews = !inTabs.empty() || !outdated.empty();
     const Ks::LongWork::InSteps steps(text("UpdateReferences", "Update References"));
     for (const auto& link : outdated) {
@@ -148,7 +158,9 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
             status += Ks::LongWork::cancelled();
             break;
         }
-        const auto item = Ks::LocalService::get()->item(Ks::ToHString(link->lineageId()));
+        const auto copy = copies.find(link->name());
+        const auto item = Ks::LocalService::get()->item(
+            copy == copies.end() ? Ks::ToHString(link->lineageId()) : copy->second);
         const Ks::IString component = Ks::DesignStates::get()->shownName(*link->toDocument());
         Ks::Status found;
         if (const auto next =
@@ -164,8 +176,17 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     if (!hasTab(&document))
         return anyNews;
     // Not a step for Undo, since the content of the components doesn't belong to this design's history.
-    for (const auto& link : newest)
-        document.linkMgr()->updateLink(link->name(), link->toPath(), link->linkType());
+    for (const auto& link : newest) {
+        if (!document.linkMgr()->updateLink(link->name(), link->toPath(), link->linkType()))
+            continue;
+        const auto updated = document.linkMgr()->linkInfo(link->name());
+        updated->lineageId(link->lineageId());
+        updated->lineageUrn(link->lineageUrn());
+        updated->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute,
+                                link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute));
+    }
+    if (newest.size() == outdated.size())
+        Ks::EarlierVersions::followedSeparateCopies(document);
     // The newer versions may have other components, or lack some.
     if (anyNews) {
         Ks::AssetEvent event(document.activeAsset(), Ks::Event::after);

@@ -232,6 +232,10 @@ TEST_F(Versions, AnEarlierVersionBecomesTheLatestAndAllKeepTheirContent) {
     ASSERT_EQ(bodies(first), 1);
     EXPECT_EQ(first->displayName(), L"Bracket v1");
     EXPECT_TRUE(isOffered(L"CyclonSaveAsLatestCommand"));
+    first->markDirty(false);
+    EXPECT_TRUE(attempt("Dashboard.SaveCmd Changed").status.matchingError("READ_ONLY"));
+    EXPECT_TRUE(isTold("is not the latest state"));
+    first->clearChange();
 
     // Unsaved changes of the latest version must not be lost.
     addBody(bracket, L"Unsaved", 3);

@@ -90,10 +90,11 @@ bool CloudSessionManager::authenticate(bool& retry) {
         Ks::NetworkOptionGroup::get()->workInManualOfflineMode(false);
     service->login(showLoginDialog());
     appLog(LogType::information, "login end");
-    if (!BaseAuth::isGlobalInstanceAuthenticated())
+    if (!BaseAuth::isGlobalInstanceAuthenticated()) {
         retry = reportFailedLogin();
-    else
-        takeOverUser();
+        return false;
+    }
+    takeOverUser();
     return BaseAuth::isGlobalInstanceAuthenticated();
 }
 

@@ -148,7 +148,7 @@ class CreateNewDocumentTaskHelper : public Ks::DocumentEventSite {
 public:
     CreateNewDocumentTaskHelper() { Ks::DocumentEventSource::get()->subscribe(this); }
 
-    void documentClosed(Ks::DocumentEvent&) override {
+    void topLevelDocumentClosed(Ks::DocumentEvent&) override {
         // Checked later, since the user may be opening another design, changing the team or leaving.
         if (FirstLaunchUtils::isAttended())
             Ks::Application::get()->idleTasks()->add(followLastDesign, "FollowLastDesign");
@@ -158,7 +158,9 @@ private:
     static void followLastDesign() {
         const bool mayBeWithout =
             Ks::GeneralOptionGroup::isZeroDocSupported() && HomeTabSelectionUtility::isHomeTabEnabled();
-        if (!mayBeWithout && !FirstLaunchUtils::isZeroDocLaunched() &&
+        // After a sign-out, the next sign-in decides what the window shows.
+        if (!mayBeWithout && Ks::BaseAuth::isGlobalInstanceAuthenticated() &&
+            !FirstLaunchUtils::isZeroDocLaunched() &&
             !OperationContext::isOperationActive(OperationContext::eApplicationExit) &&
             !OperationContext::isOperationActive(OperationContext::eUserLoggingOut))
             NewDocumentCmd::executeCreateNewDocumentTask({});

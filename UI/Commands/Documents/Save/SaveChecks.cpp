@@ -131,9 +131,13 @@ bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status
     // Doesn't contain a read-only design, such as an earlier version, unless it is saved with Save As Latest.
     const auto savable = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), asLatest);
     const bool savesItself = !savable.empty() && savable.back() == document;
-    // `Document::save` refuses such a design, so nothing is replaced.
-    if (!savesItself && Ks::Utility::mustBeSaved(*document))
-        return true;
+    if (!savesItself && Ks::Utility::mustBeSaved(*document)) {
+        // `Document::save` refuses such a design, so nothing is replaced.
+        if (!Ks::EarlierVersions::isEarlierVersion(*document))
+            return true;
+        tellWhySaveIsDisabled(document);
+        return refuse(document, status, "READ_ONLY");
+    }
     if (!checkNewerComponents(document, status))
         return false;
     if (!savesItself || !document->isOvertaken() || (asLatest && !hasUnknownVersion(*document)))

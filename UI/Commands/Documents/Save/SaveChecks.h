@@ -21,7 +21,8 @@ bool checkSavable(const Ks::Document* document, Ks::Status& status);
 /// Tells the user which changed components are left out. An automated run is refused instead.
 bool checkComponents(const Ks::Document* document, Ks::Status& status);
 /// Asks about each design that would take the place of newer work, see `Document::isOvertaken`. Sets
-/// `asLatest` if the user wants to save over a newer version of the design itself.
+/// `asLatest` if the user wants to save over a newer version of the design itself. Refuses changes to an
+/// earlier version unless `asLatest` is set, and tells the user how to keep them.
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status);
 bool checkNewerComponents(const Ks::Document* document, Ks::Status& status);
 /// Asks whether the save should bring deleted designs back.

@@ -2,6 +2,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
@@ -44,8 +45,8 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
 /// lineage.
 constexpr const char* movedFrom = "movedFrom";
 
-MovedComponents::MovedComponents(Ks::Document& document) : document_(&document) {
-    if (!Ks::CloudService::isRefused(Ks::toPath(document.path())))
+MovedComponents::MovedComponents(Ks::Document& document, bool onlyFromDeleted) : document_(&document) {
+    if (!onlyFromDeleted && !Ks::CloudService::isRefused(Ks::toPath(document.path())))
         return;
     std::map<Ks::IString, Target> moved;
     for (const auto& file : Ks::CloudService::CloudFileStore::get()->files()) {
@@ -56,7 +57,8 @@ MovedComponents::MovedComponents(Ks::Document& document) : document_(&document) 
     }
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
         const auto found = moved.find(link->lineageId());
-        if (found != moved.end() && !link->keepsGeometry() && !Ks::EarlierVersions::isPinned(*link))
+        if (found != moved.end() && !link->keepsGeometry() && !Ks::EarlierVersions::isPinned(*link) &&
+            (!onlyFromDeleted || Ks::DesignStates::get()->of(*link).isDeleted()))
             links_.emplace_back(link, found->second);
     }
     exchange();
@@ -65,6 +67,13 @@ MovedComponents::MovedComponents(Ks::Document& document) : document_(&document) 
 MovedComponents::~MovedComponents() {
     if (!isSaved_)
         exchange();
+}
+
+void MovedComponents::follow(Ks::Document& document) {
+    MovedComponents components(document, true);
+    components.isSaved();
+    if (!components.links_.empty())
+        document.markChange();
 }
 
 void MovedComponents::exchange() {

@@ -112,10 +112,12 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
 /// makes the design refer to the components that he has saved already, until the save fails.
 class MovedComponents {
 public:
-    explicit MovedComponents(Ks::Document& document);
+    explicit MovedComponents(Ks::Document& document, bool onlyFromDeleted = false);
     ~MovedComponents();
     Q_DISABLE_COPY_MOVE(MovedComponents)
     void isSaved() { isSaved_ = true; }
+    /// Called when a design is opened, which may still refer to components in a project that was deleted.
+    static void follow(Ks::Document& document);
 
 private:
     /// Where a link leads.

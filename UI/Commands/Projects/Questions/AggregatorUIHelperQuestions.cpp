@@ -140,8 +140,12 @@ Ks::IString whyNotUploaded(const Ks::WIPFileMetaData& design) {
                                sanitizeName(design.name()));
     const auto file =
         Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design.designFilePath()));
-    const Ks::IString closed = Utils::whyPlaceIsClosed(Ks::DesignStates::ofPlace(
-        Ks::ToHString(design.projectId()), file ? file->parentFolderUrn : Ks::HString()));
+    // Somebody may have moved the design since it was saved.
+    const auto item = file ? Ks::LocalService::get()->item(file->lineageUrn) : std::nullopt;
+    const Ks::IString closed = Utils::whyPlaceIsClosed(
+        item ? Ks::DesignStates::ofPlace(item->projectId, item->folderId)
+             : Ks::DesignStates::ofPlace(Ks::ToHString(design.projectId()),
+                                         file ? file->parentFolderUrn : Ks::HString()));
     return closed.empty()
                ? localizedString("UploadPermissionDeniedMsg",
                                  "\"%1%\" could not be uploaded to project \"%2%\" because of insufficient "

@@ -27,6 +27,7 @@
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 #include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
+#include "UI/Commands/Documents/New/NewDocumentCommand.h"
 
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
@@ -299,6 +300,21 @@ TEST_F(Session, ASignOutFromElsewhereLeavesRecoveryCopies) {
     const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles();
     ASSERT_EQ(copies.size(), 1u);
     EXPECT_TRUE(std::filesystem::exists(Ks::toPath(copies[0].autoSavedFile)));
+}
+
+TEST_F(Session, TheNextUserIsntAskedForADesignInPlaceOfTheClosedOnes) {
+    newDesign(L"Bracket");
+    Ku::ScriptedAnswers::get()->automated(false);
+    EXPECT_TRUE(BaseAuth::globalInstance()->logOut());
+    Ku::ScriptedAnswers::get()->automated(true);
+    EXPECT_EQ(documents->documents(), 0);
+    // As while the sign-in page is open, which the main queue waits for.
+    bool isIdle = false;
+    Ks::Application::get()->idleTasks()->add([&] { isIdle = true; }, "idle");
+    while (!isIdle)
+        Ks::Application::get()->idleTasks()->executeOne();
+    EXPECT_FALSE(Ku::Commands::NewDocumentCmd::isCreateNewDocTaskInQueue());
+    finishTasks();
 }
 
 TEST_F(Session, WhatIsChangedWhileASignOutWaitsForUploadsIsAskedAbout) {

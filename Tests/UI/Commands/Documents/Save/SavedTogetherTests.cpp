@@ -1,4 +1,5 @@
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/EIPMgr.h"
@@ -287,6 +288,51 @@ TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedCompo
     expectCopy();
 }
 
+TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColleagueHasConverted) {
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    run("Store.Colleague convert Pin");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    Tests::waitUntil([&] { return top->isOvertaken(); });
+    // A comment belongs to this version.
+    EXPECT_EQ(EarlierVersions::openVersion(*top)->versionUrn, service.item(topId)->tipVersionId());
+    activate(top);
+    run("Commands.Start XRefsBUComputeCmd");
+    const HString copy = item("Pin (2)", home).id;
+    int links = 0;
+    for (const auto& [name, link] : top->linkMgr()->allLinkInfos())
+        links += ToHString(link->toDocument()->lineageId()) == copy;
+    EXPECT_EQ(links, 1);
+    EXPECT_FALSE(top->isOvertaken());
+}
+
+TEST_F(SavedTogether, ASeparateCopyThatIsConvertedTooStaysAsItIs) {
+    struct AfterFirst : LocalServiceEventSite {
+        AfterFirst() {
+            listenOnAnyThread();
+            LocalServiceEventSource::get()->subscribe(this);
+        }
+        void serviceChangedOnAnyThread(LocalServiceEvent& event) override {
+            if (event.kind == LocalServiceEvent::version)
+                LocalService::get()->answers("slow", 60000, "upload");
+        }
+    };
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    changeInPlace(pin);
+    run("Store.Colleague convert Pin");
+    {
+        const AfterFirst hold;
+        OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+        Tests::waitUntil([&] { return std::ranges::count(names(home), "Pin (2)") > 0; });
+    }
+    run("Store.Colleague convert \"Pin (2)\"");
+    run("Store.Answers good");
+    waitForUploads();
+    EXPECT_EQ(bodies(item("Pin (3)", home).id), 3);
+}
+
 TEST_F(SavedTogether, TheUserIsToldIfHisSaveBringsBackWhatAColleagueHasDeletedMeanwhile) {
     run("Store.Answers slow 60000 upload");
     changeInPlace(pin);
@@ -374,6 +420,8 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     Document* const top = design("Top", {rig, pin});
     const HString pinId = ToHString(pin->lineageId());
     EXPECT_EQ(service.item(pinId)->projectId, gears.id);
+    CloudBrowser::Browser::get()->setLastUsedProjectId(other.id);
+    const HString cart = ToHString(design("Cart", {top})->lineageId());
     run("KuCommands.WorkOffline 1");
     addBody(pin, L"Rod", 2);
     activate(top);
@@ -390,6 +438,10 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     run("KuCommands.WorkOffline 0");
     Tests::waitUntil([&] { return std::ranges::count(names(home), "Top") > 0; });
     waitForUploads();
+    closeAll();
+    const bool isDeleted = !service.project(gears.id);
+    const Document* const shown = root(open(cart))->instances().at(0)->linkInfo()->toDocument();
+    EXPECT_EQ(service.item(ToHString(shown->lineageId()))->folderId == home, isDeleted);
     for (const bool isOtherComputer : {false, true}) {
         closeAll();
         if (isOtherComputer)
