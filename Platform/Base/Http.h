@@ -22,11 +22,6 @@ struct NWReqInfo {
     HString operation;
     HString workflowId, requestId, uniqueId, traceId;
 
-    HString sourceVersionUrn, sourceLineageUrn;
-    IString newRootPartNumber;
-    bool isSaveAsNew = false;
-    bool isSaveAsLatest = false;
-
     bool isRateLimited = false;
     double retryAfter = 0;  // seconds
     HString responseMsg;

@@ -28,12 +28,14 @@ class FileCache;
 /// for them. `UploadQueueThreads.cpp` has what these threads do.
 ///
 /// The states of an entry, and what ends each:
-/// - `waiting`: `run` takes it when it is the first one of its design.
-/// - `running`: `handOver`, or `cancel` until then.
-/// - `handedOver`: `finished` or `failed`, which selects one of the other states or ends the upload.
+/// - `waiting`: `run`, when the entry is the first one of its design and its next attempt is due.
+/// - `running`: `handOver`, before the service gets the file.
+/// - `handedOver`: `finished`.
 /// - `heldBack`, since others hold the design: `hurry`, as soon as they release it.
-/// - `asking`: `settle`, as soon as no dialog is open.
+/// - `asking`: `settle`, as soon as no dialog is open. It makes the state `failed`.
 /// - `failed`: the next save of the design, Save As, or the next sign-in.
+/// After an error in `running` or `handedOver`, the function `failed` selects another state or removes the
+/// entry. `cancel` removes an entry in any state except `handedOver`.
 class UploadQueue : private OnlineStatusEventSite, private LocalServiceEventSite {
 public:
     using Path = std::filesystem::path;
@@ -156,13 +158,17 @@ private:
     void addMilestone(const QueueItem& item, const HString& versionId, const HString& name) const;
     Status import(Entry& entry, const QueueItem& item);
     void finished(const Entry& entry, const QueueItem& item, const HString& versionUrn);
-    /// Selects one of the following four functions.
+    /// Called after each error. Selects one of the following four functions.
     void failed(const Found& entry, const QueueItem& item, const Status& status);
     /// Takes a save out of the queue that its project doesn't need.
     void drop(const Found& entry);
+    /// Takes an upload out of the queue that can't succeed any more, and tells the user.
     void giveUp(const QueueItem& item, const Status& status);
+    /// Keeps an upload until others release the design.
     void holdBack(const QueueItem& item, const Status& status);
-    void refused(const QueueItem& item, const Status& status, State next);
+    /// Keeps an upload for the next attempt if `next` is `waiting`. Otherwise the service has refused it, and
+    /// `settle` follows.
+    void keepInQueue(const QueueItem& item, const Status& status, State next);
     bool settle(const Found& entry, State state);
     /// Whether this save of a design was cancelled, also before a restart of the program.
     bool wasCancelled(const HString& id, const HString& lineageUrn) const;

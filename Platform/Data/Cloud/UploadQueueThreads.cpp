@@ -507,7 +507,7 @@ void UploadQueue::failed(const Found& entry, const QueueItem& item, const Status
     else if (next == State::heldBack)
         holdBack(item, status);
     else
-        refused(item, status, *next);
+        keepInQueue(item, status, *next);
 }
 
 void UploadQueue::giveUp(const QueueItem& item, const Status& status) {
@@ -517,6 +517,7 @@ void UploadQueue::giveUp(const QueueItem& item, const Status& status) {
         entry = find(item.id);
         if (!entry)
             return;
+        // Otherwise `cancel` would refuse an upload that was handed over.
         enter(entry, State::running);
     }
     appLog(LogType::warning, L"The upload of \"" + item.name + L"\" failed: " + status.toString());
@@ -559,7 +560,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
         UploadNews::waitsForOthers(item, status);
 }
 
-void UploadQueue::refused(const QueueItem& item, const Status& status, State next) {
+void UploadQueue::keepInQueue(const QueueItem& item, const Status& status, State next) {
     const bool again = next == State::waiting, isSave = isSavedDesign(item);
     Found entry;
     int attempts = 0;

@@ -39,8 +39,6 @@ public:
     /// a project.
     Attribute<IString> lineageId;
     void resetLineageId();
-    Attribute<IString> sourceVersionUrn;
-    Attribute<IString> sourceLineageUrn;
     Attribute<IString> newRootPartNumber;
     Attribute<IString> projectId;
     Attribute<IString> parentFolderUrn;

@@ -143,7 +143,7 @@ private:
         area->widget(made);
         return made;
     }
-    QSplitter* row(Qt::Orientation orientation, const std::vector<QWidget*>& widgets) {
+    QSplitter* split(Qt::Orientation orientation, const std::vector<QWidget*>& widgets) {
         auto* splitter = new QSplitter(orientation, this);
         splitter->setHandleWidth(2);
         splitter->setChildrenCollapsible(false);
@@ -153,20 +153,21 @@ private:
         connect(splitter, &QSplitter::splitterMoved, [] { SplitViewUtil::get()->cacheSizes(); });
         return splitter;
     }
-    /// "1V2H" is one canvas above a row of two, "1H2V" is one canvas beside a column of two.
+    /// `ISplitViewArrangement` explains the ids.
     QWidget* divide(const std::vector<Area*>& areas, const Ks::IString& id) {
-        std::vector<QWidget*> parts;
+        using Widgets = std::vector<QWidget*>;
+        const auto row = [this](const Widgets& parts) { return split(Qt::Horizontal, parts); };
+        const auto column = [this](const Widgets& parts) { return split(Qt::Vertical, parts); };
+        Widgets parts;
         for (Area* area : areas)
             parts.push_back(canvas(area));
-        const bool upright = id == L"2V" || id == L"1H2V" || id == L"1H3V";
-        if (id == L"2x2" && parts.size() == 4)
-            return row(Qt::Vertical, {row(Qt::Horizontal, {parts[0], parts[1]}),
-                                      row(Qt::Horizontal, {parts[2], parts[3]})});
         if (parts.size() < 3)
-            return row(upright ? Qt::Vertical : Qt::Horizontal, parts);
-        const std::vector<QWidget*> others(parts.begin() + 1, parts.end());
-        return upright ? row(Qt::Horizontal, {parts[0], row(Qt::Vertical, others)})
-                       : row(Qt::Vertical, {parts[0], row(Qt::Horizontal, others)});
+            return id == L"2V" ? column(parts) : row(parts);
+        if (id == L"2x2" && parts.size() == 4)
+            return column({row({parts[0], parts[1]}), row({parts[2], parts[3]})});
+        const Widgets others(parts.begin() + 1, parts.end());
+        const bool isBeside = id == L"1H2V" || id == L"1H3V";
+        return isBeside ? row({parts[0], column(others)}) : column({parts[0], row(others)});
     }
 
     Area* const area_;

@@ -9,9 +9,10 @@
 
 namespace Ku {
 
-/// What an automated run does in dialogs, given beforehand: `Test.Dialog nameEdit "Bracket"` and `Test.Dialog
-/// saveButton click`. A step waits until its widget exists and is enabled. A dialog that the steps don't
-/// close is cancelled, and the script's line fails.
+/// Shows dialogs until they are closed. In an automated run, steps that were given beforehand take the place
+/// of the user: `Test.Dialog nameEdit "Bracket"` and `Test.Dialog saveButton click`. A step waits until its
+/// widget exists and is enabled. A dialog that the steps don't close is cancelled, and the script's line
+/// fails.
 class DialogScript {
 public:
     static DialogScript* get();

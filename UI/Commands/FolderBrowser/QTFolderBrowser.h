@@ -131,6 +131,8 @@ protected:
     /// only the first folder.
     FolderPath getFolderHierarchyFromUrn(const std::vector<Ks::HString>& ids) const;
     std::vector<Ks::HString> getFolderPath(const Ks::HString& folderId) const;
+    /// Finds the place at which the dialog begins: the last one in the data panel, unless the caller of a
+    /// derived dialog has named another one.
     virtual void getLastFolderPath(std::vector<Ks::HString>& ids);
 
     // ---- the folder table
@@ -181,6 +183,7 @@ protected Q_SLOTS:
     virtual void on_folderTable_cellDoubleClicked(int iRow, int iColumn);
     void on_folderTable_signalResizeEvent();
     void on_folderTable_signalEnterPressedEvent();
+    /// Opens the place at which the dialog begins or, if it is gone, the last project.
     virtual void selectLastUsedProject();
     virtual void hideInfoOverlay() {}
     virtual void initializeAfterContentError();

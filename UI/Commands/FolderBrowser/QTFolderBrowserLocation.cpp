@@ -65,6 +65,7 @@ void QTFolderBrowser::selectLastUsedProject() {
     if (!path.empty()) {
         openPath(path);
     } else if (m_path.empty()) {
+        // `changeSelection` ignores the active project.
         const Ks::HString preferred = m_activeProjectId;
         setActiveProjectId({});
         if (!changeSelection(preferred))

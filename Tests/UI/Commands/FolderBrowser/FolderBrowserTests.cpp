@@ -139,7 +139,8 @@ TEST_F(FolderBrowserTest, TheListOfProjectsFollowsWhatOthersDo) {
     ASSERT_TRUE(service.createProject(project.hubId, "Tower", tower).isOk());
     ASSERT_TRUE(service.renameProject(project.id, "Dam").isOk());
     Tests::waitUntil([&] { return lists("Tower") && lists("Dam") && !lists("Bridge"); });
-    EXPECT_EQ(picker.crumbs(), "Dam > zeta");
+    // The list may already have the new names from the request that the dialog made when it was opened.
+    Tests::waitUntil([&] { return picker.crumbs() == "Dam > zeta"; });
     ASSERT_TRUE(service.archiveProject(tower.id).isOk());
     Tests::waitUntil([&] { return !lists("Tower"); });
 }

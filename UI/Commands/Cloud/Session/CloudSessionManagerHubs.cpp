@@ -196,7 +196,7 @@ bool CloudSessionManager::awaitHubs(HubsAnswer& answer) {
 }
 
 /// Returns the state of the hubs according to the service, and stores in the cache which kinds of hubs the
-/// user has.
+/// user has. If his personal hub is being discontinued, he is asked for a team first.
 std::optional<CloudSessionManager::HubStatus> CloudSessionManager::evaluate(const HubsAnswer& answer) {
     const auto& [httpCode, json] = answer;
     const bool wasKnown = knowsHub();

@@ -325,13 +325,13 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
         .activate = visible,
         .readOnly = opening.readOnly,
         .skipRecoveryCheck = opening.recoveryChecked,
+        .declinedRecoveryFile = opening.declinedRecoveryFile,
         .commandContext = opening.context,
         .commandDefinition =
             CommandDefinitionMgr::get()->findCommandDefinitionById(CyclonOpenAttachmentCmdDef::info()->key()),
         .relationshipGraph = opening.graph,
         .requestInfo = opening.requestInfo,
-        .lineageUrn = opening.uri,
-        .declinedRecoveryFile = opening.declinedRecoveryFile};
+        .lineageUrn = opening.uri};
     if (file && !renewReference(opening, *file))
         return OpenDocumentUtil::completeOpen(params, opening.status);  // tells the user why
     // An earlier version shows its components as they were at that time. Otherwise the newest versions are

@@ -413,6 +413,7 @@ Ks::Document* openOrShow(OpenDocumentParams& params, Ks::Status& status) {
         const SessionMgr::BlockSwitch block;
         if (params.isCloud && !params.makesNewDesign())
             params.document = openLocalVersionIfQueued(params, status);
+        // The version that waits for its upload may have a tab, although the requested one has none.
         params.alreadyOpen = SessionMgr::documentSession(params.document);
         if (!params.document && !Ks::LongWork::wasCancelled(status))
             params.document = params.asTemplate

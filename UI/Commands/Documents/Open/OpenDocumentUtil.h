@@ -34,6 +34,8 @@ struct OpenDocumentParams {
     bool readOnly = false;
     /// Whether the user was already asked about a recovery copy.
     bool skipRecoveryCheck = false;
+    /// The recovery copy that he didn't want then. It is deleted after the design itself was opened.
+    Ks::IString declinedRecoveryFile;
     /// The command that opens the design, which provides arguments and stores the results. May be null.
     Ku::CommandContext* commandContext = nullptr;
     Ku::CommandDefinition* commandDefinition = nullptr;
@@ -48,8 +50,6 @@ struct OpenDocumentParams {
 
     // ---- results
     bool openedFromRecovery = false;
-    /// The recovery copy that the user doesn't want. It is deleted after the design itself was opened.
-    Ks::IString declinedRecoveryFile;
     bool alreadyOpen = false;
     Ks::Document* document = nullptr;
 };

@@ -79,31 +79,11 @@ void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& sav
     }
 }
 
-/// For Save As, adds to the request from which design and version the copy was made.
-void noteOrigin(const Ks::Document* document, const DocumentUtils::RequestInfo& info) {
-    if (!info || (info->workflowId != "saveas" && info->workflowId != "osaveas"))
-        return;
-    const auto take = [](auto& into, const auto& value) {
-        if (!value.empty())
-            into = value;
-    };
-    take(info->sourceVersionUrn, Ks::ToHString(document->sourceVersionUrn()));
-    take(info->sourceLineageUrn, Ks::ToHString(document->sourceLineageUrn()));
-    take(info->newRootPartNumber, document->newRootPartNumber());
-    info->isSaveAsNew = true;
-}
-
 bool write(Ks::Document* document, const SaveOptions& options, ConfigurationState state, Ks::Status& status) {
-    if (options.kind != SaveKind::asLatest) {
-        Ks::IConfigMemberUtil::get()->takeSaveState(document, int(state));
-        return document->save(status, options.info);
-    }
-    if (options.info) {
-        options.info->isSaveAsLatest = true;
-        options.info->sourceVersionUrn = Ks::ToHString(document->url());
-        options.info->sourceLineageUrn = Ks::ToHString(document->lineageUrl());
-    }
-    return document->saveAsLatest(status, options.info);
+    if (options.kind == SaveKind::asLatest)
+        return document->saveAsLatest(status, options.info);
+    Ks::IConfigMemberUtil::get()->takeSaveState(document, int(state));
+    return document->save(status, options.info);
 }
 
 /// Writes the new versions of the design and of its changed components.
@@ -145,7 +125,6 @@ OpCode store(Ks::Document* document, const SaveOptions& options, ConfigurationSt
 
 /// Saves the next version of a design in its item. All questions come first.
 OpCode saveInPlace(Ks::Document* document, SaveOptions options, Ks::Status& status) {
-    noteOrigin(document, options.info);
     Ks::Presence::refreshPermissions();
     bool asLatest = options.kind == SaveKind::asLatest;
     if (document->isCloud() && !(checkSavable(document, status) && checkComponents(document, status) &&
@@ -170,20 +149,15 @@ OpCode saveInPlace(Ks::Document* document, SaveOptions options, Ks::Status& stat
     return store(document, options, configuration.state, label, status);
 }
 
-/// Saves the first version of a new item, at a place that the user chooses.
+/// Asks for the place of a new item, and saves the first version there.
 OpCode saveAsNew(Ks::Document* document, const SaveOptions& options, Ks::Status& status) {
-    const bool isCopy = options.kind == SaveKind::asNewItem;
     const DocumentIdentity before(document);
     const OpCode result = querySaveNewDocument(document, options, /*offerDontSave=*/false, status);
-    if (result == OpCode::done) {
-        if (isCopy)
-            leaveFormerItem(document, before);
-        DocumentUtils::updateLinks(document);
-    }
-    if (!before.url().empty())
-        document->sourceVersionUrn(before.url());
-    if (!before.lineageUrl().empty())
-        document->sourceLineageUrn(before.lineageUrl());
+    if (result != OpCode::done)
+        return result;
+    if (options.kind == SaveKind::asNewItem)
+        leaveFormerItem(document, before);
+    DocumentUtils::updateLinks(document);
     return result;
 }
 

@@ -64,13 +64,13 @@ void QTSaveFileOptions::getLastFolderPath(std::vector<Ks::HString>& ids) {
 }
 
 void QTSaveFileOptions::selectLastUsedProject() {
-    const FolderPath panel = getCurrentDatapanelPath();
+    const FolderPath proposed = getCurrentDatapanelPath();
     std::shared_ptr<Group> project;
     Browser::get()->getGroupById(Ks::CloudBrowser::projectForNewFiles(), project);
     // Opens the first of these places that still exists and in which the user can save.
     const std::shared_ptr<Folder> places[] = {
         m_bUserNavigated ? getFolder() : folderForNewFiles(lastSave.folder),
-        folderForNewFiles(panel.empty() ? nullptr : panel.back()), folderForNewFiles(folderAtHome()),
+        folderForNewFiles(proposed.empty() ? nullptr : proposed.back()), folderForNewFiles(folderAtHome()),
         project ? project->rootFolder() : nullptr};
     for (const auto& place : places) {
         if (const FolderPath path = pathTo(place); !path.empty() && openPath(path))

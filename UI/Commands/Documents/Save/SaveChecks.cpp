@@ -128,10 +128,11 @@ bool checkNewerComponents(const Ks::Document* document, Ks::Status& status) {
 }
 
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
-    // Doesn't contain an earlier version that the user has opened, unless it is saved with Save As Latest.
+    // Doesn't contain a read-only design, such as an earlier version, unless it is saved with Save As Latest.
     const auto savable = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), asLatest);
     const bool savesItself = !savable.empty() && savable.back() == document;
     if (!savesItself && Ks::Utility::mustBeSaved(*document)) {
+        // `Document::save` refuses such a design, so nothing is replaced.
         if (!Ks::EarlierVersions::isEarlierVersion(*document))
             return true;
         tellWhySaveIsDisabled(document);

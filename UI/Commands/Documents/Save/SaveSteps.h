@@ -91,9 +91,7 @@ public:
     /// refused, since the new design contains them. A recovery copy may be older than these saves.
     void giveUpRefusedSaves() const;
     const Ks::IString& path() const { return path_; }
-    const Ks::IString& lineageUrl() const { return lineageUrl_; }
     const Ks::IString& lineageId() const { return lineageId_; }
-    const Ks::IString& url() const { return url_; }
 
 private:
     const Ks::StrongRef<Ks::Document> document_;

@@ -199,16 +199,14 @@ void VeltraGuideController::adjustPanelsToUserIntent() {
     options().guidePanelVisible(wanted);
 }
 
-bool VeltraGuideController::toggleAccordingToFeatureFlag(bool adjust) {
+void VeltraGuideController::toggleAccordingToFeatureFlag(bool adjust) {
     if (adjust && !isWantedHere()) {
         adjustPanelsToUserIntent();
         palette()->collapsed(false);
     }
-    const bool show = isWantedHere();
     // Hides the panel if it is still shown from the Design workspace or from the session of another user.
-    if (show || palette()->visible())
+    if (const bool show = isWantedHere(); show || palette()->visible())
         visible(show);
-    return show;
 }
 
 void VeltraGuideController::checkFeatureFlagStatus() {

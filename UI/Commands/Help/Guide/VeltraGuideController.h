@@ -85,15 +85,15 @@ private:
 
     bool canCreateWebControl(Area* area, const Ks::UniqueString* name) const override;
     WebControl* createWebControl(Area* area, QWidget* parent) override;
+    /// Loads the page when the panel is shown. Only called by `visible(bool)`.
     void visibilityChanged(bool shown) override;
     void dropWebControl();
 
     /// Shows the panel if it is wanted here, and hides it otherwise. This is called after each change of the
     /// workspace and of the feature flags.
     void checkFeatureFlagStatus();
-    /// Shows or hides the panel, and returns whether it is shown. With `adjust`, the user's wish is first set
-    /// to the usual one for a new user.
-    bool toggleAccordingToFeatureFlag(bool adjust);
+    /// Shows or hides the panel. With `adjust`, the user's wish is first set to the usual one for a new user.
+    void toggleAccordingToFeatureFlag(bool adjust);
     /// Returns true once after the sign-in of a new user, if the guide is offered to him.
     bool isOfferedToNewUser();
     void showGuide(bool show);

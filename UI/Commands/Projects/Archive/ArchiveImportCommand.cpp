@@ -42,8 +42,8 @@ JSONNode describe(const Ks::Store::NewVersion& version, const std::map<Ks::HStri
     return json;
 }
 
-/// Imports the designs of an archive into a folder. Either the service imports the whole archive, or the
-/// designs are prepared here and uploaded one by one.
+/// Imports the designs of an archive into a folder. Either the upload queue gets the whole archive and
+/// unpacks it when its turn comes, or the designs are prepared here and uploaded one by one.
 class V3ZFileImportCmd {
 public:
     V3ZFileImportCmd(const CommandContext& context, Ks::Status& status)
@@ -57,18 +57,18 @@ public:
                                  !argument("pimManifestVersion").empty();
         Ks::appLog(Ks::LogType::information,
                    "Import options - doesImportFromServer: " + std::to_string(needsServer));
-        const bool onServer = needsServer || Ks::Utility::Pim::isResilientSaveEnabled();
-        if (onServer && !isArchive())
-            return importOnServer(ImportType::part);
+        const bool isQueuedWhole = needsServer || Ks::Utility::Pim::isResilientSaveEnabled();
+        if (isQueuedWhole && !isArchive())
+            return queueWhole(ImportType::part);
 
-        // An archive is unpacked even if the service imports it, so that the user learns at once if it is
+        // An archive is unpacked even if it is queued as a whole, so that the user learns at once if it is
         // damaged.
         if (!succeeds([this] { return archive_.unpack(file_); }))
             return;
-        if (onServer)
-            importOnServer(ImportType::archive);
+        if (isQueuedWhole)
+            queueWhole(ImportType::archive);
         else
-            importHere();
+            queueDesigns();
         if (hasStarted_)
             tellStarted();
     }
@@ -123,7 +123,7 @@ private:
         FileImport::waitWhileReplaying(request, status_);
     }
 
-    void importOnServer(std::string_view type) {
+    void queueWhole(std::string_view type) {
         const JSONNode json = request(type);
         json["CyclonAssetType"] = Ks::CloudFileUtility::veltraAssetTypeIdentifier;
         if (!replacedItem().empty())
@@ -131,7 +131,7 @@ private:
         queue(file_, json, type == ImportType::archive ? archive_.root().subTypes : "");
     }
 
-    void importHere() {
+    void queueDesigns() {
         const auto item = Ks::LocalService::get()->item(replacedItem());
         // A design of another type can't become a version of this item, so it becomes a new item.
         const bool replaces = item && item->extension == archive_.root().extension() &&

@@ -157,7 +157,7 @@ void UploadCmd::onExecute(Ks::Status& status) {
         status += readPaths();
     if (status.isOk())
         status += gather();
-    if (status.isOk() && !files_.empty() && !projectJson_.empty())
+    if (status.isOk() && !files_.empty())
         upload();
     else if (status.isOk())
         cancelAndEndCommand();
@@ -236,6 +236,7 @@ Ks::Status UploadCmd::gather() {
     const auto dialog = QTUploadFileOptions::create(setup);
     if (!dialog->isLocationResolved())
         return refusal(Ks::DocumentUtils::infoSynchronizingWithCloud());
+    // With "append", the dialog shows the given files, and the user can add others.
     const bool asks = paths_.empty() || (isSet("append") && !isNewDesign_);
     if (asks) {
         dialog->dragDrop(paths_);
