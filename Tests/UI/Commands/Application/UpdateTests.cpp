@@ -10,6 +10,7 @@
 #include <QtCore/QElapsedTimer>
 #include <QtNetwork/QTcpServer>
 #include <QtNetwork/QTcpSocket>
+#include <QtWidgets/QDialog>
 
 namespace {
 
@@ -288,6 +289,30 @@ TEST_F(OfflineTime, AtItsEndTheProgramGoesOnline) {
     EXPECT_FALSE(isOnline());
     play(L"Store.Answers good");
     Tests::waitUntil(isOnline);
+}
+
+TEST_F(OfflineTime, ItsEndWaitsUntilTheUserHasAnsweredADialog) {
+    QDialog dialog;
+    dialog.setModal(true);
+    dialog.show();
+    play(L"Store.Answers slow 600000 hubs");
+    play(L"Service.OfflineDays 15");
+    EXPECT_EQ(asked(), "");
+    dialog.close();
+    Tests::waitUntil([this] { return boxes.find("more than the allowed period") != boxes.npos; });
+    asked();
+
+    // The program is going online, which fails while another dialog is open.
+    const Tests::LoggedLines log;
+    dialog.show();
+    play(L"Service.Cable out");
+    play(L"Store.Answers good");
+    Tests::waitUntil([&log] { return log.lines().find("goOnlineImpl has been ended") != std::string::npos; });
+    finishTasks();
+    EXPECT_EQ(asked(), "");
+    dialog.close();
+    Tests::waitUntil(isExiting);
+    EXPECT_THAT(asked(), HasSubstr("Cannot switch to online mode either"));
 }
 
 TEST_F(OfflineTime, OnlyAStartEndsWhenTheServiceIsAwayAndNoProjectIsHere) {

@@ -3,6 +3,7 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Support/UIApplication.h"
@@ -59,10 +60,22 @@ void remind(double days) {
     CommandMgr::get()->executeCommand(L"WorkOfflineCommand", context);
 }
 
+/// Runs what can end the program. If the user is answering a dialog, waits for its end, so that he doesn't
+/// lose what he has entered.
+void whenFree(const std::function<void()>& end) {
+    Ks::Application::get()->tasks()->add(Ks::LambdaTask::make(
+        [end] {
+            return Ks::Application::get()->isExiting() || (!DialogScript::get()->current() && (end(), true));
+        },
+        "OfflineNotices"));
+}
+
 void exitWith(const IString& text) {
-    MessageBox::error(text);
-    Ks::appLog(Ks::LogType::information, L"ExitApplicationCmdDef::onOfflineTimeExpired: " + text);
-    Utility::UI::exitApplication();
+    whenFree([text] {
+        MessageBox::error(text);
+        Ks::appLog(Ks::LogType::information, L"ExitApplicationCmdDef::onOfflineTimeExpired: " + text);
+        Utility::UI::exitApplication();
+    });
 }
 
 IString whyOnline(const Ks::OfflineEvent& event) {
@@ -144,7 +157,7 @@ private:
 
     void onOfflineTimeExpired(Ks::OfflineEvent& event) override {
         if (!isDebugBuild() && !Ks::Test::TestMgr::testContext() && !std::exchange(hasExpired_, true))
-            later([event] { endOfflineWork(event); });
+            whenFree([event] { endOfflineWork(event); });
     }
 
     /// Runs `reaction` later, since an event may be fired during a switch between online and offline work,
