@@ -54,6 +54,11 @@ def show(w, design):
         w.tabs.remove(design)
         activate(w, design)
     else:
+        # An open assembly keeps the version of a configured design with which it was opened.
+        for each in w.designs:
+            if each.is_configured and each.changed and each in design.within():
+                show(w, each)
+                save(w)
         w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design)}")
         if design.is_overtaken and not design.changed:  # an assembly has shown an older version
             design.known = len(design.versions)
@@ -518,7 +523,9 @@ def create_version(w):
     """Gives the newest version a name. Changes, also those of components, become a version with this name."""
     if w.offline:
         raise Impossible
-    design = work_on(w, lambda each: each.versions and not each.is_overtaken and not each.is_configured)
+    configured = [each for each in w.stored if each.is_configured]  # whose newer versions the model doesn't follow
+    design = work_on(w, lambda each: each.versions and not each.is_overtaken and each not in configured
+                     and not any(each.contains(other) for other in configured))
     name = f"v{w.number()}"
     last = design.versions[-1]
     if not w.is_saved(design) or any(each.versions[each.known - 1].time > last.time for each in design.within()):
@@ -637,7 +644,7 @@ def colleague_converts(w):
     design.is_configured = True
     last = design.in_project  # the table of configurations and its first row have the next two numbers
     design.versions = [last._replace(description="", name="", next=last.next + 2, shown=design.shows(stored=True))]
-    design.known = 1
+    w.forget()  # what is known of the former versions
 
 
 # ---- trouble
@@ -683,7 +690,7 @@ def cancel_upload(w):
     """A save whose upload is cancelled counts as a change that wasn't saved."""
     if w.offline:
         raise Impossible
-    design = work_on(w, lambda each: each.versions and w.is_saved(each))
+    design = work_on(w, lambda each: each.versions and w.is_saved(each) and each.context not in w.tabs)
     w.do("Store.Tree", "Store.Answers slow 60000 upload")
     pass_newer(w, w.changes(design))
     w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {file_name(design)}", "Store.Answers good")
@@ -773,7 +780,8 @@ def recover(w, end):
     w.do("AutoSave.Recovery")
     w.tabs = [design for design in changed if not design.versions]
     w.forget()
-    for design in changed + shown:
+    # Assemblies come first, so that what was changed in them is saved together.
+    for design in sorted(changed + shown, key=lambda each: -len(each.within())):
         show(w, design)
         w.look()
         save(w)
