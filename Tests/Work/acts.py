@@ -35,6 +35,7 @@ def file_name(design):
 
 def insert(w, what, into=None):
     w.do(f"Commands.Start VeltraImportCommand path {path(what)}")
+    load_newest(w, what)
     w.insert(into or w.active, what)
 
 
@@ -46,6 +47,13 @@ def insert_mark_into(w, design):
 
 def activate(w, design):
     w.do(f'Document.Activate "{design.name}"')
+
+
+def load_newest(w, design):
+    """An assembly can have shown an older version of a design that the user opens or inserts now."""
+    if design.is_overtaken and design not in w.tabs and not w.unsaved(design):
+        design.known = len(design.versions)
+        design.done, design.undone = [], []
 
 
 def show(w, design):
@@ -60,9 +68,7 @@ def show(w, design):
                 show(w, each)
                 save(w)
         w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design)}")
-        if design.is_overtaken and not design.changed:  # an assembly has shown an older version
-            design.known = len(design.versions)
-            design.done, design.undone = [], []
+        load_newest(w, design)
     w.tabs.append(design)
 
 
@@ -118,8 +124,9 @@ def close(w, answer, command="Document.Close"):
     if w.unsaved(design) and not asks(w, design):
         w.save(design, USUAL, closes=True)
     elif w.unsaved(design):
-        # If designs are saved automatically, a new one gets the dialog at once.
-        if design.versions or not w.automatic:
+        # If designs are saved automatically, a new one gets the dialog at once. But that doesn't name the components
+        # that would lose changes, too.
+        if design.versions or not w.automatic or len(w.unsaved(design)) > 1:
             w.do(f'Test.Answer "{answer}"')
         elif answer != "Save":
             w.do("Test.Dialog DoNotSaveButton click")

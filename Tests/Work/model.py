@@ -20,6 +20,7 @@ Version = namedtuple("Version", "description parts next shown time changed name"
 class Mark:
     folder = ""
     table = None
+    is_overtaken = False
 
     def __init__(self, number):
         self.name = f"M{number}"
