@@ -50,7 +50,7 @@ def activate(w, design):
 
 
 def load_newest(w, design):
-    """An assembly can have shown an older version of a design that the user opens or inserts now."""
+    """An assembly can have shown an older version of a design that the user opens, inserts or chooses now."""
     if design.is_overtaken and design not in w.tabs and not w.unsaved(design):
         design.known = len(design.versions)
         design.done, design.undone = [], []
@@ -195,8 +195,9 @@ def look_back(w):
     if w.offline:
         raise Impossible
     design = w.pick(w.stored)
-    # The newest version of an open design is already in its tab.
-    numbers = range(1, len(design.versions) + (design not in w.tabs))
+    # The newest version of an open design is already in its tab. That of another one also shows unsaved changes in
+    # its components.
+    numbers = range(1, len(design.versions) + (design not in w.tabs and w.is_saved(design)))
     w.do("Store.Tree")  # the program would ask about a save that is on its way
     look_at_version(w, design, w.pick(numbers))
 
@@ -446,6 +447,8 @@ def choose_version(w):
     if version < len(part.versions):
         chosen = Chosen(part, version)  # for all instances in this assembly
         w.change(design, {each: (chosen if what == part else what, by) for each, (what, by) in design.parts.items()})
+    else:
+        load_newest(w, part)
     w.look()
 
 
