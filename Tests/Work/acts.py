@@ -50,7 +50,7 @@ def activate(w, design):
 
 
 def load_newest(w, design):
-    """An assembly can have shown an older version of a design that the user opens, inserts or chooses now."""
+    """An assembly can have shown an older version of a design that is opened, inserted or chosen now."""
     if design.is_overtaken and design not in w.tabs and not w.unsaved(design):
         design.known = len(design.versions)
         design.done, design.undone = [], []
@@ -68,7 +68,8 @@ def show(w, design):
                 show(w, each)
                 save(w)
         w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design)}")
-        load_newest(w, design)
+        for each in {design} | design.within():
+            load_newest(w, each)
     w.tabs.append(design)
 
 
