@@ -50,7 +50,7 @@ def activate(w, design):
 
 
 def load_newest(w, design):
-    """An assembly can have shown an older version of a design that is opened, inserted or chosen now."""
+    """An assembly can have shown an older version of a design that is opened or inserted now."""
     if design.is_overtaken and design not in w.tabs and not w.unsaved(design):
         design.known = len(design.versions)
         design.done, design.undone = [], []
@@ -448,8 +448,8 @@ def choose_version(w):
     if version < len(part.versions):
         chosen = Chosen(part, version)  # for all instances in this assembly
         w.change(design, {each: (chosen if what == part else what, by) for each, (what, by) in design.parts.items()})
-    else:
-        load_newest(w, part)
+    else:  # which also brings a colleague's version
+        part.known = version
     w.look()
 
 
