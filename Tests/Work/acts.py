@@ -35,6 +35,7 @@ def file_name(design):
 
 def insert(w, what, into=None):
     w.do(f"Commands.Start VeltraImportCommand path {path(what)}")
+    load_newest(w, what)
     w.insert(into or w.active, what)
 
 
@@ -46,6 +47,13 @@ def insert_mark_into(w, design):
 
 def activate(w, design):
     w.do(f'Document.Activate "{design.name}"')
+
+
+def load_newest(w, design):
+    """An assembly can have shown an older version of a design that is opened or inserted now."""
+    if design.is_overtaken and design not in w.tabs and not w.unsaved(design):
+        design.known = len(design.versions)
+        design.done, design.undone = [], []
 
 
 def show(w, design):
@@ -60,9 +68,8 @@ def show(w, design):
                 show(w, each)
                 save(w)
         w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design)}")
-        if design.is_overtaken and not design.changed:  # an assembly has shown an older version
-            design.known = len(design.versions)
-            design.done, design.undone = [], []
+        for each in {design} | design.within():
+            load_newest(w, each)
     w.tabs.append(design)
 
 
@@ -118,8 +125,9 @@ def close(w, answer, command="Document.Close"):
     if w.unsaved(design) and not asks(w, design):
         w.save(design, USUAL, closes=True)
     elif w.unsaved(design):
-        # If designs are saved automatically, a new one gets the dialog at once.
-        if design.versions or not w.automatic:
+        # If designs are saved automatically, a new one gets the dialog at once. But that doesn't name the components
+        # that would lose changes, too.
+        if design.versions or not w.automatic or len(w.unsaved(design)) > 1:
             w.do(f'Test.Answer "{answer}"')
         elif answer != "Save":
             w.do("Test.Dialog DoNotSaveButton click")
@@ -188,8 +196,9 @@ def look_back(w):
     if w.offline:
         raise Impossible
     design = w.pick(w.stored)
-    # The newest version of an open design is already in its tab.
-    numbers = range(1, len(design.versions) + (design not in w.tabs))
+    # The newest version of an open design is already in its tab. That of another one also shows unsaved changes in
+    # its components.
+    numbers = range(1, len(design.versions) + (design not in w.tabs and w.is_saved(design)))
     w.do("Store.Tree")  # the program would ask about a save that is on its way
     look_at_version(w, design, w.pick(numbers))
 
@@ -439,6 +448,8 @@ def choose_version(w):
     if version < len(part.versions):
         chosen = Chosen(part, version)  # for all instances in this assembly
         w.change(design, {each: (chosen if what == part else what, by) for each, (what, by) in design.parts.items()})
+    else:  # which also brings a colleague's version
+        part.known = version
     w.look()
 
 

@@ -20,6 +20,7 @@ Version = namedtuple("Version", "description parts next shown time changed name"
 class Mark:
     folder = ""
     table = None
+    is_overtaken = False
 
     def __init__(self, number):
         self.name = f"M{number}"
@@ -306,6 +307,7 @@ class World:
         for each in self.unsaved(design):
             each.parts = each.saved
             each.changed_in = None
+            each.done, each.undone = [], []
         self.tabs.remove(design)
         for each in self.designs:  # only their own tabs can still undo what was changed in place in this one
             for steps in (each.done, each.undone):
