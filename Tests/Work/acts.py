@@ -773,6 +773,9 @@ def recover(w, end):
     """Starts the program again, recovers everything, and saves it."""
     changed = [design for design in w.designs if design.changed]
     shown = [tab for tab in w.tabs if tab not in changed and tab.within() & set(changed)]
+    # Comes back with the components that were changed in it, and still without the versions of colleagues.
+    older = {tab: tab.known for tab in shown if tab.is_overtaken
+             and any(each.changed_in == tab and each not in w.tabs for each in changed)}
     w.restart(end)
     w.tabs = []
     for design in w.designs:
@@ -791,6 +794,8 @@ def recover(w, end):
     w.do("AutoSave.Recovery")
     w.tabs = [design for design in changed if not design.versions]
     w.forget()
+    for design, design.known in older.items():
+        w.tabs.append(design)
     # Assemblies come first, so that what was changed in them is saved together.
     for design in sorted(changed + shown, key=lambda each: -len(each.within())):
         show(w, design)

@@ -75,6 +75,7 @@ Status write(const Record& record) {
     node["offered"] = info.wasOffered;
     node["saved"] = info.wasSaved;
     node["lostVersion"] = info.isLostVersion;
+    node["unchanged"] = info.isUnchanged;
     node["reference"] = record.isReference;
     node["base"] = record.base;
     return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
@@ -109,7 +110,8 @@ Record read(const fs::path& copy) {
              .docHubName = node["hubName"].asIString(),
              .wasOffered = node["offered"].asBool(),
              .wasSaved = node["saved"].asBool(),
-             .isLostVersion = node["lostVersion"].asBool()},
+             .isLostVersion = node["lostVersion"].asBool(),
+             .isUnchanged = node["unchanged"].asBool()},
             node["reference"].asBool(),
             node["base"].asHString()};
 }
@@ -270,7 +272,10 @@ void AutoSaveController::saveChanged() {
         if (Document* const top = topLevelOf(document); !isCopyUpToDate(top))
             backUp(top);
     }
-    // Changes that were undone must not come back after a crash.
+    forgetNeedless();
+}
+
+void AutoSaveController::forgetNeedless() {
     for (const auto& [document, copy] : std::map(own_)) {
         if (!isCopyUpToDate(document) && UnsavedWork(const_cast<Document*>(document)).lost.empty())
             forget(document);
@@ -340,7 +345,8 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .versionUrn = ToHString(document->url()),
                        .docFolderUrn = ToHString(document->parentFolderUrn()),
                        .docHubId = hub ? hub->id() : HString(),
-                       .docHubName = hub ? ToIString(hub->name()) : IString()},
+                       .docHubName = hub ? ToIString(hub->name()) : IString(),
+                       .isUnchanged = !document->isDirty()},
                       document->openedForReference(),
                       document->base()};
     return backup;
@@ -418,10 +424,13 @@ bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
         // Continues with the design, which may still fit on the disk when a large component doesn't.
         complete = false;
     }
-    return backUpNow(document) && complete;
+    // A design that would lose nothing needs no copy: changed components with a tab of their own have theirs.
+    const bool isNeeded = document->isDirty() || !UnsavedWork(document).lost.empty();
+    return (!isNeeded || backUpNow(document)) && complete;
 }
 
 bool AutoSaveController::backUpAll(const std::function<void(Document*)>& done) {
+    forgetNeedless();
     bool complete = true;
     for (Document* const document : DocumentMgr::get()->dirtyDocuments()) {
         Document* const top = topLevelOf(document);

@@ -28,6 +28,8 @@ struct AutoSavedFileInfo {
     bool wasSaved = false;
     /// Whether the design was saved, but its project has lost this version, as after restoring a backup.
     bool isLostVersion = false;
+    /// Whether the design itself had no changes, but components that were changed inside it.
+    bool isUnchanged = false;
 };
 
 class AutoSaveEvent : public Event {
@@ -86,11 +88,15 @@ public:
     bool isAutoSaveCrashRecoveryEnabled() const {
         return AutoSaveOptionsGroup::get()->performCrashRecovery();
     }
-    /// Writes the document's recovery copy now, and those of its changed references.
+    /// Writes the document's recovery copy now, if it would lose changes, and those of its changed
+    /// references.
     bool forceCrashRecoveryBackup(Document* document);
     /// Writes the recovery copies of all changed documents, and returns whether each has one now. `done` is
     /// called for each document that has one.
     bool backUpAll(const std::function<void(Document*)>& done = {});
+    /// Deletes the copies of open documents that would lose nothing any more, since changes that were undone
+    /// must not come back after a crash.
+    void forgetNeedless();
     /// Writes the recovery copy on another thread, while the user can work. The copy contains the design as
     /// it was when this function was called.
     void backUpInBackground(Document* document);

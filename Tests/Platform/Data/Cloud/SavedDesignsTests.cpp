@@ -104,6 +104,7 @@ TEST_F(SavedDesigns, StayChangedWhenTheirProjectRefusesThemAndCanBeSavedAgain) {
 
 TEST_F(SavedDesigns, StayChangedWhenTheyCouldNotBeQueued) {
     auto* const backups = Ks::AutoSaveController::get();
+    document->markDirty(true);
     ASSERT_TRUE(backups->forceCrashRecoveryBackup(document));
     document->path(Ks::ToIString(Tests::newFolder() / "elsewhere.v3d"));
     document->save(status);

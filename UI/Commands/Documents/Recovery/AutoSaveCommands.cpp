@@ -4,7 +4,6 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/DialogScript.h"
@@ -69,8 +68,8 @@ void repeatBackup(const CommandContext& context) {
     const Ks::ClockPerfLog clock("AutoSaveCmd::clockTime Auto Save");
     const Ks::AutoSaveDisabler noOtherBackups;
     appLog(LogType::information, L"Initiating force auto save for: " + document->displayName());
-    if (!Ks::UnsavedWork(document).isEmpty())
-        autoSave->forceCrashRecoveryBackup(document);
+    autoSave->forgetNeedless();
+    autoSave->forceCrashRecoveryBackup(document);
     const bool failed = document->needsAutoSave();
     appLog(failed ? LogType::warning : LogType::information,
            (failed ? L"Force auto save failed for: " : L"Force auto save was successful for: ") +

@@ -38,6 +38,13 @@ void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
     document->replaceableVersion(EarlierVersions::newestVersion(ToHString(document->lineageId())));
 }
 
+/// Whether the design itself has nothing to save, since its project still has the version that was copied.
+bool isStored(const Document* document, const AutoSavedFileInfo& copy) {
+    return copy.isUnchanged && document->isOnDisk() &&
+           (copy.versionUrn.empty() ||
+            CloudService::knownVersion(copy.versionUrn, toPath(copy.autoSavedFile)) == copy.versionUrn);
+}
+
 /// Marks geometry as out of date if the service has lost the version that it was taken from, since another
 /// save may have got that version's number.
 void noteLostVersions(LinkInfo& link, const std::filesystem::path& work) {
@@ -69,7 +76,8 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
         if (link->keepsGeometry())
             noteLostVersions(*link, toPath(copy.autoSavedFile));
     }
-    document->markDirty(true);
+    if (!isStored(document, copy))
+        document->markDirty(true);
 }
 
 CrashRecoveryLinkResolver::CrashRecoveryLinkResolver(Copies copies) : copies_(std::move(copies)) {

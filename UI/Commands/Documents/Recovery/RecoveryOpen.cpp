@@ -176,7 +176,7 @@ Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy,
 
 /// Tells the user that saving the recovered design would take the place of newer work.
 void warnOfNewerWork(const Ks::Document* document, const Ks::AutoSavedFileInfo& copy) {
-    if (!document->isOvertaken())
+    if (!document->isDirty() || !document->isOvertaken())
         return;
     const Ks::IString name = Ks::Strings::sanitizeName(copy.fileName),
                       time = formatSavedTime(copy.fileSavedTime);

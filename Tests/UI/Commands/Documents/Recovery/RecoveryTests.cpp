@@ -690,6 +690,19 @@ TEST_F(Recovery, ABackupOfAnAssemblyIncludesAComponentThatHasATabToo) {
     EXPECT_EQ(PartNumbers::of(*open(pin)), L"P-2");
 }
 
+TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
+    crashInsideAssembly();
+    run("Store.Colleague save Holder");
+    run("AutoSave.Recovery");
+    const HString holder = ToHString(shown()->lineageId()),
+                  pin = ToHString(componentOf(shown())->lineageId());
+    const HString ofColleague = service.item(holder)->tipVersionId();
+    run("Dashboard.SaveCmd Saved");  // fails if there is a question
+    waitForUploads();
+    EXPECT_EQ(service.item(holder)->tipVersionId(), ofColleague);
+    EXPECT_EQ(service.versions(pin).size(), 2u);
+}
+
 TEST_F(Recovery, ChangesInAComponentAreGivenUpWithTheRecoveredDesign) {
     const HString other = crashInsideAssembly();
     run("AutoSave.Recovery");
