@@ -785,7 +785,7 @@ def recover(w, end):
     # whose upload was cancelled remains.
     together = {each.changed_in for each in changed}
     for design in changed[:]:
-        if (design.changed_in or design in together or design.within() & set(changed)
+        if (design.changed_in or design in together or any(design.contains(each) for each in changed)
                 or not design.is_last_save_stored):
             continue
         answer = w.random.choice(["No", "Delete", "", "Open", "Open", "Open"])
