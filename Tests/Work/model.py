@@ -288,11 +288,13 @@ class World:
         return {each for each in self.saved_with(design) if each.changed} or {design}
 
     def save(self, design, description, closes=False):
-        """Saves changed designs, and those that contain them, unless somebody else has changed these meanwhile."""
+        """Saves changed designs, also removed ones, and those shown that contain them, unless somebody else has changed
+        these meanwhile."""
         changed = self.changes(design)
         time = self.number()
         for each in self.saved_with(design):
-            if each in changed or not each.is_overtaken and (each == design or changed & each.within(configured=False)):
+            shows_change = each == design or each in design.within() and changed & each.within(configured=False)
+            if each in changed or shows_change and not each.is_overtaken:
                 each.store(description, time, self.offline)
         # The assembly in which the design was changed in place can be saved with its new version, too, unless the
         # design was saved because it closes.
