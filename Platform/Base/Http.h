@@ -13,25 +13,16 @@ namespace Ks {
 /// user why.
 struct NWReqInfo {
     explicit NWReqInfo(HString operation = {});
-    NWReqInfo(HString workflow, HString request, HString unique, HString trace = {})
-        : workflowId(std::move(workflow)),
-          requestId(std::move(request)),
-          uniqueId(std::move(unique)),
-          traceId(std::move(trace)) {}
+    NWReqInfo(HString workflow, HString request, HString unique)
+        : workflowId(std::move(workflow)), requestId(std::move(request)), uniqueId(std::move(unique)) {}
 
     HString operation;
-    HString workflowId, requestId, uniqueId, traceId;
+    HString workflowId, requestId, uniqueId;
 
     bool isRateLimited = false;
-    double retryAfter = 0;  // seconds
     HString responseMsg;
-    std::vector<int> badResponseCodes;
-    void rateLimited(bool limited, double seconds) {
-        isRateLimited = limited;
-        retryAfter = seconds;
-    }
+    void rateLimited(bool limited) { isRateLimited = limited; }
     void setResponseInfo(HString text) { responseMsg = std::move(text); }
-    void setBadResponseCodes(std::vector<int> codes) { badResponseCodes = std::move(codes); }
 
     /// Gets the status code of the answer, or 0 if there was none. If it returns true, the client repeats the
     /// request, at most three times, with longer and longer pauses.

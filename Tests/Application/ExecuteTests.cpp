@@ -162,6 +162,8 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"KuCommands.RestoreCameraCmd typo"}, "There is no named view"},
     {{"Dashboard.SaveCmd First Lamp R1 perhaps"}, "true or false, not perhaps"},
     {{"KuCommands.SaveAsImageCmd \"8 8 true false\" lamp.gif"}, "Unsupported image format"},
+    {{"KuCommands.SaveAsImageCmd \"8 8 true false\" lamp.pdf"}, "Unsupported image format"},
+    {{"KuCommands.SaveAsImageCmd \"8 8 true false\" lamp.step"}, "Unsupported image format"},
     {{"Document.PartNumber L-1", "Test.Answer Cancel", "MockLogin.Logout"}, "The user stays signed in"},
     {{"KuCommands.AssetShellCmd 77:0"}, "\"77:0\" is no open design"},
     {{"KuCommands.SwitchAssetCmd"}, "is no open design"},

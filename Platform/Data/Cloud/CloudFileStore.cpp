@@ -31,17 +31,6 @@ CloudFileStoreEventSource* CloudFileStoreEventSource::get() {
     return instance;
 }
 
-CloudFileStoreEventSite::~CloudFileStoreEventSite() {
-    CloudFileStoreEventSource::get()->unsubscribe(this);
-}
-
-void CloudFileStoreEventSource::fireFileUploaded(CloudFileStoreEvent& event) {
-    CloudFileStoreEvent atOnce(event);
-    atOnce.deliverOnAnyThread();
-    fire(&Site::fileUploadedInAnyThread, atOnce);
-    fire(&Site::fileUploaded, event);
-}
-
 namespace CloudService {
 
 namespace {

@@ -58,9 +58,6 @@ public:
 
 class CloudFileStoreEventSite : public EventSite {
 public:
-    /// Unsubscribes already here, and not only in the destructor of `EventSite`. Otherwise an upload thread
-    /// could call a handler in between, when the object is partly destroyed.
-    ~CloudFileStoreEventSite() override;
     virtual void userAuthenticated(CloudFileStoreEvent&) {}
     virtual void sessionReady(CloudFileStoreEvent&) {}
     virtual void hubReady(CloudFileStoreEvent&) {}
@@ -72,8 +69,6 @@ public:
     virtual void documentQueued(CloudFileStoreEvent&) {}
     virtual void fileUploadProgress(CloudFileStoreEvent&) {}
     virtual void fileUploaded(CloudFileStoreEvent&) {}
-    /// The same as fileUploaded, but on the upload thread, and only for sites that call `listenOnAnyThread`.
-    virtual void fileUploadedInAnyThread(CloudFileStoreEvent&) {}
     virtual void uploadCanceled(CloudFileStoreEvent&) {}
     virtual void recoveryFileDeleted(CloudFileStoreEvent&) {}
     virtual void errorMessage(CloudFileStoreErrorEvent&) {}
@@ -96,7 +91,7 @@ public:
     }
     void fireDocumentQueued(CloudFileStoreEvent& event) { fire(&Site::documentQueued, event); }
     void fireFileUploadProgress(CloudFileStoreEvent& event) { fire(&Site::fileUploadProgress, event); }
-    void fireFileUploaded(CloudFileStoreEvent& event);
+    void fireFileUploaded(CloudFileStoreEvent& event) { fire(&Site::fileUploaded, event); }
     void fireUploadCanceled(CloudFileStoreEvent& event) { fire(&Site::uploadCanceled, event); }
     void fireRecoveryFileDeleted(CloudFileStoreEvent& event) { fire(&Site::recoveryFileDeleted, event); }
     void fireErrorMessage(CloudFileStoreErrorEvent& event) { fire(&Site::errorMessage, event); }

@@ -118,7 +118,6 @@ struct OperationResponseInfo {
     eDownloadStatus downloadStatus = eDownloadStatus::ready;
     Status status;
     HString responseText;
-    std::vector<int> badResponseCodes;
     Document* documentAlreadyOpened = nullptr;
 };
 

@@ -50,7 +50,7 @@ public:
             savedAt_.reset();  // the design was saved during a step
     }
     void afterStep() {
-        if (savedAt_ == lastStep() && viewSavedAt_ == savedAt_ && document_.changeCount() == explained_)
+        if (isSaved())
             document_.clearChange();
     }
     /// Changes what is shown without a step, so that undo and redo stay as they are. Returns the former
@@ -68,14 +68,17 @@ public:
         return former;
     }
     void forgetSaved() { savedAt_.reset(); }
-    bool areUnsavedStepsOfView() const {
-        const auto areOfView = [this](const Changes& steps, bool sinceSave) {
+    /// Whether the design is as it was saved, or with `exceptView` differs only in what is shown.
+    bool isSaved(bool exceptView = false) const {
+        const auto are = [&](const Changes& steps, bool saved) {
             return std::ranges::all_of(steps, [&](const auto& change) {
                 const auto& step = static_cast<const Step&>(*change->transaction());
-                return (step.id() > savedAt_) != sinceSave || !step.view.empty();
+                const bool isOfView = !step.view.empty();
+                return (isOfView && exceptView) ||
+                       (step.id() <= (isOfView ? viewSavedAt_ : *savedAt_)) == saved;
             });
         };
-        return isExplained() && areOfView(doneChanges(), true) && areOfView(undoneChanges(), false);
+        return isExplained() && hasSavedStep() && are(doneChanges(), true) && are(undoneChanges(), false);
     }
     /// Whether undoing the steps since the last save would bring back the saved state.
     bool isExplained() const { return savedAt_ && document_.changeCount() == explained_; }
@@ -83,6 +86,14 @@ public:
     void viewSavedAt(int step) { viewSavedAt_ = step; }
 
 private:
+    /// Returns false if the last saved step was undone and then dropped, since the user has done another one.
+    bool hasSavedStep() const {
+        const auto contain = [this](const Changes& steps) {
+            return std::ranges::any_of(
+                steps, [this](const auto& change) { return change->transaction()->id() == *savedAt_; });
+        };
+        return *savedAt_ == 0 || contain(doneChanges()) || contain(undoneChanges());
+    }
     int lastStep() const { return doneChanges().empty() ? 0 : doneChanges().back()->transaction()->id(); }
 
     Document& document_;
@@ -373,7 +384,7 @@ const Document* StepOrder::placeOf(const Transaction& step) {
 }
 
 bool StepOrder::areOfView(const Document& document) {
-    return History::of(const_cast<Document&>(document).transactionMgr()).areUnsavedStepsOfView();
+    return History::of(const_cast<Document&>(document).transactionMgr()).isSaved(true);
 }
 
 }  // namespace Ks

@@ -383,6 +383,29 @@ TEST_F(CommentsPanel, WhatWasOnlyHiddenIsNotSavedByAComment) {
     EXPECT_TRUE(root(open(lineage))->bodies().front()->isVisible());
 }
 
+TEST_F(CommentsPanel, NothingIsUnsavedOnceWhatWasHiddenBeforeACommentIsShownAgain) {
+    run("KuCommands.AddNamedViewCmd");
+    run("Transcripting.Show false " + ObjectPath(root(bracket)->bodies().front()).toString());
+    say("Comments.postText", R"({"comment": "Look inside"})");
+    waitUntil([&] { return !service.comments(lineage).empty(); });
+    EXPECT_EQ(service.item(lineage)->tipVersion, 2);
+    for (const auto& [command, isChanged] : {std::pair("UndoCommand", false),
+                                             {"RedoCommand", true},
+                                             {"UndoCommand", false},
+                                             {"UndoCommand", true}}) {
+        EXPECT_NE(bracket->isDirty(), isChanged);
+        run(HString("Commands.Start ") + command);
+        EXPECT_EQ(bracket->isDirty(), isChanged);
+    }
+    // The new step drops the undone one, which was saved.
+    run("Transcripting.Show false " + ObjectPath(root(bracket)->bodies().front()).toString());
+    say("Comments.postText", R"({"comment": "Without the view"})");
+    waitUntil([&] { return service.comments(lineage).size() == 2; });
+    EXPECT_EQ(service.item(lineage)->tipVersion, 3);
+    run("Commands.Start UndoCommand");
+    EXPECT_FALSE(bracket->isDirty());
+}
+
 TEST_F(CommentsPanel, ASaveForACommentShowsTheSavedConfigurationWhole) {
     Document* const kit = newDesign(L"Kit");
     addBody(kit, L"Lid", 1);

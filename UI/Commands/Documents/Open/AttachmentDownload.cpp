@@ -108,9 +108,8 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
         return eDownloadStatus::refused;
     }
     eDownloadStatus result = response.downloadStatus;
-    requestInfo->rateLimited(result == eDownloadStatus::rateLimited, 0.0);
+    requestInfo->rateLimited(result == eDownloadStatus::rateLimited);
     requestInfo->setResponseInfo(response.responseText);
-    requestInfo->setBadResponseCodes(response.badResponseCodes);
     if (isBlockedDrawing() || isBlockedDesign())
         return eDownloadStatus::refused;
     if (result == eDownloadStatus::latestNotYetAvailable && !earlier)
@@ -328,7 +327,7 @@ eDownloadStatus AttachmentOpening::prepareForLegacyOpen() {
         status.addError(Ks::ToIString(thrown.what()));
         content = CloudFileStore::missingReferences;
     } catch (const Ks::CloudService::RateLimitedException&) {
-        requestInfo->rateLimited(true, 0.0);
+        requestInfo->rateLimited(true);
         useCachedDesign();
     }
     return eDownloadStatus(content);

@@ -4,11 +4,13 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ks {
@@ -45,17 +47,40 @@ bool isStored(const Document* document, const AutoSavedFileInfo& copy) {
             CloudService::knownVersion(copy.versionUrn, toPath(copy.autoSavedFile)) == copy.versionUrn);
 }
 
-/// Marks geometry as out of date if the service has lost the version that it was taken from, since another
-/// save may have got that version's number.
+/// Whether the service has lost a version that this work refers to. Another save may have got its number.
+bool isLost(const HString& version, const std::filesystem::path& work) {
+    if (!Store::isVersionId(version))
+        return false;
+    const HString known = CloudService::knownVersion(version, work);
+    return !known.empty() && known != version;
+}
+
+/// Marks geometry as out of date if the version that it was taken from is lost.
 void noteLostVersions(LinkInfo& link, const std::filesystem::path& work) {
     std::vector<HString> kept = link.keptVersions();
     for (HString& version : kept) {
-        const HString known =
-            Store::isVersionId(version) ? CloudService::knownVersion(version, work) : version;
-        if (!known.empty() && known != version)
+        if (isLost(version, work))
             version = Store::lineageOf(version);
     }
     link.keptVersions(std::move(kept));
+}
+
+/// Tells the user which components show other work than the versions that he has chosen for them.
+void tellOfLostChoices(const Document& document, const std::filesystem::path& work) {
+    IString names;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        if (EarlierVersions::isPinned(*link) && link->toDocument() &&
+            isLost(ToHString(link->versionUrn()), work))
+            names += L"<br>" + Strings::sanitizeName(DesignStates::get()->shownName(*link));
+    }
+    if (!names.empty())
+        Ku::Commands::Utils::notify(
+            L"recovery_lostchoices",
+            Ku::Commands::localizedString(
+                "RecoveredWithOtherVersions",
+                "The versions that were chosen for components of <b>%1%</b> are lost, and other work has got "
+                "their numbers. Use Choose Version to check what these components show:%2%",
+                Ku::Commands::Utils::shownName(&document), names));
 }
 
 }  // namespace
@@ -76,6 +101,7 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
         if (link->keepsGeometry())
             noteLostVersions(*link, toPath(copy.autoSavedFile));
     }
+    tellOfLostChoices(*document, toPath(copy.autoSavedFile));
     if (!isStored(document, copy))
         document->markDirty(true);
 }

@@ -78,7 +78,7 @@ std::shared_ptr<Ks::NWReqInfo> requestInfo(const CommandContext& context, const 
     };
     if (const Ks::HString given = text(Args::reqInfoWorkflowId()); !given.empty())
         return std::make_shared<Ks::NWReqInfo>(given, text(Args::reqInfoRequestId()),
-                                               text(Args::reqInfoUniqueId()), text(Args::reqInfoTraceId()));
+                                               text(Args::reqInfoUniqueId()));
     return std::make_shared<Ks::NWReqInfo>((Ks::OfflineFileCache::get()->isOnline() ? "" : "o") + workflow);
 }
 

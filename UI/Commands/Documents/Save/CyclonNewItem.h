@@ -36,7 +36,6 @@ public:
     static const Ks::UniqueString* parentFolder();
     static const Ks::UniqueString* projectId();
     static const Ks::UniqueString* reqInfoRequestId();
-    static const Ks::UniqueString* reqInfoTraceId();
     static const Ks::UniqueString* reqInfoUniqueId();
     static const Ks::UniqueString* reqInfoWorkflowId();
     static const Ks::UniqueString* savableDocs();

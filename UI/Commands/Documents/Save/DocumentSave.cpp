@@ -2,6 +2,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/DefaultMaterial.h"
@@ -111,7 +112,7 @@ OpCode store(Ks::Document* document, const SaveOptions& options, ConfigurationSt
     saveThumbnails(saved);
     if (!isWritten || status.isError()) {
         status.addError(localizedString("DocumentUtils_ErrorSaving", "Save of document %1% failed",
-                                        document->displayName()));
+                                        Ks::DesignStates::get()->shownName(*document)));
         DocumentUtils::removeTempSidePanelItem(document->path(), document->parentFolderUrn(),
                                                document->displayName());
         if (!document->isOnDisk())

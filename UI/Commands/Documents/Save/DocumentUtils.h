@@ -131,21 +131,15 @@ public:
 
     // ---- the drawings of a design
     struct DrawingCounts {
-        int drawingCount = 0, validDrawingCount = 0, outOfDateDrawingCount = 0, restrictedDrawingCount = 0;
+        int drawingCount = 0, validDrawingCount = 0, outOfDateDrawingCount = 0;
         /// Whether the drawings could be counted.
-        bool valid = false;
-    };
-    struct ConfigDesignCounts {
-        int memberCount = 0;
-        int drawingCount = 0, validDrawingCount = 0, outOfDateDrawingCount = 0, restrictedDrawingCount = 0;
-        int designRelationshipCount = 0, memberRelationshipCount = 0;
         bool valid = false;
     };
     static DrawingCounts getDrawingCounts(const Ks::Document* document);
     static bool documentHasLinkedDrawings(const Ks::Document* document);
-    static ConfigDesignCounts getConfigDesignDrawingCounts(const Ks::Document* document, bool checkSwitch);
-    static ConfigDesignCounts getConfigMemberDrawingCounts(const Ks::Document* document,
-                                                           const Ks::IString& member, bool checkSwitch);
+    static DrawingCounts getConfigDesignDrawingCounts(const Ks::Document* document, bool checkSwitch);
+    static DrawingCounts getConfigMemberDrawingCounts(const Ks::Document* document, const Ks::IString& member,
+                                                      bool checkSwitch);
 
     // ---- the part number that the hub stores for a component
     static bool isEnableSPN(const Ks::Document* document);

@@ -14,34 +14,28 @@ using Ks::CloudBrowser::Browser;
 using FilePointer = std::shared_ptr<Ks::CloudBrowser::File>;
 using Files = Ks::CloudBrowser::Collection<Ks::CloudBrowser::File>;
 
-/// Lineages of the drawings of a design. Those in `valid` show the version that was passed to `add`, those in
-/// `outOfDate` show another one, and those in `restricted` can't be opened by the user.
+/// Lineages of the drawings of a design. Those in `valid` show the version that was passed to `add`, and
+/// those in `outOfDate` show another one. The others can't be opened by the user.
 struct Drawings {
-    std::set<Ks::HString> all, valid, outOfDate, restricted;
+    std::set<Ks::HString> all, valid, outOfDate;
 
     /// Adds the drawings that have shown this version, or for the newest version all drawings of the design.
-    /// Returns their number.
-    int add(const Ks::HString& versionUrn) {
+    void add(const Ks::HString& versionUrn) {
         Ks::CloudBrowser::CopySummary summary(versionUrn);
         summary.generateDrawingCopySummaryData();
         for (const auto& [into, versions] : {std::pair(&valid, &summary.validDrawingUrns),
                                              std::pair(&outOfDate, &summary.outOfDateDrawingUrns),
-                                             std::pair(&restricted, &summary.inaccessibleDrawingUrns)}) {
+                                             std::pair(&all, &summary.inaccessibleDrawingUrns)}) {
             for (const Ks::HString& version : *versions) {
                 into->insert(Ks::Store::lineageOfVersion(version));
                 all.insert(Ks::Store::lineageOfVersion(version));
             }
         }
-        return int(summary.drawings.size());
     }
 
-    template <class Counts>
-    void write(Counts& counts) const {
-        counts.drawingCount = int(all.size());
-        counts.validDrawingCount = int(valid.size());
-        counts.outOfDateDrawingCount = int(outOfDate.size());
-        counts.restrictedDrawingCount = int(restricted.size());
-        counts.valid = Ks::LocalService::get()->answerCode("copy") == 200;
+    DocumentUtils::DrawingCounts counts() const {
+        return {int(all.size()), int(valid.size()), int(outOfDate.size()),
+                Ks::LocalService::get()->answerCode("copy") == 200};
     }
 };
 
@@ -100,49 +94,37 @@ DocumentUtils::DrawingCounts DocumentUtils::getDrawingCounts(const Ks::Document*
     }
     Drawings drawings;
     drawings.add(Ks::ToHString(document->url()));
-    drawings.write(counts);
-    return counts;
+    return drawings.counts();
 }
 
 bool DocumentUtils::documentHasLinkedDrawings(const Ks::Document* document) {
     return getDrawingCounts(document).validDrawingCount > 0;
 }
 
-DocumentUtils::ConfigDesignCounts DocumentUtils::getConfigDesignDrawingCounts(const Ks::Document* document,
-                                                                              bool checkSwitch) {
-    ConfigDesignCounts counts;
-    if (!isConfiguredDesign(document, checkSwitch))
-        return counts;
-    const Files members = membersOf(document);
-    counts.memberCount = int(members.count());
-    const FilePointer file = fileOf(document);
-    if (!file)
-        return counts;
+DocumentUtils::DrawingCounts DocumentUtils::getConfigDesignDrawingCounts(const Ks::Document* document,
+                                                                         bool checkSwitch) {
+    if (!isConfiguredDesign(document, checkSwitch) || !fileOf(document))
+        return {};
     Drawings drawings;
-    counts.designRelationshipCount = drawings.add(Ks::ToHString(document->url()));
-    for (const FilePointer& member : members)
-        counts.memberRelationshipCount += drawings.add(member->tipVersionUrn());
-    drawings.write(counts);
-    return counts;
+    drawings.add(Ks::ToHString(document->url()));
+    for (const FilePointer& member : membersOf(document))
+        drawings.add(member->tipVersionUrn());
+    return drawings.counts();
 }
 
-DocumentUtils::ConfigDesignCounts DocumentUtils::getConfigMemberDrawingCounts(const Ks::Document* document,
-                                                                              const Ks::IString& name,
-                                                                              bool checkSwitch) {
-    ConfigDesignCounts counts;
+DocumentUtils::DrawingCounts DocumentUtils::getConfigMemberDrawingCounts(const Ks::Document* document,
+                                                                         const Ks::IString& name,
+                                                                         bool checkSwitch) {
     if (!isConfiguredDesign(document, checkSwitch))
-        return counts;
-    counts.memberCount = 1;
-    counts.valid = true;
+        return {};
     for (const FilePointer& member : membersOf(document)) {
         if (Ks::ToIString(member->name()) != name)
             continue;
         Drawings drawings;
-        counts.memberRelationshipCount = drawings.add(member->tipVersionUrn());
-        drawings.write(counts);
-        break;
+        drawings.add(member->tipVersionUrn());
+        return drawings.counts();
     }
-    return counts;
+    return {.valid = true};
 }
 
 }  // namespace Ku::Commands::Utils

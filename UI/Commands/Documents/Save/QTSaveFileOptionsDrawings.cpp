@@ -36,8 +36,7 @@ struct Drawings {
     bool known = false;
 };
 
-template <class Counts>
-Drawings drawings(const Counts& counts) {
+Drawings drawings(const DocumentUtils::DrawingCounts& counts) {
     return {counts.drawingCount, counts.validDrawingCount, counts.outOfDateDrawingCount, counts.valid};
 }
 

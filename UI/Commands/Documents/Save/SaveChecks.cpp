@@ -27,9 +27,9 @@ bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) 
         document->isCloud()
             ? localizedString("NotSavedReadOnly",
                               "%1% was not saved to its project. Use Save As to keep the changes.",
-                              document->displayName())
+                              Ks::DesignStates::get()->shownName(*document))
             : localizedString("FileNotSaved", "%1% was not saved. Use Save As to keep the changes.",
-                              document->displayName());
+                              Ks::DesignStates::get()->shownName(*document));
     status.addError(Ks::Strings::trimmed(text + L" " + Ks::DesignStates::get()->of(*document).reason()),
                     code);
     status.reported(true);
@@ -203,7 +203,7 @@ static bool mayComeBack(Ks::Document* document, Ks::Status& status) {
         localizedString("NotSavedDeleted",
                         "%1% was not saved, because it was deleted from its project. Save it again to bring "
                         "it back, or use Save As.",
-                        document->displayName()),
+                        Ks::DesignStates::get()->shownName(*document)),
         "DELETED");
     status.reported(true);
     return false;

@@ -10,6 +10,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -286,7 +287,8 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
 void SaveDocumentCmd::report(const Ks::Document& document, bool saved, const Ks::Status& outcome,
                              Ks::Status& status) const {
     const auto text = [&](const char* key, const char* english) {
-        return (boost::wformat(localizedString(key, english)) % document.displayName()).str();
+        return (boost::wformat(localizedString(key, english)) % Ks::DesignStates::get()->shownName(document))
+            .str();
     };
     // A save that the user has cancelled hasn't failed.
     if ((!saved || outcome.isError()) && !Ks::LongWork::wasCancelled(outcome))
@@ -401,7 +403,8 @@ static void tellOfComponents(const Ks::Document& document) {
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
         const Ks::Document* const component = link->toDocument();
         if (component && component->isCloud() && !link->keepsGeometry())
-            names += (names.empty() ? L"" : L", ") + Ks::Strings::sanitizeName(component->displayName());
+            names += (names.empty() ? L"" : L", ") +
+                     Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*component));
     }
     if (names.empty())
         return;
@@ -414,7 +417,7 @@ static void tellOfComponents(const Ks::Document& document) {
              localizedString("SavedWithoutComponents",
                              "%1% opens only where you can use the project of its components: %2%. To take "
                              "it elsewhere, export an archive, which contains them.",
-                             Ks::Strings::sanitizeName(document.displayName()), names),
+                             Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(document)), names),
          .linkText = localizedString("SavedWithoutComponentsExport", "Export Archive"),
          .linkUrl = L"executeCommand/CopyToDesktopCommand"});
 }

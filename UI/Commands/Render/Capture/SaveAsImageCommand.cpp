@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/Translator.h"
 #include "Platform/Scene/ImageFile.h"
 #include "Platform/Scene/Photo/Luxtrace.h"
 #include "UI/Client/Canvas/GraphicsView.h"
@@ -24,7 +25,7 @@
 #include "UI/Commands/Support/SimpleCommand.h"
 
 #include <QtCore/QFileInfo>
-#include <QtGui/QImageReader>
+#include <QtCore/QMimeDatabase>
 
 namespace Ku::Commands {
 
@@ -92,11 +93,16 @@ std::optional<SaveAsImageOptions> parseOptions(const Ks::IString& text, QSize vi
                               words[2] == "true"};
 }
 
-/// Adds ".png" unless the name has the extension of a picture. If pictures of that type can't be written, the
-/// attempt fails and says so.
+/// Adds ".png" unless the name has the extension of a known type of files. If pictures of that type can't be
+/// written, the attempt fails and says so.
 Ks::IString withImageEnding(const Ks::IString& path) {
-    const QByteArray ending = QFileInfo(Ks::toQString(path)).suffix().toLower().toUtf8();
-    return QImageReader::supportedImageFormats().contains(ending) ? path : path + L".png";
+    const QString name = QFileInfo(Ks::toQString(path)).fileName();
+    // In names such as "Lamp 1.2", the number is no extension, although manual pages have such ones.
+    const bool endsWithNumber = QFileInfo(name).suffix().toInt() != 0;
+    const bool hasType = !endsWithNumber &&
+                         (Ks::TranslatorFileRecognizer().translator(path) ||
+                          !QMimeDatabase().mimeTypeForFile(name, QMimeDatabase::MatchExtension).isDefault());
+    return hasType ? path : path + L".png";
 }
 
 /// Records the chosen place in a project, so that a replay doesn't ask the user for it. A path on this

@@ -1112,7 +1112,8 @@ TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfigur
 TEST_F(AssemblyWithComponent, SaysInAllPlacesThatItsConfigurationWasDeleted) {
     const auto whySaved = [this] {
         activate(pin);
-        attempt("Dashboard.SaveCmd Saved");
+        EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved").message),
+                    HasSubstr(pinName + " (Configuration 1) was not saved"));
         return ToHString(notice(L"docutils_unsavable").value_or(NotificationInfo()).message);
     };
     colleague("convert");

@@ -818,7 +818,7 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     Tests::waitUntil([&] { return !service.thumbnail(item("Full", members).tipVersionId()).empty(); });
     EXPECT_FALSE(service.thumbnail(item("Full", members).tipVersionId()).empty());
     EXPECT_TRUE(service.search(ownProject().hubId, "Empty").empty());
-    EXPECT_EQ(DocumentUtils::getConfigDesignDrawingCounts(rack, true).memberRelationshipCount, 1);
+    EXPECT_EQ(DocumentUtils::getConfigDesignDrawingCounts(rack, true).drawingCount, 1);
 
     run("Configurations.Add Third");
     save(rack);

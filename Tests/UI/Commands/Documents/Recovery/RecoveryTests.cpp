@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -35,6 +36,16 @@ protected:
         closeAll();
         autoSave->remoteTermination(false);
         CloudService::CloudFileStore::get()->authenticate();
+    }
+    /// Crashes and opens the copy of the shown design. All stored versions are newer than the copy, as if a
+    /// backup had been put back and other saves had got their numbers since.
+    void recoverAfterBackup(const HString& id) {
+        crash(shown());
+        fs::last_write_time(toPath(autoSave->getAllRecoverFiles().at(0).autoSavedFile),
+                            fs::file_time_type::clock::now() - std::chrono::hours(1));
+        run("Test.Answer Yes");
+        run("Test.Answer OK");
+        run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
     }
     Document* openFromDialog(std::initializer_list<const wchar_t*> answers = {}) {
         for (const wchar_t* answer : answers)
@@ -498,17 +509,29 @@ TEST_F(Recovery, KnowsThatItsGeometryIsOfAVersionThatABackupLacks) {
     run("Document.Derive Pin");
     save(shown());
     edit(shown(), "D-2");
-    crash(shown());
-    // After the backup was put back, another save got the version's number. So it is newer than the copy.
-    fs::last_write_time(toPath(autoSave->getAllRecoverFiles().at(0).autoSavedFile),
-                        fs::file_time_type::clock::now() - std::chrono::hours(1));
-    run("Test.Answer Yes");
-    run("Test.Answer OK");
-    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+    recoverAfterBackup(id);
     ASSERT_TRUE(shown() && shown()->isRecoveredFile());
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Pin"));
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("up-to-date"));
+}
+
+TEST_F(Recovery, SaysThatAComponentShowsOtherWorkThanTheChosenVersion) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    for (const char* const number : {"P-2", "P-3"}) {
+        edit(shown(), number);
+        save(shown());
+    }
+    Document* const holder = design("Holder", {shown()});
+    const HString id = ToHString(holder->lineageId());
+    const auto link = root(holder)->instances().at(0)->linkInfo();
+    ASSERT_TRUE(EarlierVersions::show(*holder, *link, Store::versionId(pin, 2)).isOk());
+    recoverAfterBackup(id);
+    ASSERT_TRUE(shown() && shown()->isRecoveredFile());
+    const auto notices = NotificationStore::get()->getNotifications();
+    const auto found = std::ranges::find(notices, L"recovery_lostchoices", &NotificationInfo::id);
+    ASSERT_NE(found, notices.end());
+    EXPECT_THAT(ToHString(found->message), testing::AllOf(HasSubstr("<b>Holder</b>"), HasSubstr("<br>Pin")));
 }
 
 TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {
