@@ -196,8 +196,10 @@ StrongRef<Document> DocumentMgr::loadOrFetchAgain(const IString& path, bool toBe
     return document;
 }
 
-Document* DocumentMgr::open(const IString& path, bool noUI, bool noGraphics, Status& status,
+Document* DocumentMgr::open(const IString& file, bool noUI, bool noGraphics, Status& status,
                             const std::shared_ptr<RelationshipGraph>& graph) {
+    // An absolute path, since assemblies and recovery copies store it.
+    const IString path = ToIString(FileUtil::fullPath(file));
     if (Document* already = document(path)) {
         if (!noUI)
             current_ = already;

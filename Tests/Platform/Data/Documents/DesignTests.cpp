@@ -252,6 +252,12 @@ TEST(Documents, AreFoundByTheirFileWhateverPathLeadsThere) {
     EXPECT_TRUE(shade.document->saveAs(sameFile, status));
     shade.document->close();
     EXPECT_FALSE(documents->document(sameFile));
+    // Assemblies store the path, and lie elsewhere than the folder in which the program was started.
+    lamp.document->close();
+    const Document* const again =
+        documents->open(ToIString(fs::relative(folder / "real/b.v3d")), false, true, status);
+    ASSERT_TRUE(again);
+    EXPECT_TRUE(toPath(again->path()).is_absolute());
 }
 
 TEST(Links, LeadElsewhereOnTheComputerOnlyWithConsent) {
