@@ -85,9 +85,6 @@ TEST_F(DesignKinds, the_user_chooses_among_those_that_can_be_made) {
         << "the preselected kind isn't available, so the first one must be used";
     EXPECT_EQ(choose({{L"DynamicButton_3", L"click"}, {L"OkButton", L"click"}}), L"Make3");
     EXPECT_EQ(static_cast<Kind*>(handler.info(3))->chosen, 1);
-    // Opens a design, since the dialog can't be cancelled when there is neither a design nor the home tab.
-    const Tests::Design design;
-    Ku::SessionMgr::open(design.document.get());
     EXPECT_EQ(choose({{L"CancelButton", L"click"}}), L"");
 }
 
