@@ -66,10 +66,8 @@ protected:
 TEST_F(DesignKinds, the_default_is_the_preselected_one_else_the_first) {
     Ku::CommandContext context;
     Ks::IString command;
-    Ku::NewDocumentHandler::Infos kinds;
     for (const int id : {3, 1, 2})
-        kinds.push_back(std::make_unique<Kind>(id, false));
-    handler.setNewDocCreationInfoObjects(std::move(kinds));
+        add(id);
     handler.setDefaultDocumentCreationArguments(context, command);
     EXPECT_EQ(command, L"Make1");
     add(4, true);
