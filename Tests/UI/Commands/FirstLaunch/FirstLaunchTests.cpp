@@ -354,7 +354,8 @@ TEST_F(FirstLaunch, TheHomeTabComesBeforeTheDesignThatAWindowMayNotBeWithout) {
     newDesign(L"Next");
     inModal("QTDocumentTypeSelectorDialog", closeDesign,
             [] { openWindow("QTDocumentTypeSelectorDialog")->accept(); });
-    EXPECT_EQ(documents->documents(), 1) << "the window may not be without a design after one was closed";
+    EXPECT_EQ(documents->documents(), 1)
+        << "the user must be asked for the next design after the last one was closed";
     Settings::get()->removeOverrides();
 }
 
