@@ -40,29 +40,14 @@ Shared& shared() {
 
 constexpr int retries = 3;
 
-struct Exchange {
-    HString data;
-    HTTPHeaders headers;
+std::size_t receive(char* bytes, std::size_t size, std::size_t count, void* data) {
+    static_cast<HString*>(data)->append(bytes, size * count);
+    return size * count;
+}
 
-    static std::size_t receive(char* bytes, std::size_t size, std::size_t count, void* self) {
-        static_cast<Exchange*>(self)->data.append(bytes, size * count);
-        return size * count;
-    }
-
-    static std::size_t header(char* bytes, std::size_t size, std::size_t count, void* self) {
-        const std::string_view line(bytes, size * count);
-        const auto colon = line.find(':');
-        if (colon != line.npos) {
-            const IString value = Strings::trimmed(ToIString(line.substr(colon + 1)));
-            static_cast<Exchange*>(self)->headers[HString(line.substr(0, colon))] = ToHString(value);
-        }
-        return size * count;
-    }
-
-    static int progress(void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
-        return shared().closing ? 1 : 0;
-    }
-};
+int progress(void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+    return shared().closing ? 1 : 0;
+}
 
 /// Whether the text can be part of a header. With a line break, it could add another header.
 bool isHeader(const HString& text) {
@@ -84,14 +69,14 @@ static HTTPResponse send(const HString& url, int method, const HTTPHeaders& head
         file.empty() ? nullptr : std::fopen(file.c_str(), "rbe"),
         [](std::FILE* f) { return f ? std::fclose(f) : 0; });
     if (!file.empty() && !upload)
-        return {0, {}, {}, CURLE_READ_ERROR};
+        return {0, {}, CURLE_READ_ERROR};
 
     std::unique_ptr<curl_slist, void (*)(curl_slist*)> list(nullptr, curl_slist_free_all);
     for (const auto& [name, value] : headers) {
         if (isHeader(name) && isHeader(value))
             list.reset(curl_slist_append(list.release(), (name + ": " + value).c_str()));
     }
-    Exchange exchange;
+    HString answer;
     const auto set = [&curl](CURLoption option, auto value) { curl_easy_setopt(curl.get(), option, value); };
     set(CURLOPT_URL, url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
@@ -102,11 +87,9 @@ static HTTPResponse send(const HString& url, int method, const HTTPHeaders& head
     set(CURLOPT_TIMEOUT_MS, long(timeout));
     set(CURLOPT_ACCEPT_ENCODING, "");
     set(CURLOPT_HTTPHEADER, list.get());
-    set(CURLOPT_WRITEFUNCTION, &Exchange::receive);
-    set(CURLOPT_WRITEDATA, &exchange);
-    set(CURLOPT_HEADERFUNCTION, &Exchange::header);
-    set(CURLOPT_HEADERDATA, &exchange);
-    set(CURLOPT_XFERINFOFUNCTION, &Exchange::progress);
+    set(CURLOPT_WRITEFUNCTION, &receive);
+    set(CURLOPT_WRITEDATA, &answer);
+    set(CURLOPT_XFERINFOFUNCTION, &progress);
     set(CURLOPT_NOPROGRESS, 0L);
     if (upload) {
         set(CURLOPT_UPLOAD, 1L);
@@ -121,7 +104,7 @@ static HTTPResponse send(const HString& url, int method, const HTTPHeaders& head
     const CURLcode error = curl_easy_perform(curl.get());
     long code = 0;
     curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &code);
-    return {int(code), std::move(exchange.data), std::move(exchange.headers), int(error)};
+    return {int(code), std::move(answer), int(error)};
 }
 
 HTTPResponse HTTPClient::Execute(const HTTPRequest& request) const {

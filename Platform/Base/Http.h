@@ -38,8 +38,8 @@ using HTTPHeaders = std::map<HString, HString, HTTPHeaderOrder>;
 class HTTPResponse {
 public:
     HTTPResponse() = default;
-    HTTPResponse(int code, HString data, HTTPHeaders headers = {}, int error = 0)
-        : code_(code), error_(error), data_(std::move(data)), headers_(std::move(headers)) {}
+    HTTPResponse(int code, HString data, int error = 0)
+        : code_(code), error_(error), data_(std::move(data)) {}
 
     /// Whether there was an answer, with a code that means success.
     bool isOk() const { return error_ == 0 && code_ >= 200 && code_ < 300; }
@@ -55,13 +55,11 @@ public:
     /// error.
     int getError() const { return error_; }
     const HString& getData() const { return data_; }
-    const HTTPHeaders& getHeaders() const { return headers_; }
 
 private:
     int code_ = 0;
     int error_ = 0;
     HString data_;
-    HTTPHeaders headers_;
 };
 
 class HTTPRequest {

@@ -189,16 +189,6 @@ void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks:
         status.addError(L"Translation step failed to be finished within 10 minutes");
 }
 
-void CloudBrowserUtilities::activateFirstProjectForTest() {
-    auto* browser = Browser::get();
-    if (browser->getLastUsedProjectId() != "RECENT" && !browser->getLastUsedProjectId().empty())
-        return;
-    const auto hub = browser->currentTenant();
-    const auto projects = hub ? hub->groups() : Ks::CloudBrowser::Collection<Ks::CloudBrowser::Group>();
-    if (!projects.empty())
-        browser->setLastUsedProjectId(projects[0]->id());
-}
-
 // ---- scopes
 
 CleanupCloudBrowserUtil::CleanupCloudBrowserUtil(Ks::HString fileId) : fileId_(std::move(fileId)) {

@@ -38,8 +38,6 @@ public:
     /// the cloud. Otherwise returns at once.
     static void waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,
                                         const CommandContext* context = nullptr);
-    /// For tests: selects the hub's first project, unless a project is selected already.
-    static void activateFirstProjectForTest();
 };
 
 /// Makes lists show a cloud file as being opened, until this object is destroyed.

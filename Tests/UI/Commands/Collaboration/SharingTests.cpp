@@ -16,6 +16,7 @@
 #include <QtCore/QTimer>
 #include <QtGui/QClipboard>
 #include <QtGui/QGuiApplication>
+#include <QtNetwork/QNetworkReply>
 
 using namespace Ks;
 using namespace Ku;
@@ -62,6 +63,13 @@ protected:
             request.setData("password=" + password);
         }
         return HTTPClient().Execute(request);
+    }
+    /// The header from which a browser takes the name of a downloaded file.
+    static HString fileHeader(const HString& url) {
+        QNetworkAccessManager browser;
+        const std::unique_ptr<QNetworkReply> reply(browser.get(QNetworkRequest(QUrl(toQString(url)))));
+        Tests::waitUntil([&] { return reply->isFinished(); });
+        return reply->rawHeader("Content-Disposition").toStdString();
     }
     static HString siteOf(const HString& url) { return url.substr(0, url.find("/s/")); }
     static HString downloadOn(const HString& url, const HTTPResponse& page) {
@@ -151,7 +159,7 @@ TEST_F(Sharing, AnAssemblyComesWithItsComponentsAsTheyWereSaved) {
     Settings::get()->removeOverrides();
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     const HTTPResponse download = visit(url + "/download");
-    EXPECT_THAT(download.getHeaders().at("Content-Disposition"), HasSubstr("Frame.v3z"));
+    EXPECT_THAT(fileHeader(url + "/download"), HasSubstr("Frame.v3z"));
     const auto file = Tests::newFolder() / "Frame.v3z";
     ASSERT_TRUE(FileUtil::writeFile(file, download.getData()).isOk());
     ArchiveImport archive;

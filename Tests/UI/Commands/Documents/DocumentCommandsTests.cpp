@@ -62,6 +62,9 @@ TEST_F(DocumentCommands, make_save_close_and_open_a_design) {
         run("KuCommands.OpenDocCmd " + quoted(way));
         EXPECT_EQ(documents->documents(), 1) << "an open design must be shown, not opened again";
     }
+    run("KuCommands.OpenDocCmd " + quoted(path) + " Copy asTemplate");
+    EXPECT_EQ(documents->currentDocument()->path(), L"") << "a save would replace the original";
+    EXPECT_EQ(components(documents->currentDocument()), 2u);
 }
 
 TEST_F(DocumentCommands, say_why_a_file_was_not_opened_and_leave_the_other_designs_alone) {

@@ -346,10 +346,16 @@ TEST_F(FirstLaunch, TheHomeTabComesBeforeTheDesignThatAWindowMayNotBeWithout) {
 
     letAPersonIn();
     GeneralOptionGroup::get()->notifyPartAssemblyWorkflow(false);
-    inModal(
-        "QTDocumentTypeSelectorDialog", [&] { documents->document(0)->close(); },
-        [] { openWindow("QTDocumentTypeSelectorDialog")->accept(); });
-    EXPECT_EQ(documents->documents(), 1) << "the window may not be without a design after one was closed";
+    const auto closeDesign = [&] { documents->document(0)->close(); };
+    inModal("QTDocumentTypeSelectorDialog", closeDesign, [] {
+        openWindow("QTDocumentTypeSelectorDialog")->findChild<QAbstractButton*>("CancelButton")->click();
+    });
+    EXPECT_EQ(documents->documents(), 0) << "the user may want to open a design or to quit instead";
+    newDesign(L"Next");
+    inModal("QTDocumentTypeSelectorDialog", closeDesign,
+            [] { openWindow("QTDocumentTypeSelectorDialog")->accept(); });
+    EXPECT_EQ(documents->documents(), 1)
+        << "the user must be asked for the next design after the last one was closed";
     Settings::get()->removeOverrides();
 }
 

@@ -8,6 +8,7 @@
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -203,12 +204,14 @@ bool handleOpenCommand(const LinkArguments& arguments) {
         CommandMgr::get()->executeCommand(L"OpenDocumentCommand", context);
         return true;
     }
+    // If the file is open already, its design is shown.
+    const bool isNew = !Ks::DocumentMgr::get()->document(file);
     OpenDocumentUtil::OpenDocumentParams params{
-        .filePath = file, .displayName = partNameOf(arguments), .asTemplate = true};
+        .filePath = file, .displayName = partNameOf(arguments), .asTemplate = isNew};
     Ks::Status status;
     Ks::Document* const document = OpenDocumentCmd::OpenSingleFile(params, status);
-    // Marked as changed, so that the user is asked to save it, unless the design was already open.
-    if (document && !document->isCloud() && !params.alreadyOpen)
+    // A new design is marked as changed, so that the user is asked to save it.
+    if (document && isNew)
         document->markDirty(true);
     tellFailure(status);
     return true;

@@ -1,6 +1,5 @@
 #include "UI/Commands/Documents/New/DocumentTypeReplay.h"
 
-#include "Platform/Base/Log.h"
 #include "Platform/Base/TextCommand.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Documents/New/BaseRightPanelWidget.h"
@@ -111,12 +110,7 @@ bool replayNext(QTDocumentTypeSelectorDialog& dialog) {
     const auto action = std::exchange(dialogActionState(), std::nullopt);
     if (!action)
         return true;
-    QPushButton* const button = *action == DialogAction::Accept ? dialog.okButton() : dialog.cancelButton();
-    if (!button->isEnabled()) {
-        Ks::appLog(Ks::LogType::error, "The script cancels the choice of a design, but one has to be chosen");
-        return true;
-    }
-    button->click();
+    (*action == DialogAction::Accept ? dialog.okButton() : dialog.cancelButton())->click();
     return false;
 }
 

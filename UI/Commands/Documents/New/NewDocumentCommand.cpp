@@ -185,10 +185,11 @@ void NewDocumentCmd::makeLater() {
     };
     if (!byHand || isSignedIn())
         return executeCreateNewDocumentTask(task);
-    // If the user closes the sign-in page, no design is created.
+    // If the user closes the sign-in page, no design is created. Without the home tab, the session begins
+    // with a new design, so that no second one is needed.
     const auto signInFirst = [task, isSignedIn] {
         CommandDefinitionMgr::get()->findCommandDefinitionById(L"ShareCommand")->onClicked();
-        if (isSignedIn())
+        if (isSignedIn() && !isCreateNewDocTaskInQueue())
             executeCreateNewDocumentTask(task);
     };
     Ks::Application::get()->tasks()->add(signInFirst, "SignInForNewDesign");

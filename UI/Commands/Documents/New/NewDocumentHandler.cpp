@@ -22,11 +22,6 @@ void NewDocumentHandler::addNewDocCreationInfoObject(std::unique_ptr<BaseDocumen
         infos_.push_back(std::move(info));
 }
 
-void NewDocumentHandler::setNewDocCreationInfoObjects(Infos&& infos) {
-    if (&infos != &infos_)
-        infos_ = std::exchange(infos, {});
-}
-
 std::vector<BaseDocumentCreationInfo*> NewDocumentHandler::infos() const {
     std::vector<BaseDocumentCreationInfo*> sorted;
     for (const auto& info : infos_) {
@@ -92,7 +87,7 @@ void NewDocumentHandler::showNonModalPromptIfNeeded() {
 }
 
 /// Converts the new design to the chosen kind if possible, or else creates a second design.
-bool NewDocumentHandler::applyToNewDesign(BaseDocumentCreationInfo* kind, const Ks::IString& assetType) {
+void NewDocumentHandler::applyToNewDesign(BaseDocumentCreationInfo* kind, const Ks::IString& assetType) {
     AssetSession* const session = SessionMgr::get()->currentAssetSession();
     const Ks::Document* const document = session ? session->asset()->document() : nullptr;
     // A design that a link has opened while the dialog was shown is not new, and must not be converted.
@@ -108,7 +103,7 @@ bool NewDocumentHandler::applyToNewDesign(BaseDocumentCreationInfo* kind, const 
         context.addArgument(CommandContext::trackAnalyticsOnlyName(), L"true");
     NewDocumentCommandEvent event(context);
     CommandEventSource::get()->fireNewDocumentCommandSelected(event);
-    return CommandDefinitionMgr::get()->executeCommand(kind->getCommandId(), context).isOk();
+    CommandDefinitionMgr::get()->executeCommand(kind->getCommandId(), context);
 }
 
 }  // namespace Ku

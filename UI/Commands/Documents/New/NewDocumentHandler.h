@@ -10,14 +10,10 @@ namespace Ku {
 /// The kinds of design that New can create, and the user's choice among them.
 class NewDocumentHandler {
 public:
-    using Infos = std::vector<std::unique_ptr<BaseDocumentCreationInfo>>;
-
     static NewDocumentHandler* getInstance();
 
     void addNewDocCreationInfoObject(std::unique_ptr<BaseDocumentCreationInfo> info);
-    void setNewDocCreationInfoObjects(Infos&& infos);
-    /// Returns all kinds, sorted by their ids, after each has read the user's preferences. The pointers are
-    /// valid until other kinds are set.
+    /// Returns all kinds, sorted by their ids, after each has read the user's preferences.
     std::vector<BaseDocumentCreationInfo*> infos() const;
     BaseDocumentCreationInfo* info(int id) const;
 
@@ -31,9 +27,9 @@ public:
     void showNonModalPromptIfNeeded();
 
 private:
-    static bool applyToNewDesign(BaseDocumentCreationInfo* info, const Ks::IString& assetType);
+    static void applyToNewDesign(BaseDocumentCreationInfo* info, const Ks::IString& assetType);
 
-    Infos infos_;
+    std::vector<std::unique_ptr<BaseDocumentCreationInfo>> infos_;
     bool shouldShowNonModalPrompt_ = false;
 };
 

@@ -3,12 +3,10 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Utility.h"
-#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/QTStyleSheetMgr.h"
 #include "UI/Client/Styles/ToolbarFramework.h"
 #include "UI/Client/Support/LinkLabel.h"
 #include "UI/Commands/Documents/New/BaseRightPanelWidget.h"
-#include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Widgets/DialogParts.h"
@@ -48,16 +46,10 @@ QPixmap picture(const Ks::ImageSetResource* set, int size) {
     return set ? set->icon(type).pixmap(size, size) : QPixmap();
 }
 
-bool mustChoose() {
-    const bool mayBeWithout =
-        Ks::GeneralOptionGroup::isZeroDocSupported() && Commands::HomeTabSelectionUtility::isHomeTabEnabled();
-    return SessionMgr::documentSessions().empty() && !mayBeWithout;
-}
-
 }  // namespace
 
 QTDocumentTypeSelectorDialog::QTDocumentTypeSelectorDialog(const QString& title, Infos infos, QWidget* parent)
-    : QTFrameWindow(parent), infos_(std::move(infos)), cancelBlocked_(mustChoose()) {
+    : QTFrameWindow(parent), infos_(std::move(infos)) {
     setObjectName("QTDocumentTypeSelectorDialog");
     setWindowTitle(title);
     setFixedSize(dialogWidth(infos_.size()), dialogHeight());
@@ -68,11 +60,8 @@ QTDocumentTypeSelectorDialog::QTDocumentTypeSelectorDialog(const QString& title,
     QWidget* const header = DialogParts::makeHeader(this, "HeaderLabel", "CloseButton");
     header->setObjectName("Header");
     column->addWidget(header);
-    closeButton_ = findChild<QPushButton*>("CloseButton");
     column->addWidget(makeBody(), 1);
     column->addWidget(makeFooter());
-    for (QPushButton* button : {closeButton_, cancelButton_})
-        button->setEnabled(!cancelBlocked_);
     setupUI();
 
     dress();
@@ -272,8 +261,6 @@ void QTDocumentTypeSelectorDialog::accept() {
 }
 
 void QTDocumentTypeSelectorDialog::reject() {
-    if (cancelBlocked_)
-        return;
     selectedId_ = -1;
     QTFrameWindow::reject();
 }

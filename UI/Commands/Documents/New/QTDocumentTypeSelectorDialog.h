@@ -46,8 +46,7 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
-    /// Closes the dialog even if cancelling is blocked, since the next user gets a new design anyway.
-    void onLoggedOut(Ks::AuthenticationEvent&) override { done(Rejected); }
+    void onLoggedOut(Ks::AuthenticationEvent&) override { reject(); }
 
     QWidget* makeBody();
     QWidget* makeFooter();
@@ -61,14 +60,11 @@ private:
 
     const Infos infos_;
     std::vector<QPushButton*> tiles_;
-    QPushButton* closeButton_ = nullptr;
     QPushButton* okButton_ = nullptr;
     QPushButton* cancelButton_ = nullptr;
     QScrollArea* panelArea_ = nullptr;
     QPointer<QWidget> panel_;
     int selectedId_ = -1;
-    /// Whether the user has to choose a kind, because no design is open and there is no home tab.
-    const bool cancelBlocked_;
     bool filterInstalled_ = false;
 };
 

@@ -393,9 +393,15 @@ bool isReadAgain(Ks::Document* open) {
     return box.show() == again && open->isOpen();
 }
 
+/// Returns the design to show in place of opening the file again. A new design with the file's content is
+/// made in any case: in the open one, the user would change and save the file itself.
+Ks::Document* alreadyOpen(const OpenDocumentParams& params) {
+    return params.asTemplate ? nullptr : Ks::DocumentMgr::get()->document(params.filePath);
+}
+
 Ks::Document* openOrShow(OpenDocumentParams& params, Ks::Status& status) {
     auto* const documents = Ks::DocumentMgr::get();
-    params.document = documents->document(params.filePath);
+    params.document = alreadyOpen(params);
     params.alreadyOpen = params.document != nullptr;
     if (params.alreadyOpen)
         return completeOpen(params, status);
@@ -480,7 +486,7 @@ Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayNa
 Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status) {
     if (params.commandDefinition)
         params.commandDefinition->clearCachedInfo();
-    const Ks::StrongRef<Ks::Document> open = Ks::DocumentMgr::get()->document(params.filePath);
+    const Ks::StrongRef<Ks::Document> open = alreadyOpen(params);
     if (!open || !isReadAgain(open.get()))
         return openOrShow(params, status);
     // If other designs show it as a component, closing its tab leaves it open for them.

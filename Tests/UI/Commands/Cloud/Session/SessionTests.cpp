@@ -636,4 +636,21 @@ TEST_F(Session, AConnectionThatComesBackLeavesTheOpenSignInPageAlone) {
     Ks::Test::TestMgr::get()->setInTestingLogout(false);
 }
 
+TEST_F(Session, NewMakesOneDesignAlsoIfTheUserHasToSignInFirst) {
+    session->logOut(false);
+    finishTasks();
+    auto* const auth = BaseAuth::globalInstance();
+    Ks::Test::TestMgr::get()->setInTestingLogout(true);
+    auth->setUp(BaseAuth::Form::page, auth->configuration(),
+                [] { return Ks::Accounts::get()->signInLocally(); });
+    Tests::run(L"Test.OverrideLaunchParameters HomeAvailable off");
+    Ku::DialogScript::get()->add(L"OkButton", L"click");
+    Tests::run(L"Commands.Start NewDocumentCommand delayExecution int::1 fromPlusButton int::1");
+    finishTasks();
+    EXPECT_EQ(documents->documents(), 1);
+    Ku::DialogScript::get()->clear();
+    Tests::run(L"Test.OverrideLaunchParameters HomeAvailable reset");
+    Ks::Test::TestMgr::get()->setInTestingLogout(false);
+}
+
 }  // namespace

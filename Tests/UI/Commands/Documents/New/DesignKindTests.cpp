@@ -66,10 +66,8 @@ protected:
 TEST_F(DesignKinds, the_default_is_the_preselected_one_else_the_first) {
     Ku::CommandContext context;
     Ks::IString command;
-    Ku::NewDocumentHandler::Infos kinds;
     for (const int id : {3, 1, 2})
-        kinds.push_back(std::make_unique<Kind>(id, false));
-    handler.setNewDocCreationInfoObjects(std::move(kinds));
+        add(id);
     handler.setDefaultDocumentCreationArguments(context, command);
     EXPECT_EQ(command, L"Make1");
     add(4, true);
@@ -85,9 +83,6 @@ TEST_F(DesignKinds, the_user_chooses_among_those_that_can_be_made) {
         << "the preselected kind isn't available, so the first one must be used";
     EXPECT_EQ(choose({{L"DynamicButton_3", L"click"}, {L"OkButton", L"click"}}), L"Make3");
     EXPECT_EQ(static_cast<Kind*>(handler.info(3))->chosen, 1);
-    // Opens a design, since the dialog can't be cancelled when there is neither a design nor the home tab.
-    const Tests::Design design;
-    Ku::SessionMgr::open(design.document.get());
     EXPECT_EQ(choose({{L"CancelButton", L"click"}}), L"");
 }
 
