@@ -110,7 +110,8 @@ def drawn(file):
     view = next(each["properties"]["points"] for each in design["entities"] if each["properties"].get("name") == "Top")
     xs, ys = view[::2], view[1::2]
     sizes = sorted(set(xs))
-    unit = min(right - left for left, right in zip(sizes, sizes[1:]) if right - left > 0.001)
+    # Of an edge that lies behind another one, a piece as long as a pixel can be visible.
+    unit = min(right - left for left, right in zip(sizes, sizes[1:]) if right - left > 0.05)
     return sorted({(round((x - min(xs)) / unit) // 10, round((y - min(ys)) / unit)) for x, y in zip(xs, ys)})
 
 
