@@ -172,6 +172,8 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
         querySaveConfiguration(document, isCopy, offerDontSave, interactive, options.context);
     if (configuration.action != SaveAction::save)
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
+    if (!checkNameOfVersion(*document, configuration.state, status))
+        return OpCode::keepOpen;
 
     CloudPlace place = proposePlace(document, options, interactive);
     place.offerDontSave = offerDontSave;
