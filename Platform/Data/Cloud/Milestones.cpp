@@ -32,15 +32,15 @@ IString worded(const HString& key, const char* english, const char* rebranded = 
 /// Names a version. With `exists`, the version must be a milestone, which gets another name. Otherwise it
 /// must be an ordinary version, which becomes a milestone.
 Status store(const HString& versionUrn, const HString& name, const HString& description, bool exists) {
-    const HString plain = ToHString(Strings::trimmed(ToIString(name)));
-    if (plain.empty())
-        return StatusCode::makeError(worded("NoName", "Enter a name."), "INVALID_NAME");
+    const IString plain = Strings::trimmed(ToIString(name));
+    if (const Status named = checkMilestoneName(plain); named.isError())
+        return named;
     return service().atomically([&]() -> Status {
         if (exists && !MilestoneDataCache::isMilestoneversionUrn(versionUrn))
             return StatusCode::makeError(
                 worded("NoMilestone", "This version is no milestone.", "This change is no version."));
         const Status status = exists ? Status() : MilestoneDataCache::checkIsNoMilestone(versionUrn);
-        return status.isError() ? status : service().setMilestone(versionUrn, plain, description);
+        return status.isError() ? status : service().setMilestone(versionUrn, ToHString(plain), description);
     });
 }
 
@@ -88,6 +88,12 @@ IString whyNoMilestone(const HString& subType, const DesignState& state) {
                       "It is a configured design. Only its configurations can have versions.");
     // A configuration is read-only, but its versions can have names.
     return state.isReadOnly() && state.main() != DesignState::configuration ? state.reason() : IString();
+}
+
+Status checkMilestoneName(const IString& name) {
+    return Strings::trimmed(name).empty()
+               ? StatusCode::makeError(worded("NoName", "Enter a name."), "INVALID_NAME")
+               : Status();
 }
 
 bool takesMilestone(const Document& document) {

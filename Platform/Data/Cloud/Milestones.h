@@ -20,6 +20,9 @@ HString milestoneCategory(const Store::Version& version);
 /// Returns why no version of a design can become a milestone now; empty if one can.
 IString whyNoMilestone(const HString& subType, const DesignState& state);
 
+/// Returns an error if a milestone can't have this name, because it is empty.
+Status checkMilestoneName(const IString& name);
+
 /// Whether a save can also make the new version of a design a milestone. With
 /// `isConfigVersionsOnDemandEnabled`, it can't for a configured design.
 bool takesMilestone(const Document& document);

@@ -1967,13 +1967,27 @@ TEST_F(Versions, CreateVersionTellsThatChangesOfAReservedComponentAreLeftOut) {
     EXPECT_EQ(service.item(frame)->tipVersion, 1) << "a second version would be equal to the first";
 }
 
-TEST_F(Versions, ASaveWithANameThatAConfiguredDesignCannotHaveFails) {
+TEST_F(Versions, ASaveWithANameThatTheVersionCannotHaveFails) {
+    const auto why = [](const HString& line) { return ToHString(attempt(line).message); };
+    const HString createVersion = "Commands.Start CreateVersionCommand isAccepted int::1";
+    EXPECT_THAT(why(createVersion), testing::HasSubstr("Enter a name"));
+    addBody(bracket, L"Lug", 3);
+    EXPECT_THAT(why("Dashboard.SaveCmd Text Bracket \" \" 1"), testing::HasSubstr("Enter a name"));
+    const auto withoutName = testing::HasSubstr("Save it without the name");
+    run("Configurations.Add Long");
+    ScriptedAnswers::get()->add(L"Configured");
+    EXPECT_THAT(why(createVersion + " milestoneName string::Released"), withoutName);
+    EXPECT_TRUE(bracket->isDirty() && !bracket->isConfiguredDesign());
+    addBody(newDesign(L"Rod"), L"Block", 1);
+    run("Configurations.Add Long");
+    run("Configurations.Show Long Block on");
+    EXPECT_THAT(why("Dashboard.SaveCmd Text Rod Released 1"), withoutName);
+    EXPECT_FALSE(shown()->isOnDisk());
     closeAll();
     run("Store.Colleague convert Bracket");
     Document* const configured = open(item("Bracket", home).id);
     addBody(configured, L"Lug", 3);
-    EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Text Bracket Released 1").message),
-                testing::HasSubstr("Save it without the name"));
+    EXPECT_THAT(why("Dashboard.SaveCmd Text Bracket Released 1"), withoutName);
     EXPECT_TRUE(configured->isDirty());
     run("Dashboard.SaveCmd Text Bracket");
     EXPECT_FALSE(configured->isDirty());

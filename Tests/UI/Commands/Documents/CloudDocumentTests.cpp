@@ -133,7 +133,7 @@ TEST_F(CloudDocuments, are_saved_as_versions_and_as_other_designs) {
 
 TEST_F(CloudDocuments, are_made_by_a_script_in_the_last_project) {
     for (const auto& [arguments, name] :
-         {std::pair(L"Hinge 1 2 3 VeltraAssetType", L"Hinge"), {L"", L"Untitled"}}) {
+         {std::pair(L"Hinge 1 2 3 VeltraAssetType", L"Hinge"), {L"Lid", L"Lid"}, {L"", L"Untitled"}}) {
         Tests::run(Ks::IString(L"Dashboard.NewItemCmd ") + arguments);
         Tests::waitUntil([this] { return !current()->lineageUrl().empty(); });
         EXPECT_EQ(current()->documentName(), name);

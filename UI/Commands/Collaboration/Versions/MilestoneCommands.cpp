@@ -73,7 +73,10 @@ bool askForName(CommandContext& context, int versionNumber, const IString& state
         else
             status += cancelledByUser();
     }
-    return textOf(context, "isAccepted") == "1";
+    if (textOf(context, "isAccepted") != "1")
+        return false;
+    status += Ks::checkMilestoneName(context.argumentAsString("milestoneName"));
+    return status.isOk();
 }
 
 class VersionCommandDefinition : public CommandDefinition {

@@ -419,8 +419,8 @@ protected:
                                    CommandContext& context) const override {
         const Ks::UniqueString* const names[] = {Args::itemName(), Args::workspaceId(), Args::linkedItemId(),
                                                  Args::linkedItemWorkspaceId(), Args::assetType()};
-        if (!parameters.hasFlag("o") && parameters.parameters() == int(std::size(names))) {
-            for (int i = 0; i < parameters.parameters(); ++i)
+        if (!parameters.hasFlag("o")) {
+            for (int i = 0; i < std::min(parameters.parameters(), int(std::size(names))); ++i)
                 context.addArgument(names[i], parameters[i]);
         }
         return {};

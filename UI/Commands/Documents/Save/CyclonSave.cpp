@@ -364,7 +364,7 @@ void CyclonSaveCmd::saveLocally(Ks::Document* document, const Ks::IString& file,
 }
 
 /// Stores the given description and milestone in the design, so that the user isn't asked for them again if
-/// it needs a new place. Returns false if it can't have the milestone.
+/// it needs a new place. Returns false if the milestone has no name.
 bool CyclonSaveCmd::takeLabel(Ks::Document* document, Ks::Status& status) const {
     const CommandContext& context = commandContext();
     const Ks::IString label = context.argumentAsString(Args::labelArgument());
@@ -372,14 +372,12 @@ bool CyclonSaveCmd::takeLabel(Ks::Document* document, Ks::Status& status) const 
         document->description(label);
     if (context.argumentAsString(Args::isMilestoneChecked()) != L"true")
         return true;
+    const Ks::IString name = context.argumentAsString(Args::milestoneName());
+    status += Ks::checkMilestoneName(name);
+    // If a configured design is saved together with components, only these get the name.
     const auto takesName = [](const Ks::Document* saved) { return Ks::takesMilestone(*saved); };
-    if (takesName(document))
-        document->milestone(context.argumentAsString(Args::milestoneName()));
-    else if (std::ranges::none_of(Ks::Utility::getSavableDocuments(document), takesName))
-        status.addError(localizedString(
-            "ConfiguredDesignGetsNoName",
-            "%1% is a configured design, whose versions have no names. Save it without the name.",
-            document->displayName()));
+    if (takesName(document) || std::ranges::none_of(Ks::Utility::getSavableDocuments(document), takesName))
+        document->milestone(name);
     return !status.isError();
 }
 

@@ -141,7 +141,8 @@ OpCode saveInPlace(Ks::Document* document, SaveOptions options, Ks::Status& stat
         return OpCode::keepOpen;
     }
     VersionLabel label;
-    if (!label.choose(document, options, configuration.state, status))
+    if (!checkNameOfVersion(*document, configuration.state, status) ||
+        !label.choose(document, options, configuration.state, status))
         return OpCode::keepOpen;
     // Checked after all other dialogs, since a colleague can delete the design while they are open.
     if (!checkIfProperLocationSetForCIP(document, document->projectId()) ||

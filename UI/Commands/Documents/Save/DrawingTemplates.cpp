@@ -23,7 +23,8 @@ using OpCode = DocumentUtils::OpCode;
 constexpr char templateType[] = "VeltraDrawingTemplateDocType";
 
 OpCode querySaveNewDocumentTemplate(DocumentTemplateCreator& creator, Ks::Document*& document,
-                                    Ks::Status& status, const Ks::IString& fileName) {
+                                    Ks::Status& status, const Ks::IString& fileName,
+                                    const Ks::IString& description) {
     const Ks::StrongRef<Ks::Document> original = document;
     CloudPlace place;
     place.name = fileName.empty() ? document->displayName() : fileName;
@@ -42,8 +43,9 @@ OpCode querySaveNewDocumentTemplate(DocumentTemplateCreator& creator, Ks::Docume
             L"docutility_templatecreationfailed", 2));
         return OpCode::keepOpen;
     }
-    if (!createCloudItemInFolder({.document = made.get(), .name = place.name, .folder = place.folder},
-                                 status)) {
+    if (!createCloudItemInFolder(
+            {.document = made.get(), .name = place.name, .folder = place.folder, .description = description},
+            status)) {
         made->close();
         return OpCode::keepOpen;
     }
@@ -101,7 +103,7 @@ OpCode DocumentUtils::saveDocumentTemplate(DocumentTemplateCreator& creator, Ks:
     if (!document)
         return OpCode::keepOpen;
     if (saveAs || document->path().empty())
-        return querySaveNewDocumentTemplate(creator, document, status, fileName);
+        return querySaveNewDocumentTemplate(creator, document, status, fileName, description);
     if (description.empty() && isOffline())
         description = localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode");
     if (description.empty() &&

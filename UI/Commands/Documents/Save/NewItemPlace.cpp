@@ -172,6 +172,8 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
         querySaveConfiguration(document, isCopy, offerDontSave, interactive, options.context);
     if (configuration.action != SaveAction::save)
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
+    if (!checkNameOfVersion(*document, configuration.state, status))
+        return OpCode::keepOpen;
 
     CloudPlace place = proposePlace(document, options, interactive);
     place.offerDontSave = offerDontSave;
@@ -181,9 +183,12 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
         return OpCode::keepOpen;
     }
     if (result == SaveFileDialog::cancelled && !place.folder && Ks::TextCommandMgr::get()->runningTextCmds())
-        status.addError(localizedString("LastProjectGone",
-                                        "The project that was used last is not available. Choose another one "
-                                        "with Dashboard.ActivateProject."));
+        status += options.parentFolder.empty()
+                      ? Ks::StatusCode::makeError(localizedString(
+                            "LastProjectGone",
+                            "The project that was used last is not available. Choose another one "
+                            "with Dashboard.ActivateProject."))
+                      : Ks::CloudBrowser::Browser::get()->getFolderById(options.parentFolder, place.folder);
     if (result != SaveFileDialog::confirmed)
         return result == SaveFileDialog::dontSave ? OpCode::dontSave : OpCode::keepOpen;
     if (place.show)

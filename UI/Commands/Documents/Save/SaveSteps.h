@@ -31,6 +31,9 @@ struct SaveConfiguration {
 /// answer is stored there for recordings and for later steps of the same save. `context` may be null.
 SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bool offerDontSave,
                                          bool promptsAllowed, CommandContext* context);
+/// Returns false, with an error in the status, if the next version was given a name, but will be one of a
+/// configured design, which can't have it.
+bool checkNameOfVersion(const Ks::Document& document, ConfigurationState state, Ks::Status& status);
 /// Whether saving the design converts it to a configured one, or asks the user about that.
 bool isConfigurationPending(Ks::Document* document);
 

@@ -94,6 +94,17 @@ bool VersionLabel::ask(Ks::Document* document, const SaveOptions& options, Confi
                : LabelDescriptionDialog::getDescriptionForLabel(description, usual, options.customMessage);
 }
 
+bool checkNameOfVersion(const Ks::Document& document, ConfigurationState state, Ks::Status& status) {
+    if (document.milestone().empty() || state == ConfigurationState::standard ||
+        !Ks::Utility::isConfigVersionsOnDemandEnabled())
+        return true;
+    status.addError(
+        localizedString("ConfiguredDesignGetsNoName",
+                        "%1% is a configured design, whose versions have no names. Save it without the name.",
+                        document.displayName()));
+    return false;
+}
+
 bool VersionLabel::choose(Ks::Document* document, const SaveOptions& options, ConfigurationState state,
                           Ks::Status& status) {
     const bool asLatest = options.kind == SaveKind::asLatest;
