@@ -45,6 +45,22 @@ std::vector<Ks::StrongRef<Ks::Document>> outOfSight(std::vector<Ks::StrongRef<Ks
     return changed;
 }
 
+/// The step that the design's history undoes or redoes next, or null.
+const Ks::Transaction* nextOf(const Ks::Transaction& history, bool isUndo) {
+    const Ks::Changes& steps = isUndo ? history.doneChanges() : history.undoneChanges();
+    return steps.empty() ? nullptr : (isUndo ? steps.back() : steps.front())->transaction();
+}
+
+/// A step from another tab that must be undone or redone before steps of the tab of `shown`.
+struct Obstacle {
+    const Ks::Document* shown;
+    const Ks::Transaction* step;
+    int lastStep = Ks::StepOrder::last();
+    auto operator<=>(const Obstacle&) const = default;
+};
+/// The user was told about these. Until he makes another step, Undo and Redo leave out what they hold back.
+std::set<Obstacle> knownObstacles;
+
 class UndoRedoCmd : public Command {
 public:
     UndoRedoCmd(CommandDefinition* definition, const CommandContext& context, bool isUndo, int steps)
@@ -64,6 +80,11 @@ protected:
                 return;
             const Ks::IString command = steps.front()->cmdKey();
             const Ks::StrongRef<Ks::Document> changedDesign = &Ks::StepOrder::documentOf(*steps.front());
+            if (const auto* const next = nextOf(*steps.front()->parent(), isUndo_); next != steps.front()) {
+                knownObstacles.insert({asset()->document(), next});
+                CommandDefinitionMgr::get()->invalidate();
+                return status.addError(heldBackText(*changedDesign));
+            }
             Ks::TransactionMgr* const history = changedDesign->transactionMgr();
             const bool wasCircle = Ks::Utility::containsItself(history->document());
             auto changed = changedInside(*history->document());
@@ -118,6 +139,20 @@ protected:
     }
 
 private:
+    Ks::IString heldBackText(const Ks::Document& design) const {
+        const Ks::IString text =
+            isUndo_
+                ? ClientCommands::text("UndoHeldBack",
+                                       "This step changed %1%, which was changed again in another tab. Open "
+                                       "%1% and undo the later change first. If you choose Undo again here, "
+                                       "this step is left out.")
+                : ClientCommands::text("RedoHeldBack",
+                                       "This step changed %1%, where more was undone in another tab. Open "
+                                       "%1% and redo that first. If you choose Redo again here, this step "
+                                       "is left out.");
+        return (boost::wformat(text) % Ks::DesignStates::get()->shownName(design)).str();
+    }
+
     const bool isUndo_;
     const int steps_;
 };
@@ -168,9 +203,8 @@ std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session,
     const auto take = [&](const Ks::Document* document, const auto& changes, bool areWanted) {
         for (const auto& change : changes) {
             Ks::Transaction* const step = change->transaction();
-            // A later step of a component that was made elsewhere has to be undone there first.
             if (document != shown && Ks::StepOrder::placeOf(*step) != shown)
-                return;
+                continue;
             last = std::max(last, step->id());
             if (areWanted && step->isCommitted() && step->type() == Ks::Change::ordinary &&
                 (!running || running->isWithinReach(*step)))
@@ -179,8 +213,9 @@ std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session,
     };
     for (const Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
         const Ks::Transaction& all = *document->transactionMgr()->sessionTransaction();
-        take(document, all.doneChanges() | std::views::reverse, isUndo);
-        take(document, all.undoneChanges(), !isUndo);
+        const bool areLeftOut = knownObstacles.contains({shown, nextOf(all, isUndo)});
+        take(document, all.doneChanges(), isUndo && !areLeftOut);
+        take(document, all.undoneChanges(), !isUndo && !areLeftOut);
     }
     // As soon as the user has made another step, those that he had undone before can't be redone.
     if (!isUndo)

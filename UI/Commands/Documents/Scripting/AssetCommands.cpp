@@ -74,7 +74,7 @@ public:
 
     void appendTo(std::vector<Ks::Asset*>& assets) const {
         for (const auto& document : closed_) {
-            for (int i = 0; document && i < document->assets(); ++i)
+            for (int i = 0; document && !document->isOpen() && i < document->assets(); ++i)
                 assets.push_back(document->asset(i));
         }
     }

@@ -121,6 +121,57 @@ TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
     EXPECT_EQ(parts(), 0u) << "what was inserted in place can be undone here again";
 }
 
+TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows) {
+    const HString insertNut =
+        "Commands.Start VeltraImportCommand DashboardImportFile string::" + Ks::ToHString(nut->lineageId());
+    const auto parts = [this] {
+        return std::pair(root(rig)->instances().size(), root(arm)->instances().size());
+    };
+    using Parts = decltype(parts());
+    const auto insertInPlace = [&] {
+        startEditing();
+        run(insertNut);
+        run("Commands.Start EndEditInPlaceCmd");
+    };
+    const auto saysWhere = [](const char* command) {
+        return attempt(command).message.find(L"Arm") != Ks::IString::npos;
+    };
+    activate(arm);
+    run(insertNut);
+    activate(rig);
+    run(insertNut);
+    insertInPlace();
+    activate(arm);
+    run(insertNut);
+    activate(rig);
+    EXPECT_TRUE(saysWhere("Commands.Start UndoCommand"));
+    EXPECT_EQ(parts(), Parts(2, 3)) << "nothing is undone unasked";
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(parts(), Parts(1, 3)) << "the older step of this tab";
+    run("Commands.Start RedoCommand");
+    EXPECT_EQ(parts(), Parts(2, 3));
+
+    activate(arm);
+    run("Commands.Start UndoCommand");
+    activate(rig);
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(parts(), Parts(2, 1)) << "no longer held back";
+    run("Commands.Start UndoCommand");
+    activate(arm);
+    run("Commands.Start UndoCommand");
+    activate(rig);
+    run("Commands.Start RedoCommand");
+    EXPECT_TRUE(saysWhere("Commands.Start RedoCommand"));
+    EXPECT_EQ(parts(), Parts(2, 0));
+    EXPECT_FALSE(isOffered(L"RedoCommand")) << "nothing else was undone here";
+
+    insertInPlace();
+    activate(arm);
+    run(insertNut);
+    activate(rig);
+    EXPECT_TRUE(saysWhere("Commands.Start UndoCommand")) << "after a new step, the user is told again";
+}
+
 TEST_F(EditInPlace, WhateverInterruptsADialogKeepsItsValueOrLeavesItOpen) {
     const struct {
         const char* interruption;
