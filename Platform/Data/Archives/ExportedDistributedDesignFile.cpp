@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -136,8 +137,19 @@ private:
                                  .version = version};
     }
 
+    /// A copied file has the lineage of its original, but is another design. So it gets a new one.
+    HString lineageOf(const Document& document) {
+        const HString own = ToHString(document.lineageId());
+        if (!Utility::isPlainFile(document))
+            return own;
+        HString& lineage = lineages_[&document];
+        if (lineage.empty())
+            lineage = fileLineages_.insert(own).second ? own : Store::newLineageId();
+        return lineage;
+    }
+
     int addOpen(Document& document, bool isRoot = false) {
-        const HString lineage = ToHString(document.lineageId());
+        const HString lineage = lineageOf(document);
         const auto cached = CloudFileStore::get()->fileByPath(toPath(document.path()));
         const bool isStored = cached && cached->isReady() && !document.isDirty() && hasArrived(*cached);
         // False if the cache already has a colleague's version that the open design doesn't show yet.
@@ -268,6 +280,9 @@ private:
     const ExportedDistributedDesignFile::Options options_;
     V3zNodeMap map_;
     std::map<HString, int> ids_;
+    /// Of files that are in no project.
+    std::map<const Document*, HString> lineages_;
+    std::set<HString> fileLineages_;
     std::set<QString> fileNames_;
     std::list<TemporaryFile> files_;
     Status status_;

@@ -66,7 +66,13 @@ IString LinkMgr::getLinkName(const Document* target) {
 }
 
 std::shared_ptr<LinkInfo> LinkMgr::addLink(Document* target, int linkType) {
-    const IString name = getLinkName(target);
+    IString name = getLinkName(target);
+    // A copied file has the lineage of its original, but is another design.
+    const auto leadsToOriginal = [&](const auto& link) {
+        return link && link->toDocument() && link->toDocument() != target && Utility::isPlainFile(*target);
+    };
+    while (leadsToOriginal(linkInfo(name)))
+        name += L"+";
     if (auto existing = linkInfo(name)) {
         // If the target was missing until now, the objects that use the link now show it.
         if (!existing->toDocument() && !existing->keepsGeometry() && !EarlierVersions::isPinned(*existing))
@@ -287,13 +293,11 @@ static bool mayLeadToCopies(const LinkInfo& link) {
     return !manager || !manager->document()->isOnDisk() || Utility::isPlainFile(*manager->document());
 }
 
-/// Whether the link has another file of this computer than this open design. Two files have the same lineage
-/// if one is a copy of the other.
-static bool namesOther(const LinkInfo& link, const Document& open) {
+bool LinkUtility::namesOtherFile(const LinkInfo& link, const IString& path) {
     std::error_code ignored;
     const fs::path file = fileOf(link);
     return !file.empty() && !FileUtil::isBelow(file, PathInfo::cloudCacheDirectory()) &&
-           !fs::equivalent(toPath(open.path()), file, ignored);
+           !fs::equivalent(toPath(path), file, ignored);
 }
 
 namespace {
@@ -325,7 +329,7 @@ bool OpenDocuments::leadTo(LinkInfo& link) {
         if (isFixed || EarlierVersions::isEarlierVersion(*open) ||
             EarlierVersions::isBesideWorkingCopy(toPath(open->path())))
             continue;
-        if (Utility::isPlainFile(*open) && namesOther(link, *open))
+        if (Utility::isPlainFile(*open) && LinkUtility::namesOtherFile(link, open->path()))
             continue;
         link.resolveToDocument(open);
         return true;

@@ -177,6 +177,9 @@ inline bool isLineageURI(std::string_view text) {
 bool isReferencedFilePath(const IString& path);
 /// The path of such a file up to "<folder>"; empty for other files.
 IString getContextFolderFilePath(const IString& path);
+/// Whether the link leads to a file of this computer, but not to this one. Two files have the same lineage if
+/// one is a copy of the other.
+bool namesOtherFile(const LinkInfo& link, const IString& path);
 /// Whether the link leads to a version that is not the latest one.
 bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>& link);
 }  // namespace LinkUtility

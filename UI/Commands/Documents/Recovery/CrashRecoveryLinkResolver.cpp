@@ -114,6 +114,7 @@ bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& l
     const AutoSavedFileInfo* newest = nullptr;
     for (const auto& [file, each] : copies_) {
         if (ToIString(each.lineageID) == link->lineageId() &&
+            !LinkUtility::namesOtherFile(*link, each.oriSourceFile) &&
             (!newest || each.fileSavedTime > newest->fileSavedTime))
             newest = &each;
     }

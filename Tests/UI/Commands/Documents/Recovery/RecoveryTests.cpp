@@ -968,6 +968,30 @@ TEST_F(Recovery, FindsTheCopyOfAFileWhateverPathLeadsThere) {
     EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
 }
 
+TEST_F(Recovery, KeepsAPartApartFromACopyOfItsFile) {
+    const fs::path folder = Tests::newFolder();
+    const HString pin = (folder / "Pin.v3d").string(), longer = (folder / "Longer.v3d").string();
+    run("Document.Create VeltraAssetType");
+    run("Document.Save " + pin);
+    fs::copy_file(pin, longer);
+    run("Document.Create VeltraAssetType");
+    for (const HString& part : {pin, longer})
+        run("Commands.Start VeltraImportCommand path string::" + part);
+    const HString rig = (folder / "Rig.v3d").string();
+    run("Document.Save " + rig);
+    closeAll();
+    run("Document.Open " + rig);
+    Document* const changed = componentOf(shown());
+    PartNumbers::set(*changed, L"P-2");
+    changed->markDirty(true);
+    crash(shown());
+    run("AutoSave.Recovery");
+    std::vector<IString> parts;
+    for (const auto* const instance : root(shown())->instances())
+        parts.push_back(instance->linkInfo()->toDocument()->path());
+    EXPECT_EQ(parts, (std::vector{ToIString(pin), ToIString(longer)}));
+}
+
 TEST_F(Recovery, KeepsACopyThatCannotBeOpenedUntilItIsDeleted) {
     Document* const loose = newDesign(L"Loose");
     edit(loose, "1");

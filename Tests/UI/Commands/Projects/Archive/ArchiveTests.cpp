@@ -340,6 +340,30 @@ TEST_F(Archives, BringAssembliesOfThisComputerIntoAProjectWithTheirParts) {
     EXPECT_FALSE(alone->isDirty()) << "it was stored without its component before, so it can still be saved";
 }
 
+TEST_F(Archives, HoldAPartAndAChangedCopyOfItsFile) {
+    const auto bolt = local / "Bolt.v3d", longer = local / "Longer.v3d";
+    run("Document.Create VeltraAssetType");
+    run("Document.Save " + bolt.string());
+    std::filesystem::copy_file(bolt, longer);
+    run("Document.Open " + longer.string());
+    addBody(shown(), L"Shaft", 5);
+    run("Document.Save");
+    run("Document.Create VeltraAssetType");
+    for (const auto& part : {bolt, longer})
+        run("Commands.Start VeltraImportCommand path string::" + part.string());
+    run("Document.Save " + (local / "Cart.v3d").string());
+    run("Document.CloseAll");
+    run("Document.Open " + (local / "Cart.v3d").string());
+    exported(shown());
+    upload({archive}, {{"folder", home}});
+    for (Document* const cart : {shown(), open(item("Cart", home).id)}) {
+        const auto parts = root(cart)->instances();
+        ASSERT_EQ(parts.size(), 2u);
+        EXPECT_EQ(parts.at(0)->targetComponent()->bodies().size(), 0u);
+        EXPECT_EQ(parts.at(1)->targetComponent()->bodies().size(), 1u);
+    }
+}
+
 TEST_F(Archives, IsNotWrittenWithoutADesignThatItNeeds) {
     const HString cart = ToHString(design("Cart", {design("Bolt")})->lineageId());
     const HString bolt = item("Bolt", home).id;
