@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -40,9 +41,13 @@ void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
     document->replaceableVersion(EarlierVersions::newestVersion(ToHString(document->lineageId())));
 }
 
-/// Whether the design itself has nothing to save, since its project still has the version that was copied.
+/// Whether the design itself has nothing to save: its project still has the version that was copied, and its
+/// last save has arrived there or will.
 bool isStored(const Document* document, const AutoSavedFileInfo& copy) {
+    using CloudService::LastSave;
+    const auto place = CloudService::lastSaveOf(ToHString(document->lineageId())).place;
     return copy.isUnchanged && document->isOnDisk() &&
+           (place == LastSave::inProject || place == LastSave::onItsWay) &&
            (copy.versionUrn.empty() ||
             CloudService::knownVersion(copy.versionUrn, toPath(copy.autoSavedFile)) == copy.versionUrn);
 }

@@ -726,6 +726,27 @@ TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
     EXPECT_EQ(service.versions(pin).size(), 2u);
 }
 
+TEST_F(Recovery, OfAComponentAlsoSavesWhatNeverArrivedOfItsAssembly) {
+    const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
+    closeAll();
+    run("KuCommands.WorkOffline 1");
+    edit(open(holder), "H-2");
+    run("Dashboard.SaveCmd Waiting");
+    PartNumbers::set(*componentOf(shown()), L"P-2");
+    componentOf(shown())->markDirty(true);
+    crash(shown());
+    run("Store.Colleague save Holder");
+    run("Store.Job cancel Holder.v3d");
+    run("KuCommands.WorkOffline 0");
+    run("AutoSave.Recovery");
+    run("Test.Answer \"Save As Latest\"");
+    run("Dashboard.SaveCmd Saved");
+    waitForUploads();
+    closeAll();
+    Tests::clearCache();
+    EXPECT_EQ(PartNumbers::of(*open(holder)), L"H-2");
+}
+
 TEST_F(Recovery, ChangesInAComponentAreGivenUpWithTheRecoveredDesign) {
     const HString other = crashInsideAssembly();
     run("AutoSave.Recovery");
