@@ -1,12 +1,16 @@
 #include "Platform/Data/Cloud/LostVersions.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
+#include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -14,6 +18,8 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Session/Notifications.h"
+
+#include <boost/format.hpp>
 
 #include <fstream>
 #include <ranges>
@@ -246,6 +252,84 @@ HString knownVersion(const HString& versionUrn, const fs::path& work) {
     return older != versions.end() ? older->id : versions.empty() ? HString() : versions.back().id;
 }
 
+/// Whether the service has lost a version that this work refers to.
+static bool isLost(const HString& version, const fs::path& work) {
+    if (!Store::isVersionId(version))
+        return false;
+    const HString known = knownVersion(version, work);
+    return !known.empty() && known != version;
+}
+
+/// The key of a cached design whose save had not arrived when the service lost versions to which it refers.
+/// Has these versions.
+constexpr const char* lostReferences = "lostReferences";
+
+void noteLostReferences(Document& opened, const CloudFile* cached) {
+    if (cached && !cached->openArguments.exists(lostReferences))
+        return;
+    const fs::path work = toPath(opened.path());
+    const auto isLostHere = [&](const HString& version) {
+        return cached ? cached->openArguments[lostReferences].exists(version) : isLost(version, work);
+    };
+    IString chosen;
+    for (const auto& [name, link] : opened.linkMgr()->allLinkInfos()) {
+        if (link->keepsGeometry()) {
+            std::vector<HString> kept = link->keptVersions();
+            for (HString& version : kept) {
+                if (isLostHere(version))
+                    version = Store::lineageOf(version);
+            }
+            link->keptVersions(std::move(kept));
+        } else if (const HString version = ToHString(link->versionUrn());
+                   EarlierVersions::isPinned(*link) && service().version(version) && isLostHere(version)) {
+            chosen += L"<br>" + Strings::sanitizeName(DesignStates::get()->shownName(*link));
+        }
+    }
+    if (chosen.empty())
+        return;
+    // A recovered design gets its name after it was opened.
+    Application::get()->tasks()->add(
+        [chosen, document = PassiveRef<Document>(&opened)] {
+            if (!document)
+                return;
+            const IString text = StringTable::getLocalizedString(
+                "KsData", "OtherThanChosenVersions",
+                "The versions that were chosen for components of <b>%1%</b> are lost, and other work has got "
+                "their numbers. Use Choose Version to check what these components show:%2%");
+            const IString name = Strings::sanitizeName(DesignStates::get()->shownName(*document.get()));
+            tellOfCopies({.type = NotificationInfo::warning,
+                          .presentation = NotificationInfo::stickyToast,
+                          .id = L"LostChoices" + document->lineageId(),
+                          .message = (boost::wformat(text) % name % chosen).str()});
+        },
+        "Lost versions");
+}
+
+void forgetLostReferences(const fs::path& saved) {
+    auto* const store = CloudFileStore::get();
+    if (const auto file = store->fileByPath(saved); file && file->openArguments.exists(lostReferences))
+        store->change(saved, [](CloudFile& record) { record.openArguments.remove(lostReferences); });
+}
+
+/// Called for a save that waits for its upload. Once it has arrived, nobody could know that the versions to
+/// which it refers had been lost before.
+static void recordLostReferences(FileCache& cache, const CloudFile& waiting) {
+    std::set<HString> lost;
+    for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(waiting.localPath))) {
+        std::vector<HString> versions = link->keptVersions();
+        versions.push_back(EarlierVersions::isPinned(*link) ? ToHString(link->versionUrn()) : HString());
+        for (const HString& version : versions) {
+            if (isLost(version, waiting.localPath))
+                lost.insert(version);
+        }
+    }
+    if (!lost.empty())
+        cache.change(waiting.localPath, [&](CloudFile& file) {
+            for (const HString& version : lost)
+                file.openArguments[lostReferences][version] = true;
+        });
+}
+
 void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
     dropCopiesOfStored();
     withdrawNotice();
@@ -258,6 +342,8 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
             lost.push_back(cached);
         else if (cached.isReady())
             restoreContent(cached);
+        if (cached.isWorkingCopy() && uploads.hasSave(cached.lineageUrn))
+            recordLostReferences(cache, cached);
     }
     // All copies get the same context, so that recovered designs find their components.
     const IString context = ToIString(Store::newId());

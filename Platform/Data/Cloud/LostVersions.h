@@ -2,10 +2,15 @@
 
 #include "Platform/Data/Service/Records.h"
 
+namespace Ks {
+class Document;
+}
+
 /// Handles service data that were restored from a backup which is older than the cached files.
 namespace Ks::CloudService {
 
 class FileCache;
+struct CloudFile;
 class UploadQueue;
 
 /// Called at sign-in, before anything is opened or uploaded. If a project has lost a cached version, this
@@ -22,5 +27,12 @@ void offerFilesOfFormerAccounts(const HString& user);
 /// that version. Then it is the newest version that is older than the file. If the clock was set back, all
 /// may be newer; then it is the first one. Empty if the design has no version.
 HString knownVersion(const HString& versionUrn, const std::filesystem::path& work);
+
+/// Called when a design is opened, with its record if it is in the cache. The service may have lost versions
+/// to which the design refers, and other work may have got their numbers. Marks geometry of such versions as
+/// out of date. If the user has chosen them for components, tells him.
+void noteLostReferences(Document& opened, const CloudFile* cached);
+/// Has to be called when a design was saved, since its file has these marks then.
+void forgetLostReferences(const std::filesystem::path& saved);
 
 }  // namespace Ks::CloudService

@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -93,6 +94,7 @@ private:
     void documentHalfOpened(DocumentEvent& event) override {
         Document* const document = event.document();
         const auto file = CloudFileStore::get()->fileByPath(toPath(document->path()));
+        noteLostReferences(*document, file.get());
         if (!file)
             return;
         // The time of the folder is that of the last use. Designs that were not used for a long time are
@@ -187,6 +189,7 @@ private:
             more["replacesOthers"] = document->replaceableVersion();
         }
         const fs::path file = toPath(document->path());
+        forgetLostReferences(file);
         const bool hadChanges = !document->isOpen() || std::exchange(changed_, nullptr) == document;
         more["isSavedAlong"] = !hadChanges && !more.exists("replaces") && document->milestone().empty();
         // The queue is asked before the version, since an upload can end in between.

@@ -4,14 +4,12 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/MessageBox.h"
-#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ks {
@@ -52,42 +50,6 @@ bool isStored(const Document* document, const AutoSavedFileInfo& copy) {
             CloudService::knownVersion(copy.versionUrn, toPath(copy.autoSavedFile)) == copy.versionUrn);
 }
 
-/// Whether the service has lost a version that this work refers to. Another save may have got its number.
-bool isLost(const HString& version, const std::filesystem::path& work) {
-    if (!Store::isVersionId(version))
-        return false;
-    const HString known = CloudService::knownVersion(version, work);
-    return !known.empty() && known != version;
-}
-
-/// Marks geometry as out of date if the version that it was taken from is lost.
-void noteLostVersions(LinkInfo& link, const std::filesystem::path& work) {
-    std::vector<HString> kept = link.keptVersions();
-    for (HString& version : kept) {
-        if (isLost(version, work))
-            version = Store::lineageOf(version);
-    }
-    link.keptVersions(std::move(kept));
-}
-
-/// Tells the user which components show other work than the versions that he has chosen for them.
-void tellOfLostChoices(const Document& document, const std::filesystem::path& work) {
-    IString names;
-    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-        if (EarlierVersions::isPinned(*link) && link->toDocument() &&
-            isLost(ToHString(link->versionUrn()), work))
-            names += L"<br>" + Strings::sanitizeName(DesignStates::get()->shownName(*link));
-    }
-    if (!names.empty())
-        Ku::Commands::Utils::notify(
-            L"recovery_lostchoices",
-            Ku::Commands::localizedString(
-                "RecoveredWithOtherVersions",
-                "The versions that were chosen for components of <b>%1%</b> are lost, and other work has got "
-                "their numbers. Use Choose Version to check what these components show:%2%",
-                Ku::Commands::Utils::shownName(&document), names));
-}
-
 }  // namespace
 
 void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& original) {
@@ -101,12 +63,8 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
         document->lineageId(ToIString(Store::newLineageId()));
     AutoSaveController::get()->autoSavedFileOpened(document, copy.autoSavedFile);
     syncCloudDocProperties(document, copy);
-    for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
+    for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
         link->fromPath(original);
-        if (link->keepsGeometry())
-            noteLostVersions(*link, toPath(copy.autoSavedFile));
-    }
-    tellOfLostChoices(*document, toPath(copy.autoSavedFile));
     if (!isStored(document, copy))
         document->markDirty(true);
 }

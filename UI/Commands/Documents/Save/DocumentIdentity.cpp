@@ -31,6 +31,7 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       // Includes unsaved changes of components. If these are saved and then the save of the design fails, the
       // design still has to be saved.
       dirty_(!Ks::UnsavedWork(document).isEmpty()),
+      hadChanges_(document->isDirty()),
       numbering_(*document) {
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         if (!Ks::EarlierVersions::isPinned(*link))

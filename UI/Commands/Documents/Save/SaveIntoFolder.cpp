@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "UI/Client/Dialogs/Message.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Documents/Save/VersionLabel.h"
 #include "UI/Commands/Support/Localized.h"
@@ -41,24 +42,54 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
     }
 }
 
-/// The key of a cached design that was saved elsewhere because its project had refused it: its former
-/// lineage.
-constexpr const char* movedFrom = "movedFrom";
+/// Keys of a cached design that was saved elsewhere because its project has refused it: its former lineage,
+/// and the ids of the refused saves, which the design contains.
+constexpr const char *movedFrom = "movedFrom", *movedSaves = "movedSaves";
+/// The key of a cached design that was saved elsewhere without the user's changes to some components, since
+/// these couldn't be saved. Has their lineages.
+constexpr const char* savedWithout = "savedWithout";
+
+/// Whether the user's changes to the design can only be saved elsewhere.
+static bool isPlaceClosed(const Ks::HString& lineage) {
+    const Ks::DesignState state = Ks::DesignStates::get()->of(lineage);
+    return state.isMissing() || state.isReadOnly();
+}
+
+/// Returns the id of the save of a component that the design's last save contains, but that has never
+/// arrived.
+static Ks::HString awaitedSave(const Ks::Document& document, const Ks::HString& lineage) {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    if (const auto waiting = store->queuedFiles(Ks::toPath(document.path())); !waiting.empty())
+        return waiting.back().arguments["properties"]["shown"][lineage].asHString();
+    const auto file = store->fileByPath(Ks::toPath(document.path()));
+    return file ? Ks::Store::Composition::savedIn(file->versionUrn).awaited(lineage) : Ks::HString();
+}
+
+MovedComponents::Target MovedComponents::targetIn(const Ks::CloudService::CloudFile& file) {
+    return {Ks::ToIString(file.lineageUrn), Ks::ToIString(file.lineageUrn), Ks::ToIString(file.versionUrn),
+            Ks::ToIString(file.localPath), file.name};
+}
 
 MovedComponents::MovedComponents(Ks::Document& document, bool onlyFromDeleted) : document_(&document) {
     if (!onlyFromDeleted && !Ks::CloudService::isRefused(Ks::toPath(document.path())))
         return;
-    std::map<Ks::IString, Target> moved;
+    std::map<Ks::HString, Target> moved;
     for (const auto& file : Ks::CloudService::CloudFileStore::get()->files()) {
         if (file.openArguments.exists(movedFrom))
-            moved[file.openArguments[movedFrom].asIString()] = {
-                Ks::ToIString(file.lineageUrn), Ks::ToIString(file.lineageUrn),
-                Ks::ToIString(file.versionUrn), Ks::ToIString(file.localPath), file.name};
+            moved[file.openArguments[movedFrom].asHString()] = targetIn(file);
+        for (const Ks::JSONRef& save : file.openArguments[movedSaves].children())
+            moved[save.asHString()] = targetIn(file);
     }
+    if (moved.empty())
+        return;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-        const auto found = moved.find(link->lineageId());
-        if (found != moved.end() && !link->keepsGeometry() && !Ks::EarlierVersions::isPinned(*link) &&
-            (!onlyFromDeleted || Ks::DesignStates::get()->of(*link).isDeleted()))
+        if (link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link))
+            continue;
+        const Ks::HString lineage = Ks::ToHString(link->lineageId());
+        auto found = moved.find(awaitedSave(document, lineage));
+        if (found == moved.end() && (!onlyFromDeleted || Ks::DesignStates::get()->of(*link).isDeleted()))
+            found = moved.find(lineage);
+        if (found != moved.end())
             links_.emplace_back(link, found->second);
     }
     exchange();
@@ -76,16 +107,39 @@ void MovedComponents::follow(Ks::Document& document) {
         document.markChange();
 }
 
+void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& formerLineageId) {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    const auto file = store->fileByPath(Ks::toPath(moved.path()));
+    for (Ks::Document* const holder : Ks::DocumentMgr::get()->openDocuments()) {
+        const auto record = store->fileByPath(Ks::toPath(holder->path()));
+        // Refused designs follow when they are saved elsewhere themselves.
+        if (!file || !record || !record->isWorkingCopy() || Ks::CloudService::isRefused(record->localPath) ||
+            !(record->openArguments[savedWithout].exists(Ks::ToHString(formerLineageId)) ||
+              isPlaceClosed(record->lineageUrn)))
+            continue;
+        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
+            if (link->toDocument() != &moved || link->lineageId() != formerLineageId ||
+                link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link))
+                continue;
+            lead(*link, targetIn(*file));
+            holder->markChange();
+        }
+    }
+}
+
+void MovedComponents::lead(Ks::LinkInfo& link, const Target& target) {
+    link.lineageId(target.lineageId);
+    link.lineageUrn(target.lineageUrn);
+    link.versionUrn(target.versionUrn);
+    link.toPath(target.path);
+    link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute, target.name);
+}
+
 void MovedComponents::exchange() {
-    constexpr auto nameKey = Ks::LinkUtility::DocDisplayNameAttribute;
     for (auto& [link, target] : links_) {
         const Target former{link->lineageId(), link->lineageUrn(), link->versionUrn(), link->toPath(),
-                            link->attributeValue(nameKey)};
-        link->lineageId(target.lineageId);
-        link->lineageUrn(target.lineageUrn);
-        link->versionUrn(target.versionUrn);
-        link->toPath(target.path);
-        link->attributeValue(nameKey, target.name);
+                            link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)};
+        lead(*link, target);
         link->resolveToDocument(nullptr);
         target = former;
     }
@@ -98,16 +152,31 @@ void MovedComponents::exchange() {
 }
 
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
-    if (Ks::CloudService::isRefused(Ks::toPath(before.path()))) {
-        auto* const store = Ks::CloudService::CloudFileStore::get();
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    const Ks::HString former = Ks::ToHString(before.lineageId());
+    const auto refused = store->queuedFiles(Ks::toPath(before.path()));
+    const bool isRefused = Ks::CloudService::isRefused(Ks::toPath(before.path()));
+    const bool isMoved = isRefused || (before.hadChanges() && store->isCloudFile(Ks::toPath(before.path())) &&
+                                       isPlaceClosed(former));
+    if (isRefused || (isMoved && Ks::DesignStates::get()->of(former).isDeleted())) {
         // Only the last copy takes the place of the design.
         for (const auto& file : store->files()) {
-            if (file.openArguments[movedFrom].asIString() == before.lineageId())
+            if (file.openArguments[movedFrom].asHString() == former)
                 store->change(file.localPath, [](auto& copy) { copy.openArguments.remove(movedFrom); });
         }
-        store->change(Ks::toPath(document->path()),
-                      [&](auto& copy) { copy.openArguments[movedFrom] = before.lineageId(); });
+        store->change(Ks::toPath(document->path()), [&](auto& copy) {
+            copy.openArguments[movedFrom] = former;
+            for (const auto& save : refused)
+                copy.openArguments[movedSaves].push_back(save.id);
+        });
     }
+    if (const auto components = unsavableComponents(document); !components.empty())
+        store->change(Ks::toPath(document->path()), [&](auto& copy) {
+            for (const Ks::Document* component : components)
+                copy.openArguments[savedWithout][Ks::ToHString(component->lineageId())] = true;
+        });
+    if (isMoved)
+        MovedComponents::keepShowing(*document, before.lineageId());
     before.giveUpRefusedSaves();
     reopenForHolders(document, before.lineageId());
     Ks::EarlierVersions::followNewestComponents(*document);

@@ -6,6 +6,10 @@
 
 #include <boost/uuid/uuid.hpp>
 
+namespace Ks::CloudService {
+struct CloudFile;
+}
+
 /// Steps that the different ways of saving have in common.
 namespace Ku::Commands::Utils {
 
@@ -95,13 +99,16 @@ public:
     void giveUpRefusedSaves() const;
     const Ks::IString& path() const { return path_; }
     const Ks::IString& lineageId() const { return lineageId_; }
+    /// Whether the design itself had changes.
+    bool hadChanges() const { return hadChanges_; }
 
 private:
     const Ks::StrongRef<Ks::Document> document_;
     const boost::uuids::uuid identifier_;
     const Ks::IString path_, name_, url_, lineageUrl_, lineageId_, partNumber_, folderUrn_, projectId_;
     const Ks::HString base_;
-    const bool isConfigured_, hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, isRecovered_, dirty_;
+    const bool isConfigured_, hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, isRecovered_, dirty_,
+        hadChanges_;
     const Ks::ProductData::Numbering numbering_;
     /// The links that followed the newest versions before the save, with the versions that they led to.
     std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;
@@ -119,14 +126,20 @@ public:
     ~MovedComponents();
     Q_DISABLE_COPY_MOVE(MovedComponents)
     void isSaved() { isSaved_ = true; }
-    /// Called when a design is opened, which may still refer to components in a project that was deleted.
+    /// Called when a design is opened. It may still refer to components in a project that was deleted, or to
+    /// saves that a project has refused.
     static void follow(Ks::Document& document);
+    /// Called when changes to a component were saved elsewhere, since its project doesn't take them. Open
+    /// designs that show these changes refer to the new design now.
+    static void keepShowing(const Ks::Document& moved, const Ks::IString& formerLineageId);
 
 private:
     /// Where a link leads.
     struct Target {
         Ks::IString lineageId, lineageUrn, versionUrn, path, name;
     };
+    static Target targetIn(const Ks::CloudService::CloudFile& file);
+    static void lead(Ks::LinkInfo& link, const Target& target);
     /// Exchanges the targets of the links with those in `links_`.
     void exchange();
 

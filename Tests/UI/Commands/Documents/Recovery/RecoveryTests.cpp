@@ -37,16 +37,6 @@ protected:
         autoSave->remoteTermination(false);
         CloudService::CloudFileStore::get()->authenticate();
     }
-    /// Crashes and opens the copy of the shown design. All stored versions are newer than the copy, as if a
-    /// backup had been put back and other saves had got their numbers since.
-    void recoverAfterBackup(const HString& id) {
-        crash(shown());
-        fs::last_write_time(toPath(autoSave->getAllRecoverFiles().at(0).autoSavedFile),
-                            fs::file_time_type::clock::now() - std::chrono::hours(1));
-        run("Test.Answer Yes");
-        run("Test.Answer OK");
-        run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
-    }
     Document* openFromDialog(std::initializer_list<const wchar_t*> answers = {}) {
         for (const wchar_t* answer : answers)
             Ku::ScriptedAnswers::get()->add(answer);
@@ -502,37 +492,72 @@ TEST_F(Recovery, NamesAVersionThoughTheClockWasSetBack) {
     EXPECT_EQ(ToHString(shown()->url()), Store::versionId(id, 1));
 }
 
-TEST_F(Recovery, KnowsThatItsGeometryIsOfAVersionThatABackupLacks) {
-    addBody(design("Pin"), L"Box", 1);
-    save(shown());
-    const HString id = ToHString(design("Derived")->lineageId());
-    run("Document.Derive Pin");
-    save(shown());
-    edit(shown(), "D-2");
-    recoverAfterBackup(id);
-    ASSERT_TRUE(shown() && shown()->isRecoveredFile());
-    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Pin"));
+/// Where work is that refers to versions which a backup lacks.
+enum class Work { inRecoveryCopy, inFile, inWaitingSave };
+class AfterBackup : public Recovery, public testing::WithParamInterface<Work> {
+protected:
+    /// All stored versions become newer than the work, as if other saves had got their numbers since.
+    static void makeOld(const fs::path& work) {
+        fs::last_write_time(work, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    }
+    void reopen(Document* design) {
+        const HString id = ToHString(design->lineageId());
+        const fs::path cached = toPath(design->path()), file = Tests::newFolder() / "Holder.v3d";
+        switch (GetParam()) {
+            case Work::inRecoveryCopy:
+                crash(design);
+                makeOld(toPath(autoSave->getAllRecoverFiles().at(0).autoSavedFile));
+                run("Test.Answer Yes");
+                run("Test.Answer OK");
+                run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+                break;
+            case Work::inFile:
+                run("Document.SaveAs " + file.string());
+                closeAll();
+                makeOld(file);
+                run("Document.Open " + file.string());
+                break;
+            case Work::inWaitingSave:
+                run("KuCommands.WorkOffline 1");
+                run("Dashboard.SaveCmd Waits");
+                closeAll();
+                makeOld(cached);
+                CloudService::CloudFileStore::get()->logOut();
+                CloudService::CloudFileStore::get()->authenticate();
+                run("KuCommands.WorkOffline 0");
+                waitForUploads();
+                open(id);
+        }
+        ASSERT_TRUE(shown());
+        EXPECT_EQ(shown()->isRecoveredFile(), GetParam() == Work::inRecoveryCopy);
+    }
+};
+
+TEST_P(AfterBackup, WorkIsKnownToReferToLostVersions) {
+    Document *const rod = design("Rod"), *const pin = design("Pin");
+    for (Document* const changed : {rod, pin, pin}) {
+        addBody(changed, L"Box", 1);
+        save(changed);
+    }
+    Document* const holder = design("Holder", {pin});
+    const auto link = root(holder)->instances().at(0)->linkInfo();
+    ASSERT_TRUE(
+        EarlierVersions::show(*holder, *link, Store::versionId(ToHString(pin->lineageId()), 2)).isOk());
+    run("Document.Derive Rod");
+    reopen(holder);
+    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Rod"));
+    Tests::waitUntil([] {
+        return std::ranges::any_of(NotificationStore::get()->getNotifications(), [](const auto& notice) {
+            return notice.message.find(L"components of <b>Holder</b> are lost") != IString::npos &&
+                   notice.message.ends_with(L"<br>Pin");
+        });
+    });
     run("Commands.Start XRefsBUComputeCmd");
-    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("up-to-date"));
+    EXPECT_THAT(run("Document.DumpOODReferences"), testing::Not(HasSubstr("Rod")));
 }
 
-TEST_F(Recovery, SaysThatAComponentShowsOtherWorkThanTheChosenVersion) {
-    const HString pin = ToHString(design("Pin")->lineageId());
-    for (const char* const number : {"P-2", "P-3"}) {
-        edit(shown(), number);
-        save(shown());
-    }
-    Document* const holder = design("Holder", {shown()});
-    const HString id = ToHString(holder->lineageId());
-    const auto link = root(holder)->instances().at(0)->linkInfo();
-    ASSERT_TRUE(EarlierVersions::show(*holder, *link, Store::versionId(pin, 2)).isOk());
-    recoverAfterBackup(id);
-    ASSERT_TRUE(shown() && shown()->isRecoveredFile());
-    const auto notices = NotificationStore::get()->getNotifications();
-    const auto found = std::ranges::find(notices, L"recovery_lostchoices", &NotificationInfo::id);
-    ASSERT_NE(found, notices.end());
-    EXPECT_THAT(ToHString(found->message), testing::AllOf(HasSubstr("<b>Holder</b>"), HasSubstr("<br>Pin")));
-}
+INSTANTIATE_TEST_SUITE_P(Designs, AfterBackup,
+                         testing::Values(Work::inRecoveryCopy, Work::inFile, Work::inWaitingSave));
 
 TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {
     Document* const pin = design("Pin");

@@ -8,6 +8,7 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
 
 using namespace Ks;
 using namespace std::string_literals;
@@ -372,6 +373,12 @@ protected:
     }
     const Store::Project other = ownProject();
     Store::Project gears;
+    static void saveAs(Document* design, const wchar_t* name, const wchar_t* button = L"SaveButton") {
+        activate(design);
+        Ku::DialogScript::get()->add(L"editName", name);
+        click({button});
+        attempt("Commands.Start CyclonSaveAsCommand");
+    }
     /// Accepts the dialog that follows each question.
     struct SaveDialogs : Ku::MessageBoxEventSite {
         SaveDialogs() { Ku::MessageBoxEventSource::get()->subscribe(this); }
@@ -383,12 +390,6 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsTheLastCopyOfItsComponentWhenTheUserHasC
     Document* const pin = design("Pin");
     Document* const top = design("Top", {pin});
     const auto shown = [&] { return root(top)->instances().front()->linkInfo()->lineageId(); };
-    const auto saveAs = [&](Document* design, const wchar_t* name, const wchar_t* button) {
-        activate(design);
-        Ku::DialogScript::get()->add(L"editName", name);
-        click({button});
-        attempt("Commands.Start CyclonSaveAsCommand");
-    };
     const IString original = shown();
     IString copy;
     for (const wchar_t* const name : {L"Pin A", L"Pin B"}) {
@@ -413,6 +414,73 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsTheLastCopyOfItsComponentWhenTheUserHasC
     EXPECT_EQ(top->displayName(), L"Other Top");
     EXPECT_EQ(shown(), copy);
 }
+
+TEST_F(SavedElsewhere, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
+    Document* const pin = design("Pin");
+    Document* const top = design("Top", {pin});
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(top);
+    run("Dashboard.SaveCmd Changed");
+    saveAs(top, L"Other Top");
+    closeAll();
+    run("Store.Colleague role Pin reader");
+    for (const wchar_t* const answer : {L"Save As", L"Open"})
+        Ku::ScriptedAnswers::get()->add(answer);
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return names(home).size() == 2 && shown(); });
+    closeAll();
+    Document* const copy = open(item("Other Top", home).id);
+    const Document* const component = root(copy)->instances().front()->linkInfo()->toDocument();
+    EXPECT_EQ(ToHString(component->lineageId()), item("Pin", home).id);
+    EXPECT_TRUE(copy->isDirty());
+}
+
+/// What happens to a component while the user changes it, and whether he saves its assembly first.
+class KeptByHand : public SavedElsewhere,
+                   public testing::WithParamInterface<std::tuple<const char*, bool>> {};
+
+TEST_P(KeptByHand, AnAssemblyKeepsTheChangesThatItsComponentCouldOnlySaveElsewhere) {
+    const auto& [deed, isAssemblyFirst] = GetParam();
+    Document* const pin = design("Pin");
+    Document* const top = design("Top", {pin});
+    run(deed);
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    addBody(pin, L"Rod", 2);
+    // A script may not save the assembly without these changes. A user is told, and may.
+    const auto copyTo = [&](Document* design, const wchar_t* name) {
+        Ku::Commands::Utils::DocumentUtils::FolderPointer folder;
+        Status status = CloudBrowser::Browser::get()->getFolderById(home, folder);
+        Ku::ScriptedAnswers::get()->automated(false);
+        EXPECT_TRUE(Ku::Commands::Utils::DocumentUtils::saveDocumentAs(
+            {.document = design, .name = name, .folder = folder}, status))
+            << status.toString();
+        Ku::ScriptedAnswers::get()->automated(true);
+    };
+    if (isAssemblyFirst)
+        copyTo(top, L"Other Top");
+    copyTo(pin, L"Other Pin");
+    if (isAssemblyFirst)
+        save(top);
+    else
+        copyTo(top, L"Other Top");
+    waitForUploads();
+    closeAll();
+    Tests::clearCache();
+    const auto* const instance = root(open(item("Other Top", home).id))->instances().front();
+    ASSERT_TRUE(instance->linkInfo()->toDocument());
+    // While the assembly can be saved in its place, it keeps to its project's component.
+    const bool isCopied = !isAssemblyFirst && deed == "Store.Colleague lock Pin"s;
+    EXPECT_EQ(root(instance->linkInfo()->toDocument())->bodies().size(), isCopied ? 1u : 2u);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Designs, KeptByHand,
+    testing::Combine(testing::Values("Store.Colleague role Pin reader", "Store.DeleteProject Gears",
+                                     "Store.DeleteProject Gears /archive", "Store.Colleague lock Pin"),
+                     testing::Bool()));
 
 class SavedInTurn : public SavedElsewhere,
                     public testing::WithParamInterface<std::tuple<const char*, bool>> {};
