@@ -66,7 +66,9 @@ SignInDialog::SignInDialog(QWidget* parent) : QDialog(parent), IJavaScriptHandle
     setWindowTitle(clientText("SignIn", "Sign In"));
     setFixedSize(420, 560);
     on("getState", [this] {
-        // Takes the focus from the home tab, which may still have it while it is closed after signing out.
+        // Takes the focus from the home tab, which may still have it while it is closed after signing out. A
+        // page that got the focus before it was loaded takes no keys until it gets it again.
+        browser_->getQWidget()->clearFocus();
         browser_->setFocus();
         return pageState();
     });

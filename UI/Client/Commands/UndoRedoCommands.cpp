@@ -83,7 +83,7 @@ protected:
             if (const auto* const next = nextOf(*steps.front()->parent(), isUndo_); next != steps.front()) {
                 knownObstacles.insert({asset()->document(), next});
                 CommandDefinitionMgr::get()->invalidate();
-                return status.addError(heldBackText(*changedDesign));
+                return status.addError(heldBackText(*steps.front()));
             }
             Ks::TransactionMgr* const history = changedDesign->transactionMgr();
             const bool wasCircle = Ks::Utility::containsItself(history->document());
@@ -139,18 +139,20 @@ protected:
     }
 
 private:
-    Ks::IString heldBackText(const Ks::Document& design) const {
+    Ks::IString heldBackText(const Ks::Transaction& step) const {
         const Ks::IString text =
-            isUndo_
-                ? ClientCommands::text("UndoHeldBack",
-                                       "This step changed %1%, which was changed again in another tab. Open "
-                                       "%1% and undo the later change first. If you choose Undo again here, "
-                                       "this step is left out.")
-                : ClientCommands::text("RedoHeldBack",
-                                       "This step changed %1%, where more was undone in another tab. Open "
-                                       "%1% and redo that first. If you choose Redo again here, this step "
-                                       "is left out.");
-        return (boost::wformat(text) % Ks::DesignStates::get()->shownName(design)).str();
+            isUndo_ ? ClientCommands::text(
+                          "UndoHeldBack",
+                          "\"%1%\" changed %2%, which was changed again in another tab. Open %2% and "
+                          "undo the later change first. If you choose Undo again here, \"%1%\" is "
+                          "left out.")
+                    : ClientCommands::text(
+                          "RedoHeldBack",
+                          "\"%1%\" changed %2%, where more was undone in another tab. Open %2% and "
+                          "redo that first. If you choose Redo again here, \"%1%\" is left out.");
+        return (boost::wformat(text) % step.userName() %
+                Ks::DesignStates::get()->shownName(Ks::StepOrder::documentOf(step)))
+            .str();
     }
 
     const bool isUndo_;
