@@ -352,6 +352,24 @@ def change_file(w):
         activate(w, w.active)
 
 
+@act(1)
+def assemble_files(w):
+    """Puts a file of this computer and a changed copy of it into one assembly."""
+    file = w.pick(w.files)
+    name = w.number()
+    copy, assembly = f"{w.folder}/{name}-copy.v3d", f"{w.folder}/{name}.v3d"
+    w.marks += 1
+    w.do(f"Document.Open {file}", f"KuCommands.SaveDocumentCopyAsCmd {copy}", "Document.Close",
+         f"Document.Open {copy}", f"Commands.Start VeltraImportCommand path {path(Mark(w.marks))}",
+         "Document.Save", "Document.Close", "Document.Create VeltraAssetType",
+         *(f"Commands.Start VeltraImportCommand path string::{part}" for part in (file, copy)),
+         f"Document.Save {assembly}", "Document.Close", f"Document.Open {assembly}")
+    w.look(sorted([*w.files[file] * 2, (w.marks, 0)]), False)
+    w.do("Document.Close")
+    if w.tabs:
+        activate(w, w.active)
+
+
 # ---- changing them
 
 

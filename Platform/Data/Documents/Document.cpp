@@ -163,8 +163,11 @@ bool Document::isReadOnlyOnDisk() const {
     std::error_code error;
     const std::filesystem::path file(toPath(path_));
     const auto status = std::filesystem::status(file, error);
+    const bool isProtected =
+        (status.permissions() & std::filesystem::perms::owner_write) == std::filesystem::perms::none;
+    // The file may also belong to somebody else.
     return std::filesystem::exists(status) &&
-           (status.permissions() & std::filesystem::perms::owner_write) == std::filesystem::perms::none;
+           (isProtected || (::access(file.c_str(), W_OK) != 0 && errno == EACCES));
 }
 
 void Document::readOnly(ROType kind, bool value) {

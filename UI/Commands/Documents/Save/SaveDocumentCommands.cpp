@@ -328,9 +328,14 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
     const Ks::IString filter = type->name() + L" (*" + type->extension() + L")";
     const Ks::IString title = localizedString("SaveDocumentAsCaption", "Save Document As");
     const bool isGiven = !commandContext().argumentAsString(CommandContext::pathArgumentName()).empty();
+    // Elsewhere, an assembly would ask at each opening about the files that lie beside it now.
+    const Ks::IString folder = Ks::Utility::isPlainFile(document)
+                                   ? Ks::ToIString(Ks::toPath(document.path()).parent_path())
+                                   : Ks::IString();
     constexpr int attempts = 5;
     for (int i = 0; i < attempts; ++i) {
-        if (!FileDialog::getTranscriptableFilenameForSaveAs(filter, title, path, commandContext()))
+        if (!FileDialog::getTranscriptableFilenameForSaveAs(filter, title, path, commandContext(), nullptr,
+                                                            folder))
             return false;
         const Ks::IString named = std::exchange(path, Ks::ToIString(designFile(Ks::toPath(path), document)));
         // A script that gives a path replaces the file, whether or not the path has an extension.
