@@ -277,7 +277,7 @@ void AutoSaveController::saveChanged() {
 
 void AutoSaveController::forgetNeedless() {
     for (const auto& [document, copy] : std::map(own_)) {
-        if (!isCopyUpToDate(document) && UnsavedWork(const_cast<Document*>(document)).lost.empty())
+        if (UnsavedWork(const_cast<Document*>(document)).lost.empty())
             forget(document);
     }
 }

@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/NewerWork.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -81,13 +82,15 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
         MissingXRefDIUtil::showWarningForMissingXRefs(document.get());
 }
 
-/// Opens the newest versions of components that the user has open in tabs without unsaved changes. Meanwhile
-/// he stays in the tab where he is. Returns their lineages, also of those that couldn't be updated.
+/// Opens the newest versions of components that the user has open in tabs without unsaved changes, unless his
+/// changes are in a separate copy, which the design will show instead. Meanwhile he stays in the tab where he
+/// is. Returns their lineages, also of those that couldn't be updated.
 std::set<Ks::IString> openLatestInTabs(Ks::Document& design, Ks::Status& status) {
     std::vector<Ks::StrongRef<Ks::Document>> outdated;
     for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(&design)) {
         if (hasTab(component) && Ks::EarlierVersions::isOutdated(*component) &&
-            Ks::UnsavedWork(component).lost.empty() && !Ks::DesignStates::get()->of(*component).isMissing())
+            Ks::UnsavedWork(component).lost.empty() && !Ks::DesignStates::get()->of(*component).isMissing() &&
+            Ks::EarlierVersions::separateCopyOf(*component).empty())
             outdated.emplace_back(component);
     }
     std::set<Ks::IString> lineages;
@@ -142,9 +145,7 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     if (Ks::LongWork::wasCancelled(status))
         return true;
     done.insert(inTabs.begin(), inTabs.end());
-    std::erase_if(outdated, [&](const auto& link) {
-        return inTabs.contains(link->lineageId()) && !copies.contains(link->name());
-    });
+    std::erase_if(outdated, [&](const auto& link) { return inTabs.contains(link->lineageId()); });
     const bool anyNews = !inTabs.empty() || !outdated.empty();
     const Ks::LongWork::InSteps steps(text("UpdateReferences", "Update References"));
     for (const auto& link : outdated) {
@@ -161,9 +162,10 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
         const auto copy = copies.find(link->name());
         const auto item = Ks::LocalService::get()->item(
             copy == copies.end() ? Ks::ToHString(link->lineageId()) : copy->second);
-        const Ks::IString component = item && copy != copies.end()
-                                          ? Ks::ToIString(item->name)
-                                          : Ks::DesignStates::get()->shownName(*link->toDocument());
+        const bool isOfCopy =
+            item && copy != copies.end() && Ks::UnsavedWork(link->toDocument()).lost.empty();
+        const Ks::IString component =
+            isOfCopy ? Ks::ToIString(item->name) : Ks::DesignStates::get()->shownName(*link->toDocument());
         Ks::Status found;
         if (const auto next =
                 item ? Ks::EarlierVersions::linkTo(document, *link, item->tipVersionId(), found) : nullptr)
@@ -172,13 +174,18 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
             status += found;
             break;
         }
-        if (found.isError())
+        if (found.isError()) {
             status.addError(component + L": " + found.toString());
+            // The user's changes stay in sight as long as their copy can't be shown.
+            done.insert(link->lineageId());
+        }
     }
     if (!hasTab(&document))
         return anyNews;
     // Not a step for Undo, since the content of the components doesn't belong to this design's history.
     for (const auto& link : newest) {
+        const auto outdatedLink = document.linkMgr()->linkInfo(link->name());
+        const Ks::StrongRef<Ks::Document> former = outdatedLink ? outdatedLink->toDocument() : nullptr;
         if (!document.linkMgr()->updateLink(link->name(), link->toPath(), link->linkType()))
             continue;
         const auto updated = document.linkMgr()->linkInfo(link->name());
@@ -189,6 +196,9 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
         updated->lineageUrn(link->lineageUrn());
         updated->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute,
                                 link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute));
+        // Otherwise Undo would first take back changes in the former component, which nobody sees any more.
+        if (former && former->openedForReference() && Ks::LinkUsers::linksTo(former.get()).empty())
+            former->close();
     }
     if (newest.size() == outdated.size())
         Ks::EarlierVersions::followedSeparateCopies(document);

@@ -46,7 +46,8 @@ TEST_F(CaptureImage, WritesTheAskedSizeFormatAndBackground) {
         << "transparent areas must be white in a format without transparency";
     EXPECT_EQ(capture(L"40 30 false false", "c.jpeg").code, 0);
     EXPECT_EQ(capture(L"40 30 false false", "Lamp 1.2").code, 0);
-    for (const char* file : {"c.jpeg", "Lamp 1.2.png"})
+    EXPECT_EQ(capture(L"40 30 false false", "Lamp Rev.C").code, 0);
+    for (const char* file : {"c.jpeg", "Lamp 1.2.png", "Lamp Rev.C.png"})
         EXPECT_EQ(qAlpha(written(file).pixel(0, 0)), 255) << file;
     EXPECT_EQ(capture(L"40 30 false false", "c.gif").code, 1) << "no picture can be written in this format";
     EXPECT_TRUE(canvas->view()->modelFragment()->renderParams()->antiAliasing());

@@ -97,9 +97,9 @@ std::optional<SaveAsImageOptions> parseOptions(const Ks::IString& text, QSize vi
 /// written, the attempt fails and says so.
 Ks::IString withImageEnding(const Ks::IString& path) {
     const QString name = QFileInfo(Ks::toQString(path)).fileName();
-    // In names such as "Lamp 1.2", the number is no extension, although manual pages have such ones.
-    const bool endsWithNumber = QFileInfo(name).suffix().toInt() != 0;
-    const bool hasType = !endsWithNumber &&
+    // Names such as "Lamp 1.2" and "Lamp Rev.C" have no extension, although manual pages and programs do.
+    const QString ending = QFileInfo(name).suffix();
+    const bool hasType = ending.size() > 1 && ending.toInt() == 0 &&
                          (Ks::TranslatorFileRecognizer().translator(path) ||
                           !QMimeDatabase().mimeTypeForFile(name, QMimeDatabase::MatchExtension).isDefault());
     return hasType ? path : path + L".png";

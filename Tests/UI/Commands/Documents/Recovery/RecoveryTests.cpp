@@ -772,6 +772,18 @@ TEST_F(Recovery, OfAComponentAlsoSavesWhatNeverArrivedOfItsAssembly) {
     EXPECT_EQ(PartNumbers::of(*open(holder)), L"H-2");
 }
 
+TEST_F(Recovery, IsNotOfferedForAnAssemblyWhoseComponentIsUnchangedAgain) {
+    const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
+    closeAll();
+    Document* const pin = componentOf(open(holder));
+    pin->activeAsset()->create("Body", nullptr, L"Rod");
+    run("Commands.Start AutoSaveFilesCommand");
+    pin->transactionMgr()->undo();
+    EXPECT_FALSE(pin->isDirty());
+    crash(shown());
+    EXPECT_TRUE(autoSave->getAllRecoverFiles().empty());
+}
+
 TEST_F(Recovery, ChangesInAComponentAreGivenUpWithTheRecoveredDesign) {
     const HString other = crashInsideAssembly();
     run("AutoSave.Recovery");

@@ -299,8 +299,17 @@ TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColle
     // A comment belongs to this version.
     EXPECT_EQ(EarlierVersions::openVersion(*top)->versionUrn, service.item(topId)->tipVersionId());
     activate(top);
-    run("Commands.Start XRefsBUComputeCmd");
     const HString copy = item("Pin (2)", home).id;
+    // The changes stay in sight while their copy can't be shown.
+    run("Store.Colleague trash \"Pin (2)\"");
+    EXPECT_NE(attempt("Commands.Start XRefsBUComputeCmd").code, 0);
+    const auto shown = top->linkMgr()->allLinkInfos();
+    EXPECT_TRUE(std::ranges::any_of(shown, [&](const auto& link) {
+        return ToHString(link.second->lineageId()) == pinId &&
+               root(link.second->toDocument())->bodies().size() == 2;
+    }));
+    ASSERT_TRUE(service.trashItem(copy, false).isOk());
+    run("Commands.Start XRefsBUComputeCmd");
     int links = 0;
     for (const auto& [name, link] : top->linkMgr()->allLinkInfos())
         links += ToHString(link->toDocument()->lineageId()) == copy;
