@@ -13,6 +13,11 @@ IString ToIString(std::string_view utf8) {
 }
 
 HString ToHString(std::wstring_view wide) {
+    if (std::ranges::all_of(wide, [](wchar_t c) { return c >= 0 && c < 0x80; })) {
+        HString text(wide.size(), '\0');
+        std::ranges::transform(wide, text.begin(), [](wchar_t c) { return char(c); });
+        return text;
+    }
     return QString::fromWCharArray(wide.data(), qsizetype(wide.size())).toUtf8().toStdString();
 }
 

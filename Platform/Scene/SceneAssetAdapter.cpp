@@ -7,6 +7,7 @@
 #include "Platform/Scene/GraphicsOptions.h"
 #include "Platform/Scene/NamedViews.h"
 #include "Platform/Scene/Renderer.h"
+#include "Platform/Scene/TracedScene.h"
 
 #include <QtCore/QFile>
 #include <QtGui/QPainter>
@@ -160,7 +161,6 @@ SceneAssetAdapter::SceneAssetAdapter(Asset* asset) : asset_(asset), document_(as
     scene_->addChild(design_.get());
     scene_->addChild(transient_.get());
     transient_->selectable(false);
-    build();
     AssetEventSource::get()->subscribe(this);
     DocumentEventSource::get()->subscribe(this);
     OptionEventSource::get()->subscribe(this);
@@ -190,8 +190,20 @@ void SceneAssetAdapter::outdate() {
 
 void SceneAssetAdapter::bringUpToDate() {
     // Reset first, since `build` tells the canvases about its changes, and they ask for the scene again.
-    if (std::exchange(outdated_, false))
+    if (!goOn_ && std::exchange(outdated_, false))
         build();
+}
+
+void SceneAssetAdapter::prepare(const std::function<void()>& goOn) {
+    const bool isShown = !shown_.empty();
+    if (isShown || goOn_)
+        return;
+    outdated_ = false;
+    goOn_ = &goOn;
+    build();
+    goOn_ = nullptr;
+    goOn();
+    TracedScene::of(scene(), hiddenCategories());
 }
 
 void SceneAssetAdapter::build() {
@@ -245,6 +257,8 @@ void SceneAssetAdapter::add(GroupNode& into, Comp::Component& component) {
     open_.push_back(&component);
     shown_.insert(component.asset());
     for (DesignObject* object : component.children<DesignObject>()) {
+        if (goOn_)
+            (*goOn_)();
         if (!object->isVisible())
             continue;
         StrongRef<ARenderNode> node;
@@ -300,6 +314,7 @@ void SceneAssetAdapter::documentFullyOpened(DocumentEvent&) {
 }
 
 void SceneAssetAdapter::show(ViewFragment* fragment) {
+    bringUpToDate();
     fragment->scene(scene_.get());
     fragment->viewFragmentNode()->sceneAssetAdapter = this;
     std::erase_if(fragments_, [](const auto& known) { return !known; });
@@ -310,13 +325,20 @@ void SceneAssetAdapter::show(ViewFragment* fragment) {
     goHome(*fragment);
 }
 
+std::vector<HString> SceneAssetAdapter::hiddenCategories() const {
+    std::vector<HString> hidden;
+    if (const auto* settings = CommonData::CommonDataAssetSettings::of(asset_)) {
+        for (const IString& kind : settings->globalVisibilityOverride())
+            hidden.push_back(ToHString(kind));
+    }
+    return hidden;
+}
+
 void SceneAssetAdapter::applySettings() {
     const auto* settings = CommonData::CommonDataAssetSettings::of(asset_);
     if (!settings)
         return;
-    std::vector<HString> hidden;
-    for (const IString& kind : settings->globalVisibilityOverride())
-        hidden.push_back(ToHString(kind));
+    const std::vector<HString> hidden = hiddenCategories();
     for (const auto& fragment : fragments_) {
         if (!fragment)
             continue;

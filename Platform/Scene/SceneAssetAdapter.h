@@ -46,6 +46,9 @@ public:
 
     Asset* asset() const { return asset_; }
     GroupNode* scene();
+    /// Builds the scene before it is shown for the first time. `goOn` is called again and again meanwhile,
+    /// since a large assembly takes so long that the window has to be painted in between.
+    void prepare(const std::function<void()>& goOn);
     /// The node for markers and previews, which belong to no object and take no clicks.
     GroupNode* transientNode() const { return transient_.get(); }
     /// The box around the visible objects. Objects whose whole kind is hidden count too.
@@ -79,6 +82,7 @@ private:
     void bringUpToDate();
     void build();
     void add(GroupNode& into, Comp::Component& component);
+    std::vector<HString> hiddenCategories() const;
     void applySettings();
     void applyOptions();
     void applyEmphases();
@@ -91,7 +95,9 @@ private:
     StrongRef<GroupNode> transient_ = makeRef<GroupNode>();
     /// The designs with objects in the scene: this one, and those that it refers to.
     std::set<const Asset*> shown_;
-    bool outdated_ = false;
+    bool outdated_ = true;
+    /// What `prepare` was called with, while the scene is being built.
+    const std::function<void()>* goOn_ = nullptr;
     /// Ends the waiting news for the canvases together with this object.
     QObject later_;
     bool incomplete_ = false;

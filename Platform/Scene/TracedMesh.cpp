@@ -23,7 +23,7 @@ constexpr std::size_t manyTriangles = 1'500'000;
 
 struct Known {
     std::mutex mutex;
-    std::map<const Mesh*, std::weak_ptr<const TracedMesh>> meshes;
+    std::unordered_map<const Mesh*, std::weak_ptr<const TracedMesh>> meshes;
 };
 
 Known& known() {

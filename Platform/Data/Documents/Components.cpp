@@ -115,9 +115,10 @@ BBox Component::bounds() const {
 }
 
 Component* ComponentInstance::targetComponent() const {
-    if (!isXDocumentRef())
+    const IString name = xAssetLinkName();
+    if (name.empty() || !asset())
         return asset() ? query<Component>(asset()->entity(get<std::int64_t>("target"))) : nullptr;
-    const auto link = linkInfo();
+    const auto link = asset()->document()->linkMgr()->linkInfo(name);
     const Document* document = link ? link->toDocument() : nullptr;
     const Asset* design = document ? document->activeAsset() : nullptr;
     const auto* adapter = design ? query<ComponentAssetAdapter>(design->adapter()) : nullptr;

@@ -89,7 +89,7 @@ std::vector<Document*> getSavableDocuments(Document* document, bool asLatest) {
 
 std::vector<Document*> getTopologicallySortedChildren(Document* document, bool withRemoved) {
     std::vector<Document*> sorted;
-    std::set<const Document*> seen{document};
+    std::unordered_set<const Document*> seen{document};
     const std::function<void(Document*)> visit = [&](Document* from) {
         for (const auto& [name, link] : from->linkMgr()->allLinkInfos()) {
             Document* const child = link->toDocument();

@@ -114,8 +114,10 @@ struct BrowserModel::Node {
     bool hasChildren() const {
         if (isRead)
             return !children.empty();
-        return folder || namedViews() || Ks::query<NamedViews>(path.leaf()) ||
-               (component() && !component()->children<DesignObject>().empty());
+        if (folder || namedViews() || Ks::query<NamedViews>(path.leaf()))
+            return true;
+        const Ks::Comp::Component* const own = component();
+        return own && !own->children<DesignObject>().empty();
     }
     void add(Node child) const {
         child.parent = const_cast<Node*>(this);
@@ -368,7 +370,11 @@ Qt::ItemFlags BrowserModel::flags(const QModelIndex& index) const {
     const Node* const at = node(index);
     Qt::ItemFlags flags = Qt::ItemIsEnabled;
     flags.setFlag(Qt::ItemIsSelectable, index.column() == nameColumn && !at->folder);
-    const Ks::Entity* const named = at->named();
+    // While no component is edited in place, none of another design can be renamed. The tree asks for the
+    // flags of all rows, so this is decided without looking for the components.
+    const bool isElsewhere = at->instance() && at->instance()->isXDocumentRef() &&
+                             !Ks::EIPMgr::get()->editingAsset(asset_->document());
+    const Ks::Entity* const named = isElsewhere ? nullptr : at->named();
     const bool own = named && canChange(*named);
     const auto* const view = Ks::query<NamedView>(at->path.leaf());
     const bool renamable = view ? view->enableModify() : at->object() != nullptr;

@@ -235,7 +235,7 @@ class PaintedSteps {
 public:
     explicit PaintedSteps(const Ks::Document& document) : document_(document) { sincePainted_.start(); }
     void next() {
-        if (sincePainted_.elapsed() <= 30)
+        if (sincePainted_.elapsed() <= 15)
             return;
         Ks::LongWork::InSteps(document_.displayName()).goOn();
         sincePainted_.start();
@@ -513,12 +513,13 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
         applyNames(params);
     }
     if (params.activate) {
-        steps.next();
-        Ks::Scene::SceneAssetAdapter::of(document->activeAsset());  // what the canvas will show
+        if (auto* const scene = Ks::Scene::SceneAssetAdapter::of(document->activeAsset()))
+            scene->prepare([&] { steps.next(); });
         steps.next();
     }
     if (!show(params, status))
         return nullptr;
+    steps.next();
     if (!params.declinedRecoveryFile.empty())
         Ks::AutoSaveController::get()->deleteARecoveryFile(params.declinedRecoveryFile);
     announce(params);
