@@ -702,6 +702,12 @@ def work_online(w):
         design.arrive()
 
 
+@act(4)
+def slow_service(w):
+    """The user goes on meanwhile."""
+    w.do(f"Store.Answers {w.pick(['slow 500', 'slow 2000 upload', 'slow 1000 download', 'good'])}")
+
+
 @act(3)
 def save_in_trouble(w):
     """The service refuses uploads for a while, or there is no network. The program tries again."""

@@ -1,12 +1,15 @@
 #include "Platform/Data/Cloud/TranscriptObject.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
 
 #include <charconv>
+#include <optional>
 
 #include <QtCore/QByteArray>
 
@@ -72,16 +75,33 @@ std::vector<HString> namesOf(std::string_view path) {
     return names;
 }
 
+/// Waits for the answer of a slow service, since the lists of `ask` are empty before.
+Status await(std::string_view operation, const auto& ask) {
+    if (!Browser::get()->isOnline() || LocalService::get()->answersAtOnce(operation))
+        return {};
+    const auto answer = std::make_shared<std::optional<Status>>();
+    ask([answer](const Status& status, const auto&...) { *answer = status; });
+    waitUnlessClosing([&] { return answer->has_value(); });
+    return answer->value_or(Status());
+}
+
 /// Returns the id of the object with this path of names; empty when a name is unknown.
-HString find(const std::vector<HString>& names, Object::Type type, int number) {
+HString find(const std::vector<HString>& names, Object::Type type, int number, Status& status) {
+    const auto loaded = [&status](std::shared_ptr<Folder> folder) {
+        if (folder)
+            status += await("content", [&](const auto& done) { folder->content(done); });
+        return folder;
+    };
     const auto hub = Browser::get()->currentTenant();
+    if (hub)
+        status += await("projects", [&](const auto& done) { hub->groups(done); });
     const auto project = hub ? named(hub->groups(), names.front()) : nullptr;
     if (!project || type == Object::project)
         return project && names.size() == 1 ? project->id() : HString();
-    auto folder = project->rootFolder();
+    auto folder = loaded(project->rootFolder());
     const std::size_t folders = names.size() - (type == Object::folder ? 0 : 1);
     for (std::size_t i = 1; folder && i < folders; ++i)
-        folder = named(folder->folders(), names[i]);
+        folder = loaded(named(folder->folders(), names[i]));
     if (!folder || type == Object::folder)
         return folder ? folder->id() : HString();
     const auto file = names.size() > 1 ? fileNamed(*folder, names.back()) : nullptr;
@@ -137,6 +157,7 @@ IString Object::toPath(const IString& text) {
 
 Status Object::toObject(const HString& path, HString& id, Type& type) {
     id.clear();
+    Status status;
     if (isPath(path)) {
         type = Type(letters.find(path[prefix.size()]));
         std::string_view rest = std::string_view(path).substr(prefix.size() + 2);
@@ -145,10 +166,12 @@ Status Object::toObject(const HString& path, HString& id, Type& type) {
             std::from_chars(rest.data() + mark + 1, rest.data() + rest.size(), number);
             rest = rest.substr(0, mark);
         }
-        id = find(namesOf(rest), type, number);
+        id = find(namesOf(rest), type, number, status);
     }
     if (!id.empty())
         return {};
+    if (status.isError())
+        return status;
     return StatusCode::makeError(
         StringTable::getLocalizedString("Platform", "NothingAtPath", "There is nothing at ") +
             ToIString(path),

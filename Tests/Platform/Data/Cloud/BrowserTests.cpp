@@ -74,6 +74,16 @@ TEST_F(BrowserTest, RecordedPathsLeadToTheFileThatWasMeant) {
     const HString design = add("Lamp", root->id()), mesh = add("Lamp", root->id(), {}, "stl");
     EXPECT_TRUE(isFoundAgain(design));
     EXPECT_TRUE(isFoundAgain(mesh));
+
+    const HString another = add("Shade", root->id());
+    ASSERT_TRUE(service.answers("slow", 50).isOk());
+    EXPECT_TRUE(isFoundAgain(another));
+    const HString last = add("Base", root->id()),
+                  path = ToHString(Transcript::Object::toPath(last, Transcript::Object::file));
+    ASSERT_TRUE(service.answers("failing").isOk());
+    Transcript::Object found;
+    EXPECT_TRUE(found.toObject(path, found.id, found.type).matchingError("CB_RTO"));
+    ASSERT_TRUE(service.answers("good").isOk());
 }
 
 // With the thread sanitizer, this test also finds a name that isn't safe to read.
