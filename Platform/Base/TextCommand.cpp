@@ -110,7 +110,7 @@ double TextCommandParameters::parameterAsDouble(int index) const {
 
 std::filesystem::path TextCommandParameters::parameterAsTarget(int index) const {
     const std::filesystem::path file = FileUtil::fullPath(parameter(index));
-    if (!file.has_filename())
+    if (!file.lexically_normal().has_filename())
         throw std::invalid_argument("\"" + ToHString(parameter(index)) + "\" names no file");
     // Without a closing quote, the next lines of a script become a part of the name.
     if (parameter(index).find(L'\n') != IString::npos)

@@ -26,7 +26,7 @@ public:
         }
         auto* const store = CloudService::CloudFileStore::get();
         const auto file = store->fileById(lineage);
-        if (!file)
+        if (!file || LinkUtility::namesOtherFile(*link, ToIString(file->localPath)))
             return false;
         // If somebody has deleted the file, its last save may still be in the upload queue.
         if (!std::filesystem::is_regular_file(file->localPath, ignored) &&

@@ -68,10 +68,11 @@ IString LinkMgr::getLinkName(const Document* target) {
 std::shared_ptr<LinkInfo> LinkMgr::addLink(Document* target, int linkType) {
     IString name = getLinkName(target);
     // A copied file has the lineage of its original, but is another design.
-    const auto leadsToOriginal = [&](const auto& link) {
-        return link && link->toDocument() && link->toDocument() != target && Utility::isPlainFile(*target);
+    const auto leadsToOther = [&](const auto& link) {
+        const Document* const other = link ? link->toDocument() : nullptr;
+        return other && other != target && (Utility::isPlainFile(*target) || Utility::isPlainFile(*other));
     };
-    while (leadsToOriginal(linkInfo(name)))
+    while (leadsToOther(linkInfo(name)))
         name += L"+";
     if (auto existing = linkInfo(name)) {
         // If the target was missing until now, the objects that use the link now show it.
@@ -294,10 +295,13 @@ static bool mayLeadToCopies(const LinkInfo& link) {
 }
 
 bool LinkUtility::namesOtherFile(const LinkInfo& link, const IString& path) {
-    std::error_code ignored;
+    const fs::path cache = PathInfo::cloudCacheDirectory();
+    // A link to a design in a project can have a path from another computer.
+    if (!link.lineageUrn().empty() && FileUtil::isBelow(toPath(path), cache))
+        return false;
     const fs::path file = fileOf(link);
-    return !file.empty() && !FileUtil::isBelow(file, PathInfo::cloudCacheDirectory()) &&
-           !fs::equivalent(toPath(path), file, ignored);
+    std::error_code ignored;
+    return !file.empty() && !FileUtil::isBelow(file, cache) && !fs::equivalent(toPath(path), file, ignored);
 }
 
 namespace {
@@ -329,7 +333,8 @@ bool OpenDocuments::leadTo(LinkInfo& link) {
         if (isFixed || EarlierVersions::isEarlierVersion(*open) ||
             EarlierVersions::isBesideWorkingCopy(toPath(open->path())))
             continue;
-        if (Utility::isPlainFile(*open) && LinkUtility::namesOtherFile(link, open->path()))
+        if ((open->isCloud() || Utility::isPlainFile(*open)) &&
+            LinkUtility::namesOtherFile(link, open->path()))
             continue;
         link.resolveToDocument(open);
         return true;

@@ -109,7 +109,7 @@ TEST(TextCommandLine, NamesFilesFromTheCurrentFolder) {
     const auto folder = Tests::newFolder();
     std::filesystem::current_path(folder);
     const Ks::TextCommandParameters words(
-        Ks::parseLine(L"part.v3d missing/part.v3d \"\" ./ \"a\nDocument.Close\""));
+        Ks::parseLine(L"part.v3d missing/part.v3d \"\" ./ . .. \"a\nDocument.Close\""));
     EXPECT_EQ(words.parameterAsTarget(0), folder / "part.v3d");
     for (int i = 1; i < words.parameters(); ++i)
         EXPECT_THROW(words.parameterAsTarget(i), std::invalid_argument) << i;

@@ -326,6 +326,14 @@ TEST_F(Opening, OnlyExportedCopiesShowEachOther) {
     EXPECT_EQ(componentOf(openFile(frameCopy)), leverCopy);
     EXPECT_EQ(componentOf(open(id)), original)
         << "the design from the project must use the component from the project, not the copy in a file";
+
+    run("Document.Create VeltraAssetType");
+    run("Commands.Start VeltraImportCommand path string::" + ToHString(leverCopy));
+    const HString assembly = (folder / "Assembly.v3d").string();
+    run("Document.Save " + assembly);
+    closeAll();
+    EXPECT_EQ(componentOf(openFile(ToIString(assembly))), leverCopy)
+        << "a copy that was inserted must not be replaced by its design";
 }
 
 TEST_F(Opening, AssembliesOfSeveralLevelsCloseOneRightAfterTheOther) {
