@@ -655,6 +655,7 @@ def colleague_converts(w):
     design.is_configured = True
     last = design.in_project  # the table of configurations and its first row have the next two numbers
     design.versions = [last._replace(description="", name="", next=last.next + 2, shown=design.shows(stored=True))]
+    w.cached = False
     w.forget()  # what is known of the former versions
 
 
