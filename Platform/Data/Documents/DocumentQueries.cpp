@@ -44,8 +44,7 @@ bool mustBeSaved(const Document& document) {
 }
 
 bool isSavedWithComponents(const Document& document) {
-    return isDocumentSavable(&document) == UnsavableReason::none &&
-           (!document.isCloud() || document.isCloudTipVersion());
+    return isDocumentSavable(&document) == UnsavableReason::none && !document.isOvertaken();
 }
 
 /// Whether a design must be saved too, so that its links lead to the new versions of changed components.

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Shapes.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 
@@ -180,6 +181,26 @@ TEST_F(DocumentScripts, ReadAFileAgainThatAnotherProgramHasReplaced) {
     Ku::ScriptedAnswers::get()->add(L"Open Again");
     run(L"Document.Open " + quoted("mine.v3d"));
     EXPECT_EQ(numberOf(), "friend");
+}
+
+TEST_F(DocumentScripts, SaveAPartWithoutTheAssemblyWhoseFileAnotherProgramHasReplaced) {
+    const auto create = [&](const char* name, Ks::Document* part) {
+        run(L"Document.Create VeltraAssetType");
+        Ks::Document* const made = Ks::DocumentMgr::get()->currentDocument();
+        const auto* const adapter =
+            Ks::query<Ks::Comp::ComponentAssetAdapter>(made->activeAsset()->adapter());
+        if (part)
+            adapter->insert(part, adapter->rootComponent(), {});
+        run(L"Document.Save " + quoted(name));
+        return made;
+    };
+    Ks::Document* const pin = create("pin", nullptr);
+    Ks::Document* const rig = create("rig", pin);
+    pin->markDirty(true);
+    EXPECT_THAT(Ks::Utility::getSavableDocuments(rig), testing::ElementsAre(pin, rig));
+    std::filesystem::copy_file(folder / "pin.v3d", folder / "rig.v3d",
+                               std::filesystem::copy_options::overwrite_existing);
+    EXPECT_THAT(Ks::Utility::getSavableDocuments(rig), testing::ElementsAre(pin));
 }
 
 TEST_F(DocumentScripts, ChangeOnlyTheFilesOfACopiedFolder) {
