@@ -83,14 +83,18 @@ MovedComponents::MovedComponents(Ks::Document& document, bool onlyFromDeleted) :
     if (moved.empty())
         return;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-        if (link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link))
+        if (Ks::EarlierVersions::isPinned(*link))
             continue;
         const Ks::HString lineage = Ks::ToHString(link->lineageId());
         auto found = moved.find(awaitedSave(document, lineage));
         if (found == moved.end() && (!onlyFromDeleted || Ks::DesignStates::get()->of(*link).isDeleted()))
             found = moved.find(lineage);
-        if (found != moved.end())
-            links_.emplace_back(link, found->second);
+        if (found == moved.end())
+            continue;
+        links_.emplace_back(link, found->second);
+        // Without versions, the geometry counts as out of date.
+        if (link->keepsGeometry())
+            links_.back().second.kept = {Ks::ToHString(found->second.lineageUrn)};
     }
     exchange();
 }
@@ -133,12 +137,17 @@ void MovedComponents::lead(Ks::LinkInfo& link, const Target& target) {
     link.versionUrn(target.versionUrn);
     link.toPath(target.path);
     link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute, target.name);
+    link.keptVersions(target.kept);
 }
 
 void MovedComponents::exchange() {
     for (auto& [link, target] : links_) {
-        const Target former{link->lineageId(), link->lineageUrn(), link->versionUrn(), link->toPath(),
-                            link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)};
+        const Target former{link->lineageId(),
+                            link->lineageUrn(),
+                            link->versionUrn(),
+                            link->toPath(),
+                            link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute),
+                            link->keptVersions()};
         lead(*link, target);
         link->resolveToDocument(nullptr);
         target = former;

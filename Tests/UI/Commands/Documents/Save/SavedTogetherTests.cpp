@@ -493,6 +493,9 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     EXPECT_EQ(service.item(pinId)->projectId, gears.id);
     CloudBrowser::Browser::get()->setLastUsedProjectId(other.id);
     const HString cart = ToHString(design("Cart", {top})->lineageId());
+    const HString derived = ToHString(design("Derived")->lineageId());
+    run("Document.Derive Top");
+    save(shown());
     run("KuCommands.WorkOffline 1");
     addBody(pin, L"Rod", 2);
     activate(top);
@@ -511,8 +514,10 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     waitForUploads();
     closeAll();
     const bool isDeleted = !service.project(gears.id);
-    const Document* const shown = root(open(cart))->instances().at(0)->linkInfo()->toDocument();
-    EXPECT_EQ(service.item(ToHString(shown->lineageId()))->folderId == home, isDeleted);
+    for (const HString& user : {cart, derived}) {
+        const auto link = open(user)->linkMgr()->allLinkInfos().begin()->second;
+        EXPECT_EQ(service.item(ToHString(link->lineageId()))->folderId == home, isDeleted) << user;
+    }
     for (const bool isOtherComputer : {false, true}) {
         closeAll();
         if (isOtherComputer)
@@ -521,7 +526,8 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
             for (const auto* const instance : root(open(item(name, home).id))->instances()) {
                 const Document* const component = instance->linkInfo()->toDocument();
                 ASSERT_TRUE(component) << name;
-                EXPECT_EQ(service.item(ToHString(component->lineageId()))->folderId, home) << name;
+                EXPECT_EQ(service.item(ToHString(component->lineageId()))->folderId, home)
+                    << name << " " << isOtherComputer << " " << ToHString(component->displayName());
             }
         }
         EXPECT_EQ(root(open(item("Pin", home).id))->bodies().size(), 2u);
