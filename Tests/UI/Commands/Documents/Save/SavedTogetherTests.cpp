@@ -438,14 +438,16 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
     EXPECT_TRUE(copy->isDirty());
 }
 
-/// What happens to a component while the user changes it, and whether he saves its assembly first.
+enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed };
+/// What happens to a component while the user changes it, and in which order he saves it and its assembly.
 class KeptByHand : public SavedElsewhere,
-                   public testing::WithParamInterface<std::tuple<const char*, bool>> {};
+                   public testing::WithParamInterface<std::tuple<const char*, Order>> {};
 
 TEST_P(KeptByHand, AnAssemblyKeepsTheChangesThatItsComponentCouldOnlySaveElsewhere) {
-    const auto& [deed, isAssemblyFirst] = GetParam();
+    const auto& [deed, order] = GetParam();
+    const bool isAssemblyFirst = order != Order::componentFirst;
     Document* const pin = design("Pin");
-    Document* const top = design("Top", {pin});
+    Document* top = design("Top", {pin});
     run(deed);
     run("Dashboard.ActivateProject \"" + other.name + "\"");
     addBody(pin, L"Rod", 2);
@@ -461,7 +463,13 @@ TEST_P(KeptByHand, AnAssemblyKeepsTheChangesThatItsComponentCouldOnlySaveElsewhe
     };
     if (isAssemblyFirst)
         copyTo(top, L"Other Top");
+    if (order == Order::assemblyFirstAndClosed) {
+        waitForUploads();
+        top->close();
+    }
     copyTo(pin, L"Other Pin");
+    if (order == Order::assemblyFirstAndClosed)
+        top = open(item("Other Top", home).id);
     if (isAssemblyFirst)
         save(top);
     else
@@ -480,7 +488,8 @@ INSTANTIATE_TEST_SUITE_P(
     Designs, KeptByHand,
     testing::Combine(testing::Values("Store.Colleague role Pin reader", "Store.DeleteProject Gears",
                                      "Store.DeleteProject Gears /archive", "Store.Colleague lock Pin"),
-                     testing::Bool()));
+                     testing::Values(Order::componentFirst, Order::assemblyFirst,
+                                     Order::assemblyFirstAndClosed)));
 
 class SavedInTurn : public SavedElsewhere,
                     public testing::WithParamInterface<std::tuple<const char*, bool>> {};
