@@ -268,8 +268,9 @@ void noteLostReferences(Document& opened, const CloudFile* cached) {
     if (cached && !cached->openArguments.exists(lostReferences))
         return;
     const fs::path work = toPath(opened.path());
+    // A newer backup may have brought the version back, or a colleague's version has replaced the file.
     const auto isLostHere = [&](const HString& version) {
-        return cached ? cached->openArguments[lostReferences].exists(version) : isLost(version, work);
+        return (!cached || cached->openArguments[lostReferences].exists(version)) && isLost(version, work);
     };
     IString chosen;
     for (const auto& [name, link] : opened.linkMgr()->allLinkInfos()) {

@@ -17,7 +17,7 @@ public:
     Search(const Document& open, bool isForAll) : open_(open), isForAll_(isForAll) {}
 
     std::vector<NewerWork> run() {
-        way_ = {open_.displayName()};
+        way_ = {isForAll_ ? DesignStates::get()->shownName(open_) : IString()};
         lookAt(open_);
         return std::move(found_);
     }

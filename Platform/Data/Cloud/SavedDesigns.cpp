@@ -306,7 +306,8 @@ private:
                                   : isUsed(file->lineageUrn, closing) ? stays
                                                                       : all;
             event.getAdditionalMsgs().push_back(
-                (boost::wformat(lost) % Strings::sanitizeName(design->documentName())).str());
+                (boost::wformat(lost) % Strings::sanitizeName(DesignStates::get()->shownName(*design)))
+                    .str());
         }
     }
 

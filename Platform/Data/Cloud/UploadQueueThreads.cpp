@@ -622,6 +622,9 @@ bool UploadQueue::settle(const Found& entry, State state) {
         // reports its own result.
         if (find(entry->id()) != entry || entry->state() != state)
             return true;
+        // Components come before their assemblies, which refer to them wherever they are saved.
+        if (state == State::asking && all<ByState>(state, entry->isImport).front() != entry)
+            return false;
         enter(entry, State::failed);
         item = entry->item;
         savedOffline = all<ByLineage>(item.lineageUrn).back()->item.arguments["savedOffline"].asBool();

@@ -14,6 +14,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -328,7 +329,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
     AutoSaveEvent before(file, document, Event::before);
     AutoSaveEventSource::get()->fireAutoSaveStarted(before);
 
-    const IString name = document->displayName();
+    const IString name = DesignStates::get()->shownName(*document);
     const auto hub = hubOf(document);
     auto backup = std::make_shared<Backup>();
     backup->document = document;

@@ -7,6 +7,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/Components.h"
@@ -449,7 +450,8 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
     // If the design is unchanged and can't be saved, its components are saved without it.
     const bool savesItself = !savable.empty() && savable.back() == this;
     if (!savesItself && (savable.empty() || Utility::mustBeSaved(*this))) {
-        status.addError(text("DesignReadOnly", "The design is read-only: ") + displayName());
+        status.addError(text("DesignReadOnly", "The design is read-only: ") +
+                        DesignStates::get()->shownName(*this));
         return false;
     }
     if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, status) ||

@@ -1,5 +1,6 @@
 #include "UI/Client/Commands/CloseDocumentCommand.h"
 
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Commands/ClientCommands.h"
@@ -54,8 +55,9 @@ void CloseDocumentCmd::onExecute(Ks::Status& status) {
         CommandTranscript::drop();
         definition->closeCancelState(true);
         // "CANCELLED" makes the line of a script fail, since the design is still open.
-        status.addWarning(document->displayName() + ClientCommands::text("StaysOpen", " stays open."),
-                          "CANCELLED");
+        status.addWarning(
+            Ks::DesignStates::get()->shownName(*document) + ClientCommands::text("StaysOpen", " stays open."),
+            "CANCELLED");
         return;
     }
     closeDocument(document.get());

@@ -15,6 +15,7 @@
 #include "UI/Commands/Application/UrlProtocol/DocumentUtilsUI.h"
 #include "UI/Commands/Documents/Open/OpenDocumentCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtCore/QSaveFile>
@@ -247,7 +248,7 @@ bool handleInsertCommand(const LinkArguments& arguments) {
     if (!agrees(localizedString("LinkInsertTitle", "Insert a design?"),
                 localizedString("LinkInsert", "A link asks Veltra to insert <b>%1%</b> into <b>%2%</b>.",
                                 sanitizeName(inserted ? Ks::ToIString(inserted->name()) : *file),
-                                sanitizeName(context.asset()->document()->displayName())),
+                                Utils::shownName(context.asset()->document())),
                 localizedString("LinkInsertButton", "Insert")))
         return true;
     tellFailure(CommandMgr::get()->executeCommand(L"VeltraImportCommand", context));

@@ -23,6 +23,7 @@
 #include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
 #include "UI/Commands/Documents/Close/DocumentUtilities.h"
 #include "UI/Commands/Documents/Open/OtherTeams.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -160,7 +161,7 @@ Ks::IString hubSwitchDirtyDocumentMessage(Ks::Document* document) {
                     localizedString("ClosingDirtyDocumentOnHubSwitch_generic",
                                     "If you don't save, your unsaved changes to <b>%1%</b> will be "
                                     "discarded.")) %
-                Ks::Strings::sanitizeName(document->displayName()))
+                Utils::shownName(document))
             .str();
     return (boost::wformat(
                 localizedString("ClosingDirtyDocumentWithExtRefOnHubSwitch",

@@ -20,6 +20,7 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 #include "UI/Commands/Documents/Recovery/AutoSaveWorkflowTracker.h"
 #include "UI/Commands/Documents/Recovery/CrashRecoveryLinkResolver.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/VersionTexts.h"
@@ -258,7 +259,7 @@ bool mayReplace(Ks::Document* open) {
         Ku::MessageBox::warning(localizedString("RecoveryConflictsWithComponent",
                                                 "<b>%1%</b> has unsaved changes as a component of an open "
                                                 "design. Save or close that design first.",
-                                                Ks::Strings::sanitizeName(open->displayName())));
+                                                Ku::Commands::Utils::shownName(open)));
         return false;
     }
     Ku::MessageBox box;

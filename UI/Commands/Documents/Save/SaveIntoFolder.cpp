@@ -46,8 +46,15 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
 /// and the ids of the refused saves, which the design contains.
 constexpr const char *movedFrom = "movedFrom", *movedSaves = "movedSaves";
 /// The key of a cached design that was saved elsewhere without the user's changes to some components, since
-/// these couldn't be saved. Has their lineages.
+/// these couldn't be saved. Has their lineages, with the content of that save.
 constexpr const char* savedWithout = "savedWithout";
+
+/// Whether that was the design's last save. Since then, the user may have chosen the component again.
+static bool isSavedWithout(const Ks::Document& design, const Ks::HString& component) {
+    const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design.path()));
+    return file && !design.base().empty() &&
+           file->openArguments[savedWithout][component].asHString() == design.base();
+}
 
 /// Whether the user's changes to the design can only be saved elsewhere.
 static bool isPlaceClosed(const Ks::HString& lineage) {
@@ -83,14 +90,19 @@ MovedComponents::MovedComponents(Ks::Document& document, bool onlyFromDeleted) :
     if (moved.empty())
         return;
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-        if (link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link))
+        if (Ks::EarlierVersions::isPinned(*link))
             continue;
         const Ks::HString lineage = Ks::ToHString(link->lineageId());
         auto found = moved.find(awaitedSave(document, lineage));
-        if (found == moved.end() && (!onlyFromDeleted || Ks::DesignStates::get()->of(*link).isDeleted()))
+        if (found == moved.end() && (!onlyFromDeleted || isSavedWithout(document, lineage) ||
+                                     Ks::DesignStates::get()->of(*link).isDeleted()))
             found = moved.find(lineage);
-        if (found != moved.end())
-            links_.emplace_back(link, found->second);
+        if (found == moved.end())
+            continue;
+        links_.emplace_back(link, found->second);
+        // Without versions, the geometry counts as out of date.
+        if (link->keepsGeometry())
+            links_.back().second.kept = {Ks::ToHString(found->second.lineageUrn)};
     }
     exchange();
 }
@@ -133,12 +145,17 @@ void MovedComponents::lead(Ks::LinkInfo& link, const Target& target) {
     link.versionUrn(target.versionUrn);
     link.toPath(target.path);
     link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute, target.name);
+    link.keptVersions(target.kept);
 }
 
 void MovedComponents::exchange() {
     for (auto& [link, target] : links_) {
-        const Target former{link->lineageId(), link->lineageUrn(), link->versionUrn(), link->toPath(),
-                            link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute)};
+        const Target former{link->lineageId(),
+                            link->lineageUrn(),
+                            link->versionUrn(),
+                            link->toPath(),
+                            link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute),
+                            link->keptVersions()};
         lead(*link, target);
         link->resolveToDocument(nullptr);
         target = former;
@@ -158,7 +175,9 @@ void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
     const bool isRefused = Ks::CloudService::isRefused(Ks::toPath(before.path()));
     const bool isMoved = isRefused || (before.hadChanges() && store->isCloudFile(Ks::toPath(before.path())) &&
                                        isPlaceClosed(former));
-    if (isRefused || (isMoved && Ks::DesignStates::get()->of(former).isDeleted())) {
+    const auto lacksIt = [&](const auto& file) { return file.openArguments[savedWithout].exists(former); };
+    if (isRefused || (isMoved && (Ks::DesignStates::get()->of(former).isDeleted() ||
+                                  std::ranges::any_of(store->files(), lacksIt)))) {
         // Only the last copy takes the place of the design.
         for (const auto& file : store->files()) {
             if (file.openArguments[movedFrom].asHString() == former)
@@ -173,7 +192,7 @@ void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
     if (const auto components = unsavableComponents(document); !components.empty())
         store->change(Ks::toPath(document->path()), [&](auto& copy) {
             for (const Ks::Document* component : components)
-                copy.openArguments[savedWithout][Ks::ToHString(component->lineageId())] = true;
+                copy.openArguments[savedWithout][Ks::ToHString(component->lineageId())] = document->base();
         });
     if (isMoved)
         MovedComponents::keepShowing(*document, before.lineageId());

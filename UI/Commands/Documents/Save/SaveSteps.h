@@ -137,6 +137,7 @@ private:
     /// Where a link leads.
     struct Target {
         Ks::IString lineageId, lineageUrn, versionUrn, path, name;
+        std::vector<Ks::HString> kept{};
     };
     static Target targetIn(const Ks::CloudService::CloudFile& file);
     static void lead(Ks::LinkInfo& link, const Target& target);

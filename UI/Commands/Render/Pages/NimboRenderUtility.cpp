@@ -26,6 +26,7 @@
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Web/WebBrowser.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Render/RenderImageSize.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -229,7 +230,7 @@ void showRenderMessage(RenderMessage kind) {
         box.icon(MessageBox::warningIcon);
         box.title(localizedString("lclzDesignIsUploadingTitle", "Cannot render while uploading"));
         box.text(
-            L"<b> " + sanitizeName(document ? document->displayName() : L"") + L" </b>" +
+            L"<b> " + (document ? Utils::shownName(document) : L"") + L" </b>" +
             localizedString("lclzDesignIsUploadingDescription",
                             " is being uploaded.<br><br> <b> Render </b> will be available once the upload "
                             "has complete."));

@@ -447,14 +447,16 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
     EXPECT_TRUE(copy->isDirty());
 }
 
-/// What happens to a component while the user changes it, and whether he saves its assembly first.
+enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed };
+/// What happens to a component while the user changes it, and in which order he saves it and its assembly.
 class KeptByHand : public SavedElsewhere,
-                   public testing::WithParamInterface<std::tuple<const char*, bool>> {};
+                   public testing::WithParamInterface<std::tuple<const char*, Order>> {};
 
 TEST_P(KeptByHand, AnAssemblyKeepsTheChangesThatItsComponentCouldOnlySaveElsewhere) {
-    const auto& [deed, isAssemblyFirst] = GetParam();
+    const auto& [deed, order] = GetParam();
+    const bool isAssemblyFirst = order != Order::componentFirst;
     Document* const pin = design("Pin");
-    Document* const top = design("Top", {pin});
+    Document* top = design("Top", {pin});
     run(deed);
     run("Dashboard.ActivateProject \"" + other.name + "\"");
     addBody(pin, L"Rod", 2);
@@ -470,7 +472,13 @@ TEST_P(KeptByHand, AnAssemblyKeepsTheChangesThatItsComponentCouldOnlySaveElsewhe
     };
     if (isAssemblyFirst)
         copyTo(top, L"Other Top");
+    if (order == Order::assemblyFirstAndClosed) {
+        waitForUploads();
+        top->close();
+    }
     copyTo(pin, L"Other Pin");
+    if (order == Order::assemblyFirstAndClosed)
+        top = open(item("Other Top", home).id);
     if (isAssemblyFirst)
         save(top);
     else
@@ -489,7 +497,8 @@ INSTANTIATE_TEST_SUITE_P(
     Designs, KeptByHand,
     testing::Combine(testing::Values("Store.Colleague role Pin reader", "Store.DeleteProject Gears",
                                      "Store.DeleteProject Gears /archive", "Store.Colleague lock Pin"),
-                     testing::Bool()));
+                     testing::Values(Order::componentFirst, Order::assemblyFirst,
+                                     Order::assemblyFirstAndClosed)));
 
 class SavedInTurn : public SavedElsewhere,
                     public testing::WithParamInterface<std::tuple<const char*, bool>> {};
@@ -502,6 +511,9 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     EXPECT_EQ(service.item(pinId)->projectId, gears.id);
     CloudBrowser::Browser::get()->setLastUsedProjectId(other.id);
     const HString cart = ToHString(design("Cart", {top})->lineageId());
+    const HString derived = ToHString(design("Derived")->lineageId());
+    run("Document.Derive Top");
+    save(shown());
     run("KuCommands.WorkOffline 1");
     addBody(pin, L"Rod", 2);
     activate(top);
@@ -520,8 +532,10 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     waitForUploads();
     closeAll();
     const bool isDeleted = !service.project(gears.id);
-    const Document* const shown = root(open(cart))->instances().at(0)->linkInfo()->toDocument();
-    EXPECT_EQ(service.item(ToHString(shown->lineageId()))->folderId == home, isDeleted);
+    for (const HString& user : {cart, derived}) {
+        const auto link = open(user)->linkMgr()->allLinkInfos().begin()->second;
+        EXPECT_EQ(service.item(ToHString(link->lineageId()))->folderId == home, isDeleted) << user;
+    }
     for (const bool isOtherComputer : {false, true}) {
         closeAll();
         if (isOtherComputer)
@@ -530,7 +544,8 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
             for (const auto* const instance : root(open(item(name, home).id))->instances()) {
                 const Document* const component = instance->linkInfo()->toDocument();
                 ASSERT_TRUE(component) << name;
-                EXPECT_EQ(service.item(ToHString(component->lineageId()))->folderId, home) << name;
+                EXPECT_EQ(service.item(ToHString(component->lineageId()))->folderId, home)
+                    << name << " " << isOtherComputer << " " << ToHString(component->displayName());
             }
         }
         EXPECT_EQ(root(open(item("Pin", home).id))->bodies().size(), 2u);
