@@ -36,7 +36,8 @@ class UndoRedoCmdDef : public CommandDefinition {
 public:
     explicit UndoRedoCmdDef(bool isUndo);
     static Info* info(bool isUndo);
-    /// The steps that can be undone or redone, the next one first.
+    /// The steps that were made or undone in the design's tab, the next one first. Undo and Redo refuse one
+    /// that later steps from another tab hold back, and leave it out when they are chosen again.
     static std::vector<Ks::Transaction*> steps(const AssetSession* session, bool isUndo);
 
 protected:
