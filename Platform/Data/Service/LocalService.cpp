@@ -208,7 +208,7 @@ void LocalService::Data::checkFolder() const {
 void LocalService::Data::openHere(const fs::path& where, int wait) {
     folder = where.empty() ? PathInfo::userDataDirectory() / "service" : where;
     lock = lockFolder(folder, wait);
-    contents = std::make_unique<Store::ContentStore>(folder / "contents");
+    contents = std::make_shared<Store::ContentStore>(folder / "contents");
     opener = std::this_thread::get_id();
 
     // The first content is stored in one step, so an interrupted first start begins again.

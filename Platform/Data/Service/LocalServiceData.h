@@ -182,7 +182,8 @@ struct LocalService::Data {
     std::atomic<bool> isOpen{false};
     bool closed = false;
     int lock = -1;
-    std::unique_ptr<Store::ContentStore> contents;
+    /// Shared, since an upload can still be adding a file when the service is opened again.
+    std::shared_ptr<Store::ContentStore> contents;
     /// What the user has to know about the data that was opened.
     Status warnings;
     std::atomic<bool> toldDamage{false};

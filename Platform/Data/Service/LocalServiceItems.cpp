@@ -232,10 +232,11 @@ Status LocalService::takeFiles(NewVersion& version) {
     if (!version.folderId.empty() || item(version.itemId))
         status = data_->change([&](Change& change) { checkPlace(change, version); });
     HString file, thumbnail;
+    const auto contents = data_->contents;
     if (status.isOk())
-        status = data_->contents->add(version.file, version.shareFile, file);
+        status = contents->add(version.file, version.shareFile, file);
     if (status.isOk() && !version.thumbnail.empty())
-        status = data_->contents->add(version.thumbnail, version.shareFile, thumbnail);
+        status = contents->add(version.thumbnail, version.shareFile, thumbnail);
     if (status.isOk())
         std::tie(version.storedFile, version.storedThumbnail) = std::tie(file, thumbnail);
     return status;
@@ -362,7 +363,8 @@ Status LocalService::setThumbnail(const HString& versionId, const std::filesyste
         found && Store::hashFile(picture, known).isOk() && found->thumbnail == known)
         return {};
     HString name;
-    if (const Status status = data_->contents->add(picture, false, name); status.isError())
+    const auto contents = data_->contents;
+    if (const Status status = contents->add(picture, false, name); status.isError())
         return status;
     return data_->change([&](Change& change) {
         changeVersion(change, versionId,
