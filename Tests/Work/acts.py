@@ -618,6 +618,7 @@ def unsavable_meanwhile(w):
     design = w.pick(unreserved(w))
     begin, end = w.pick([("lock", "unlock"), ("reserve", "release"), ("role", "role")])
     show(w, design)
+    w.do("Store.Answers good")  # a slow service tells later that the user can save again
     colleague(w, begin, design, "reader" if begin == "role" else "")
     insert_mark_into(w, design)
     w.do("-Dashboard.SaveCmd refused")
