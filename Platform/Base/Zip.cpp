@@ -202,10 +202,10 @@ ZipPart* ZipFolder::addPart(std::string_view path, ZipPieces content, bool compr
     return part;
 }
 
-ZipPart* ZipFolder::addPart(std::string_view path, std::future<HString> content) {
+ZipPart* ZipFolder::addPart(std::string_view path, std::future<HString> content, bool compressed) {
     ZipPart* part = makePart(path);
     part->awaited_ = content.share();
-    part->compressed_ = false;
+    part->compressed_ = compressed;
     return part;
 }
 

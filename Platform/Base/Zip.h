@@ -83,7 +83,7 @@ public:
     ZipPart* addPart(std::string_view path, HString content, bool compressed = true);
     ZipPart* addPart(std::string_view path, ZipPieces content, bool compressed);
     /// Adds content that is still being made. Saving waits until it is complete.
-    ZipPart* addPart(std::string_view path, std::future<HString> content);
+    ZipPart* addPart(std::string_view path, std::future<HString> content, bool compressed = false);
     ZipPart* addFile(std::string_view path, const std::filesystem::path& file, bool compressed = true);
     ZipFolder* addFolder(std::string_view name);
     bool removePart(std::string_view path);

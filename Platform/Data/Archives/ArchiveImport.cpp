@@ -92,8 +92,10 @@ JSONNode readDescription(const fs::path& file) {
     return JSONNode(fits ? FileUtil::readTextFile(file).value_or("") : "");
 }
 
+constexpr char unpacked[] = "V3z";
+
 fs::path unpackingFolder() {
-    return TemporaryFile::folder() / "V3z";
+    return TemporaryFile::folder() / unpacked;
 }
 
 bool isDrawing(const V3zNode& node) {
@@ -135,7 +137,10 @@ ArchiveImport::Summary ArchiveImport::inspect(const Path& file) {
 }
 
 bool ArchiveImport::isUnpacked(const Path& file) {
-    return file.native().starts_with((unpackingFolder() / "").native());
+    // Compares the name first, since this is asked for each component of an assembly, and finding the folder
+    // takes several accesses to the disk.
+    return std::ranges::count(file, fs::path(unpacked)) > 0 &&
+           file.native().starts_with((unpackingFolder() / "").native());
 }
 
 void ArchiveImport::makeFolder(const Path& source) {

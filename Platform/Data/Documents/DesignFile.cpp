@@ -7,6 +7,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Base/UnitSettings.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/AssetSettings.h"
@@ -46,6 +47,14 @@ IString text(const char* key, const char* otherwise) {
 
 HString print(const json& value) {
     return value.dump(1, ' ', false, json::error_handler_t::replace);
+}
+
+/// Adds a part whose text is only made when the package is saved, which mostly happens on a worker thread.
+void addLater(ZipFolder& root, const HString& path, json value) {
+    root.addPart(path,
+                 std::async(std::launch::deferred,
+                            [value = std::move(value)]() mutable { return print(std::exchange(value, {})); }),
+                 true);
 }
 
 /// The reason why a design file can't be read. Thrown and caught in this file.
@@ -217,7 +226,9 @@ json linksToJson(const LinkInfos& links, const IString& design) {
                         {"keptVersions", link->keptVersions()},
                         {"attributes", std::move(attributes)}});
     }
-    return {{"links", std::move(list)}};
+    json part = json::object();
+    part["links"] = std::move(list);
+    return part;
 }
 
 /// Returns the file that the link of this design leads to. If both were copied or moved together, that is the
@@ -385,20 +396,28 @@ Status DesignFile::check(const Document& document) {
 }
 
 bool DesignFile::write(Document& document, const IString& path, Status& status) {
+    const IString title = text("SavingDesign", "Saving ") + document.displayName();
+    // With thousands of components, each step takes a while, so the window is painted between them.
+    const auto goOn = [&] {
+        if (isUIThread() && document.isOpen() && document.linkMgr()->hasLinks())
+            LongWork::InSteps(title).goOn();
+    };
     // Timers still run while the window waits, and one of them may change the design. Then the file is
     // written again, since the caller expects it to contain the current state.
     for (;;) {
+        goOn();
+        const auto changes = document.changeCount();
         if (const Status unreadable = check(document); unreadable.isError()) {
             status += unreadable;
             return false;
         }
         Drawings drawings;
+        goOn();
         const auto package = pack(document, path, drawings);
-        const auto changes = document.changeCount();
+        goOn();
         bool saved = false;
         LongWork::run(
-            text("SavingDesign", "Saving ") + document.displayName(),
-            [&](Progress&) { saved = save(*package, status, document.isCloud()); },
+            title, [&](Progress&) { saved = save(*package, status, document.isCloud()); },
             [&] {
                 // Two thirds of the processors draw the previews. The others write the file and compute
                 // hashes.
@@ -447,8 +466,11 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
             segments[asset.segmentOf(entity.get())->name()].push_back(
                 {{"id", id}, {"type", entity->type_}, {"properties", std::move(properties)}});
         }
-        for (const auto& [segment, entities] : segments)
-            root->addPart(folder + "/" + segment + ".json", print({{"entities", entities}}));
+        for (auto& [segment, entities] : segments) {
+            json part = json::object();
+            part["entities"] = std::move(entities);
+            addLater(*root, folder + "/" + segment + ".json", std::move(part));
+        }
         const HString preview = folder + "/Previews/small.png";
         // A design is saved without its picture rather than not at all.
         const auto draw = [&asset, preview]() -> HString {
@@ -468,7 +490,7 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
     for (const auto& [key, value] : document.customFlags())
         flags[key] = value;
     root->addPart("manifest.json", print(manifest));
-    root->addPart("links.json", print(linksToJson(document.linkMgr()->allLinkInfos(), path)));
+    addLater(*root, "links.json", linksToJson(document.linkMgr()->allLinkInfos(), path));
     root->addPart("properties.json", print(flags));
     return package;
 }

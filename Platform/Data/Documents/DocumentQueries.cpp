@@ -129,7 +129,12 @@ std::set<const Document*> shownDocuments() {
 }
 
 bool containsItself(Document* document) {
-    if (!document->linkMgr()->hasLinks())
+    // Only a component that has links itself can contain the design. Most assemblies have none of these.
+    const auto mayLeadBack = [document](const auto& link) {
+        const Document* const shown = link.second->toDocument();
+        return shown && (shown == document || shown->linkMgr()->hasLinks());
+    };
+    if (std::ranges::none_of(document->linkMgr()->allLinkInfos(), mayLeadBack))
         return false;
     const Comp::Component* const root = Comp::rootComponentOf(document->activeAsset());
     std::set<const Comp::Component*> seen;

@@ -93,6 +93,8 @@ struct BrowserModel::Node {
     const char* icon = "component";
     mutable std::vector<std::unique_ptr<Node>> children{};
     mutable bool isRead = false;
+    /// The row that was last searched for and found.
+    mutable std::ptrdiff_t found = 0;
 
     DesignObject* object() const { return folder ? nullptr : Ks::query<DesignObject>(path.leaf()); }
     /// The beginning of the paths of all objects inside the component. Empty for the design itself.
@@ -229,9 +231,17 @@ QModelIndex BrowserModel::index(const ObjectPath& path) const {
     const Node* at = root_->children.front().get();
     while (at && (at->folder || !(at->path == path))) {
         const auto& children = at->read();
-        const auto next = std::find_if(children.begin(), children.end(),
-                                       [&](const auto& child) { return child->leadsTo(path); });
-        at = next != children.end() ? next->get() : nullptr;
+        const auto leads = [&](const auto& child) { return child->leadsTo(path); };
+        // Thousands of selected objects are mostly searched for in the order of their rows.
+        const auto former = children.begin() + at->found;
+        auto next = std::find_if(former, children.end(), leads);
+        if (next == children.end()) {
+            next = std::find_if(children.begin(), former, leads);
+            if (next == former)
+                return {};
+        }
+        at->found = next - children.begin();
+        at = next->get();
     }
     return at ? createIndex(at->row, 0, at) : QModelIndex();
 }

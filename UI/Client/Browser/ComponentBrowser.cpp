@@ -247,7 +247,7 @@ private:
                 current = above;
         }
         const QString currentKey = model_.key(current);
-        QStringList selected;
+        QSet<QString> selected;
         for (const QModelIndex& index : selectionModel()->selectedIndexes())
             selected << model_.key(index);
         model_.refresh();
@@ -277,20 +277,25 @@ private:
 
     /// Selects the rows of the objects that are selected in the design, and scrolls to them. It doesn't
     /// scroll to rows whose keys are in `former`, since these were selected before.
-    void takeSelection(const QStringList& former = {}) {
+    void takeSelection(const QSet<QString>& former = {}) {
         if (!session_ || following_)
             return;
         following_ = true;
-        selectionModel()->clearSelection();
+        // Selecting row after row would take seconds for thousands of them.
+        QItemSelection rows;
         for (const auto& selection : session_->selectionManager()->selectionSet()->selections()) {
             const auto* const object = Ks::query<Ks::LogicalSelection>(selection.get());
             const QModelIndex index = object ? model_.index(object->logicalPath()) : QModelIndex();
             if (!index.isValid())
                 continue;
-            selectionModel()->select(index, QItemSelectionModel::Select);
+            if (!rows.isEmpty() && rows.back().bottomRight() == index.siblingAtRow(index.row() - 1))
+                rows.back() = QItemSelectionRange(rows.back().topLeft(), index);
+            else
+                rows.select(index, index);
             if (!former.contains(model_.key(index)))
                 scrollTo(index);
         }
+        selectionModel()->select(rows, QItemSelectionModel::ClearAndSelect);
         following_ = false;
     }
 
