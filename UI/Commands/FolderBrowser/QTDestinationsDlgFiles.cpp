@@ -248,7 +248,9 @@ void QTDestinationsDlg::dimMissingFiles() {
 
 void QTDestinationsDlg::enableRow(int row, bool enabled) {
     for (int column = 0; column < m_folderTable->columnCount(); ++column) {
-        if (QTableWidgetItem* cell = m_folderTable->item(row, column))
+        // Setting the same flags again would also update the table, which is slow with thousands of rows.
+        QTableWidgetItem* const cell = m_folderTable->item(row, column);
+        if (cell && cell->flags().testFlag(Qt::ItemIsEnabled) != enabled)
             cell->setFlags(cell->flags().setFlag(Qt::ItemIsEnabled, enabled));
     }
 }
