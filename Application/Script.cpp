@@ -38,6 +38,8 @@ void Script::start() {
         if (outcome.isError())
             fail(outcome.toString());
     });
+    // The program would end before them, and the next line may need what they do.
+    Ks::PythonManager::get()->waitForThreads();
     nextWhenReady();
 }
 

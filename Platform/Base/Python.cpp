@@ -52,7 +52,7 @@ const PythonApiModule userInterface("kvn_ui", "The program's windows and picture
 /// The Python code that scripts can use. Each call becomes a line with a text command, so scripts and text
 /// commands can do the same things.
 constexpr const char* prelude = R"python(
-import gc, io, json, os, signal, sys, types
+import gc, io, json, os, signal, sys, threading, types, weakref
 import _kvn
 
 signal.signal(signal.SIGURG, _kvn.pause)
@@ -76,6 +76,8 @@ def _word(value):
 
 def run(line):
     """Runs a text-command line and answers its message."""
+    if threading.current_thread() in _stopped:
+        raise SystemExit
     code, message = _kvn.run(line)
     if code:
         raise CommandError(message)
@@ -117,8 +119,30 @@ def call(command, *values, flags=(), **named):
         return int(number) if number.is_integer() else number
     return message if result else None
 
+# The threads of former scripts, and those whose script the user has cancelled.
+_former, _stopped = weakref.WeakSet(), weakref.WeakSet()
+
+def _threads():
+    return [thread for thread in threading.enumerate() if thread not in _former]
+
+def _stop_threads():
+    _stopped.update(_threads())
+
+def _wait_for_threads():
+    """Python itself does the same before it ends. Pools end their threads only when they are told to."""
+    try:
+        if futures := sys.modules.get('concurrent.futures'):
+            for pool in gc.get_objects():
+                if issubclass(type(pool), futures.Executor):
+                    pool.shutdown()
+        while threads := [thread for thread in _threads() if not thread.daemon]:
+            threads[0].join()
+    except SystemExit:
+        pass  # the program closes
+
 def _begin(script):
     """Scripts can import the files beside them. Answers their folder, for _end."""
+    _former.update(threading.enumerate())
     folder = os.path.dirname(os.path.abspath(script)) if os.path.isfile(script) else ''
     if folder:
         sys.path.insert(0, folder)
@@ -331,11 +355,12 @@ TextCommandResult runOnUIThread(const IString& line) {
 }
 
 /// If the running script has to end, because the user has cancelled it or the program closes, sets the
-/// exception that ends it and returns true.
+/// exception that ends it and returns true. Other threads may belong to another script than the cancelled
+/// one.
 bool mustEnd() {
     if (!watched)
         return false;
-    if (watched->isCancelled())
+    if (isUIThread() && watched->isCancelled())
         PyErr_SetNone(PyExc_KeyboardInterrupt);
     else if (OperationContext::isOperationActive(OperationContext::eApplicationClosing))
         PyErr_SetNone(PyExc_SystemExit);
@@ -676,15 +701,16 @@ void PythonManager::clearKorvanePythonException() {
 }
 
 void PythonManager::runScriptFile(const std::filesystem::path& file, Status& status, const Output& output) {
-    if (const auto code = FileUtil::readTextFile(file))
-        return runScript(*code, status, file.string(), output);
+    if (const auto code = FileUtil::readTextFile(file); code || watched)
+        return runScript(code.value_or(""), status, file.string(), output);
     announce(StatusCode::makeError(ToIString(file.string()) + L" can't be read.", "FILE"), status);
 }
 
 void PythonManager::runScript(std::string_view code, Status& status, const HString& name,
                               const Output& output) {
+    // Not announced, since the running script may have asked for it, and can handle the error.
     if (watched)
-        return announce(StatusCode::makeError(L"Another script is still running."), status);
+        return void(status.addError(L"Another script is still running."));
     const auto hear = [this, &output](const IString& news) {
         tell(news);
         if (output)
@@ -725,8 +751,9 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     PyObject* const globals = PyModule_GetDict(module.get());
     PyDict_SetItemString(globals, "__builtins__", PyEval_GetBuiltins());
     PyDict_SetItemString(globals, "__file__", Owned(PyUnicode_FromString(name.c_str())).get());
-    const auto call = [&](const char* function, const Owned& argument) {
-        Owned result(PyObject_CallOneArg(PyDict_GetItemString(names, function), argument.get()));
+    const auto call = [&](const char* function, const Owned& argument = {}) {
+        Owned result(
+            PyObject_CallFunctionObjArgs(PyDict_GetItemString(names, function), argument.get(), nullptr));
         if (!result && !watched->isCancelled())
             status.addError(ToIString(takeException()), "PYTHON");
         PyErr_Clear();
@@ -734,6 +761,8 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     };
     const Owned folder = call("_begin", Owned(PyUnicode_FromString(name.c_str())));
     const auto ended = qScopeGuard([&] {
+        if (watched->isCancelled())
+            call("_stop_threads");
         module.reset();
         call("_end", folder);
     });
@@ -744,6 +773,9 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     else if (!result && !endedWell())
         status.addError(ToIString(takeException()), "PYTHON");
     PyErr_Clear();
+    if (get()->waitsForThreads_ && !watched->isCancelled() && !call("_wait_for_threads") &&
+        watched->isCancelled())
+        status += LongWork::cancelled();
 }
 
 }  // namespace Ks

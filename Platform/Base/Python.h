@@ -104,6 +104,8 @@ public:
     /// Called before each script, which may take the program with it: neither a long calculation inside a
     /// library nor a crash there can be stopped.
     void beforeScripts(std::function<void()> prepare) { prepare_ = std::move(prepare); }
+    /// From now on, a script ends only when its threads have ended, but for daemon threads.
+    void waitForThreads() { waitsForThreads_ = true; }
     /// Clears an exception that remains from an earlier script.
     void clearKorvanePythonException();
 
@@ -116,6 +118,7 @@ private:
 
     Listener listener_;
     std::function<void()> prepare_;
+    bool waitsForThreads_ = false;
 };
 
 }  // namespace Ks

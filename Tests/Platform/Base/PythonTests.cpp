@@ -214,6 +214,29 @@ TEST(Python, TheUserCanEndAScriptWhateverItDoes) {
     EXPECT_THAT(Ks::ToHString(status.toString()), testing::Not(testing::HasSubstr("KeyboardInterrupt")));
 }
 
+TEST(Python, ACancelledScriptTakesItsThreadsWithItButNoOthers) {
+    const std::string work = R"(
+import kvn, threading
+def work(name):
+    while not kvn.ended.is_set(): kvn.PythonTest.Join(name)
+kvn.threads.append(threading.Thread(target=work, args=['busy'], daemon=True))
+kvn.threads[-1].start()
+)";
+    Ks::Status status, cancelled;
+    script("import kvn, threading\nkvn.ended, kvn.threads = threading.Event(), []" + work, status);
+    {
+        const ImpatientUser user;
+        script(work + "kvn.threads[-1].join()", cancelled);
+    }
+    EXPECT_TRUE(Ks::LongWork::wasCancelled(cancelled));
+    EXPECT_EQ(script("import kvn\nkvn.threads[1].join(10)\n"
+                     "print([thread.is_alive() for thread in kvn.threads])\n"
+                     "kvn.ended.set()\nkvn.threads[0].join()",
+                     status),
+              "[True, False]\n");
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+}
+
 TEST(Python, AFunctionForEventsThatNeverEndsIsNotCalledAgain) {
     std::optional<Ks::PythonCallback> follower;
     const Ks::TextCommandFunction follow("PythonTest", "Follow", "<function> Keeps a function", "",
