@@ -520,6 +520,7 @@ def save_as(w):
             each.context = copy
     w.designs.append(copy)
     w.tabs[-1] = copy
+    w.end_history(design)
     for each in removed:
         each.store(USUAL, w.number(), w.offline)
     w.save(copy, USUAL)
@@ -706,7 +707,7 @@ def work_online(w):
 @act(4)
 def slow_service(w):
     """The user goes on meanwhile."""
-    w.do(f"Store.Answers {w.pick(['slow 500', 'slow 2000 upload', 'slow 1000 download', 'good'])}")
+    w.do(f"Store.Answers {w.pick(['slow 500 projects', 'slow 500 content', 'slow 1000 upload', 'slow 1000 download', 'good'])}")
 
 
 @act(3)

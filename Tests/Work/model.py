@@ -311,12 +311,16 @@ class World:
             each.changed_in = None
             each.done, each.undone = [], []
         self.tabs.remove(design)
-        for each in self.designs:  # only their own tabs can still undo what was changed in place in this one
-            for steps in (each.done, each.undone):
-                steps[:] = [step._replace(tab=each) if step.tab == design else step for step in steps]
+        self.end_history(design)
         if not design.versions:
             self.designs.remove(design)
         self.forget()
+
+    def end_history(self, design):
+        """Only their own tabs can still undo what was changed in place in this one."""
+        for each in self.designs:
+            for steps in (each.done, each.undone):
+                steps[:] = [step._replace(tab=each) if step.tab == design else step for step in steps]
 
     def loaded(self):
         """The open designs, and those that they show or can show again."""

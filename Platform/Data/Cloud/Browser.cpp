@@ -448,6 +448,11 @@ HString projectForNewFiles() {
     return isLost && TextCommandMgr::get()->runningTextCmds() ? HString() : id;
 }
 
+void rememberProjectForNewFiles(const HString& id) {
+    if (!service().project(PlaceOptions::get()->lastProject()))
+        PlaceOptions::get()->lastProject(id);
+}
+
 void Browser::setLastUsedProjectId(const HString& id) {
     const HString former = PlaceOptions::get()->lastProject();
     if (former == bare(id))

@@ -14,6 +14,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Platform/Data/Session/Presence.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/CommandRows.h"
 #include "UI/Client/Dialogs/Message.h"
@@ -268,6 +269,7 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
 /// Waits for uploads that will bring newer versions of what the design shows.
 void awaitUploads(const Ks::Document& document, Ks::Status& status) {
     const Ks::LongWork::Series uploads(text("UpdateReferences", "Update References"));
+    Ks::Presence::awaitNews();
     for (const Ks::NewerWork& each : Ks::NewerWork::all(document)) {
         if (each.remedy != Ks::NewerWork::store || status.isError())
             continue;

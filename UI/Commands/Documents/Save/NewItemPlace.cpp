@@ -86,6 +86,8 @@ static DocumentUtils::FolderPointer knownFolder(const Ks::HString& named) {
     if (!named.empty()) {
         browser->getFolderById(named, folder);
     } else if (Ks::TextCommandMgr::get()->runningTextCmds()) {
+        if (const auto hub = browser->currentTenant())
+            hub->awaitGroups();
         std::shared_ptr<Ks::CloudBrowser::Group> project;
         browser->getGroupById(Ks::CloudBrowser::projectForNewFiles(), project);
         if (project)
