@@ -32,7 +32,8 @@ void closeTab() {
         bar->requestTabClose(bar->currentIndex());
 }
 
-/// Activates the next or previous tab. The first one follows the last.
+/// Activates the next or previous tab. The first one follows the last. In recordings, the tab names its
+/// design, since there may be other tabs at the replay.
 void cycleTabs(int step) {
     ApplicationBar* const bar = ApplicationBar::get(-1);
     const int count = bar ? bar->tabs() : 0;
@@ -77,6 +78,7 @@ struct CycleTabsForwardCmdDef : SimpleCommand {
                          .shortcut = "ctrl+tab",
                          .textCommand = {"CycleTabsForwardCmd", "Cycle Tabs Forward.", "%s%s"},
                          .applies = windowIsShown,
+                         .scriptable = false,
                          .run = [] { cycleTabs(1); }}) {}
 };
 KU_ADDIN_MEMBER(CycleTabsForwardCmdDef);
@@ -88,6 +90,7 @@ struct CycleTabsBackwardCmdDef : SimpleCommand {
                          .shortcut = "ctrl+shift+tab",
                          .textCommand = {"CycleTabsBackwardCmd", "Cycle Tabs Backward.", "%s%s"},
                          .applies = windowIsShown,
+                         .scriptable = false,
                          .run = [] { cycleTabs(-1); }}) {}
 };
 KU_ADDIN_MEMBER(CycleTabsBackwardCmdDef);
