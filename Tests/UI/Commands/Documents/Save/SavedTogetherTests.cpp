@@ -447,7 +447,7 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
     EXPECT_TRUE(copy->isDirty());
 }
 
-enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed };
+enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed, assemblyTwiceAndClosed };
 /// What happens to a component while the user changes it, and in which order he saves it and its assembly.
 class KeptByHand : public SavedElsewhere,
                    public testing::WithParamInterface<std::tuple<const char*, Order>> {};
@@ -472,12 +472,18 @@ TEST_P(KeptByHand, AnAssemblyKeepsTheChangesThatItsComponentCouldOnlySaveElsewhe
     };
     if (isAssemblyFirst)
         copyTo(top, L"Other Top");
-    if (order == Order::assemblyFirstAndClosed) {
+    if (order == Order::assemblyTwiceAndClosed) {
+        addBody(top, L"Rail", 1);
+        Ku::ScriptedAnswers::get()->automated(false);
+        save(top);
+        Ku::ScriptedAnswers::get()->automated(true);
+    }
+    if (order >= Order::assemblyFirstAndClosed) {
         waitForUploads();
         top->close();
     }
     copyTo(pin, L"Other Pin");
-    if (order == Order::assemblyFirstAndClosed)
+    if (order >= Order::assemblyFirstAndClosed)
         top = open(item("Other Top", home).id);
     if (isAssemblyFirst)
         save(top);
@@ -498,7 +504,7 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Combine(testing::Values("Store.Colleague role Pin reader", "Store.DeleteProject Gears",
                                      "Store.DeleteProject Gears /archive", "Store.Colleague lock Pin"),
                      testing::Values(Order::componentFirst, Order::assemblyFirst,
-                                     Order::assemblyFirstAndClosed)));
+                                     Order::assemblyFirstAndClosed, Order::assemblyTwiceAndClosed)));
 
 class SavedInTurn : public SavedElsewhere,
                     public testing::WithParamInterface<std::tuple<const char*, bool>> {};
