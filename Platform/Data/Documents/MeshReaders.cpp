@@ -343,7 +343,7 @@ private:
 
 }  // namespace
 
-static void warnOfEarlyEnd(const IString& path, Status& status) {
+void warnOfEarlyEnd(const IString& path, Status& status) {
     status.addWarning(
         text("FileIncomplete", "The file ends too early, so parts of the design may be missing: ") + path);
 }

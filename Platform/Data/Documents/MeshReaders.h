@@ -11,5 +11,6 @@ namespace Ks::MeshReaders {
 std::vector<Triangles> textStl(std::string_view content, const IString& path, Status& status);
 std::vector<Triangles> obj(std::string_view content, const IString& path, Status& status);
 std::vector<Triangles> threeMf(const IString& path, Status& status);
+void warnOfEarlyEnd(const IString& path, Status& status);
 
 }  // namespace Ks::MeshReaders
