@@ -320,11 +320,13 @@ TEST_F(Upload, AnswersTheUserBeforeItDrawsItsPictures) {
 
 TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
     const HString bytes("\0\1 two", 6);
+    file("colors.mtl", "newmtl red\nKd 1 0 0\n");
     click({L"uploadButton"});
     upload({sample("Wedge.stl"), sample("Sector.step"), file("Hull.3dm", bytes), file("item.json", bytes),
+            file("Red.obj", "mtllib colors.mtl\nusemtl red\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"),
             file("Broken.stl", "no mesh")},
            {{"append", "true"}});
-    EXPECT_THAT(names(inbox.id), ElementsAre("Hull", "item", "Sector", "Wedge"));
+    EXPECT_THAT(names(inbox.id), ElementsAre("Hull", "item", "Red", "Sector", "Wedge"));
     for (const char* name : {"Wedge", "Sector"}) {
         Tests::waitUntil([&] { return !service.thumbnail(item(name, inbox.id).tipVersionId()).empty(); });
         EXPECT_FALSE(service.thumbnail(item(name, inbox.id).tipVersionId()).empty());
@@ -334,6 +336,8 @@ TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
     }
     EXPECT_EQ(service.version(item("Wedge", inbox.id).tipVersionId())->description,
               "Imported from Wedge.stl");
+    const auto red = visibleBodies(open(item("Red", inbox.id).id)->activeAsset())[0].color;
+    EXPECT_EQ(red.value_or(Ks::Color()).toHex(), "#ff0000");
     EXPECT_TRUE(job("Hull.3dm")["notTranslated"].asBool());
     EXPECT_FALSE(job("item.json").exists("notTranslated"));
     EXPECT_EQ(job("Broken.stl")["status"].asHString(), "failed");
