@@ -213,20 +213,22 @@ Status QueuedImport::store(Store::Version& created) {
         return {};
     }
     Status status;
-    std::vector<HString> folders;
+    std::map<fs::path, HString> folders;
     for (const fs::path& each : subfolders_) {
-        folders.push_back(item_.parentFolderUrn);
-        status = findFolder(toQString(each.string()), folders.back());
+        const auto [folder, isNew] = folders.try_emplace(each, item_.parentFolderUrn);
+        if (isNew)
+            status = findFolder(toQString(each.string()), folder->second);
         if (status.isError())
             return status;
     }
-    status = Store::DesignVersion::takeFiles(versions_, folders.back());
+    status = Store::DesignVersion::takeFiles(versions_, folders.at(subfolders_.back()));
     if (status.isOk())
         status = service.atomically([&] {
             Status status;
-            for (auto folder = folders.begin(); Store::DesignVersion & version : versions_) {
+            auto place = subfolders_.begin();
+            for (Store::DesignVersion& version : versions_) {
                 if (status.isOk())
-                    status = version.store(*folder++, created);
+                    status = version.store(folders.at(*place++), created);
             }
             return status;
         });
