@@ -332,8 +332,12 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item) {
         });
     }
     const Status read = prepared.get();
+    // The user knows only his files, not their copies.
+    QString told = toQString(read.toString());
+    for (std::size_t i = 0; i < item.arguments["sources"].size(); ++i)
+        told.replace(toQString(contentOf(item, i).string()), toQString(sourceOf(item, i).string()));
     if (read.isError())
-        return LongWork::wasCancelled(read) ? read : StatusCode::makeError(read.toString(), "IMPORT");
+        return LongWork::wasCancelled(read) ? read : StatusCode::makeError(told.toStdWString(), "IMPORT");
 
     Store::Version created;
     const auto known = item.target == QueueItem::Target::newVersion
@@ -358,7 +362,7 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item) {
     if (read.isWarning() || files.isUntranslated()) {
         entry.job->update([&](const JSONRef& job) {
             job[files.isUntranslated() ? "notTranslated" : "hasWarning"] = true;
-            job["workerLog"] = read.toString();
+            job["workerLog"] = told.toStdWString();
         });
     }
     finished(entry, item, created.id);
