@@ -485,6 +485,7 @@ TEST_P(KeptByHand, AnAssemblyKeepsTheChangesThatItsComponentCouldOnlySaveElsewhe
     copyTo(pin, L"Other Pin");
     if (order >= Order::assemblyFirstAndClosed)
         top = open(item("Other Top", home).id);
+    EXPECT_EQ(top->isDirty(), isAssemblyFirst) << "closing an assembly that he only looks at asks nothing";
     if (isAssemblyFirst)
         save(top);
     else
