@@ -2,6 +2,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -318,6 +319,44 @@ TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColle
     // The colleague's design can still be inserted beside the copy.
     Document* const hers = open(pinId);
     EXPECT_EQ(top->linkMgr()->addLink(hers)->toDocument(), hers);
+}
+
+TEST_F(SavedTogether, UpdateReferencesKeepsWhatTheUserChangesWhileItDownloadsOtherComponents) {
+    /// Changes the component whose copy was opened first, while the next copy is opened.
+    struct Change : DocumentEventSite {
+        explicit Change(std::map<HString, Document*> originals) : originals(std::move(originals)) {
+            DocumentEventSource::get()->subscribe(this);
+        }
+        void documentHalfOpened(DocumentEvent& event) override {
+            const auto copied = originals.find(ToHString(event.document()->displayName()));
+            if (copied == originals.end())
+                return;
+            if (!first)
+                first = copied->second;
+            else if (!std::exchange(isChanged, true))
+                addBody(first, L"Meanwhile", 3);
+        }
+        const std::map<HString, Document*> originals;
+        Document* first = nullptr;
+        bool isChanged = false;
+    };
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    changeInPlace(rig);
+    run("Store.Colleague convert Pin");
+    run("Store.Colleague convert Rig");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    Tests::waitUntil([&] { return top->isOvertaken(); });
+    for (Document* const component : {pin, rig})
+        component->close();
+    activate(top);
+    Change change({{"Pin (2)", pin}, {"Rig (2)", rig}});
+    attempt("Commands.Start XRefsBUComputeCmd");
+    ASSERT_TRUE(change.isChanged);
+    const auto links = top->linkMgr()->allLinkInfos();
+    EXPECT_TRUE(std::ranges::any_of(
+        links, [&](const auto& link) { return link.second->toDocument() == change.first; }));
 }
 
 TEST_F(SavedTogether, ASeparateCopyThatIsConvertedTooStaysAsItIs) {
