@@ -149,8 +149,9 @@ void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& 
                 link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link))
                 continue;
             lead(*link, targetIn(*file));
-            // Closing a read-only design, such as a sample that the user only looks at, asks nothing.
-            if (lacksIt)
+            // Closing a read-only assembly that he only looks at, such as a sample, asks nothing. But a part
+            // of another assembly has to be saved elsewhere too, so that this one keeps the changes.
+            if (lacksIt || !Ks::LinkUsers::linksTo(holder).empty())
                 holder->markChange();
         }
     }

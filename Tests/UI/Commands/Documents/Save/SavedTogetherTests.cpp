@@ -427,6 +427,17 @@ protected:
         click({button});
         attempt("Commands.Start CyclonSaveAsCommand");
     }
+    /// Saves it in another project. A script may not leave out changes of components. A user is told, and
+    /// may.
+    void copyTo(Document* design, const wchar_t* name) const {
+        Ku::Commands::Utils::DocumentUtils::FolderPointer folder;
+        Status status = CloudBrowser::Browser::get()->getFolderById(home, folder);
+        Ku::ScriptedAnswers::get()->automated(false);
+        EXPECT_TRUE(Ku::Commands::Utils::DocumentUtils::saveDocumentAs(
+            {.document = design, .name = name, .folder = folder}, status))
+            << status.toString();
+        Ku::ScriptedAnswers::get()->automated(true);
+    }
     /// Accepts the dialog that follows each question.
     struct SaveDialogs : Ku::MessageBoxEventSite {
         SaveDialogs() { Ku::MessageBoxEventSource::get()->subscribe(this); }
@@ -499,16 +510,6 @@ TEST_P(KeptByHand, AnAssemblyKeepsTheChangesThatItsComponentCouldOnlySaveElsewhe
     run(deed);
     run("Dashboard.ActivateProject \"" + other.name + "\"");
     addBody(pin, L"Rod", 2);
-    // A script may not save the assembly without these changes. A user is told, and may.
-    const auto copyTo = [&](Document* design, const wchar_t* name) {
-        Ku::Commands::Utils::DocumentUtils::FolderPointer folder;
-        Status status = CloudBrowser::Browser::get()->getFolderById(home, folder);
-        Ku::ScriptedAnswers::get()->automated(false);
-        EXPECT_TRUE(Ku::Commands::Utils::DocumentUtils::saveDocumentAs(
-            {.document = design, .name = name, .folder = folder}, status))
-            << status.toString();
-        Ku::ScriptedAnswers::get()->automated(true);
-    };
     if (isAssemblyFirst)
         copyTo(top, L"Other Top");
     if (order == Order::assemblyTwiceAndClosed) {
@@ -545,6 +546,28 @@ INSTANTIATE_TEST_SUITE_P(
                                      "Store.DeleteProject Gears /archive", "Store.Colleague lock Pin"),
                      testing::Values(Order::componentFirst, Order::assemblyFirst,
                                      Order::assemblyFirstAndClosed, Order::assemblyTwiceAndClosed)));
+
+TEST_F(SavedElsewhere, AnAssemblyKeepsChangesInsideItsComponents) {
+    Document* const pin = design("Pin");
+    Document* const rig = design("Rig", {pin});
+    Document* const top = design("Top", {rig});
+    run("Store.Colleague role Pin reader");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    addBody(pin, L"Rod", 2);
+    copyTo(pin, L"Other Pin");
+    EXPECT_TRUE(rig->isDirty());
+    EXPECT_FALSE(top->isDirty());
+    copyTo(top, L"Other Top");
+    copyTo(rig, L"Other Rig");
+    save(top);
+    waitForUploads();
+    closeAll();
+    Tests::clearCache();
+    const auto partOf = [](const Document* holder) {
+        return root(holder)->instances().front()->linkInfo()->toDocument();
+    };
+    EXPECT_EQ(root(partOf(partOf(open(item("Other Top", home).id))))->bodies().size(), 2u);
+}
 
 class SavedInTurn : public SavedElsewhere,
                     public testing::WithParamInterface<std::tuple<const char*, bool>> {};
