@@ -2,6 +2,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -320,6 +321,44 @@ TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColle
     EXPECT_EQ(top->linkMgr()->addLink(hers)->toDocument(), hers);
 }
 
+TEST_F(SavedTogether, UpdateReferencesKeepsWhatTheUserChangesWhileItDownloadsOtherComponents) {
+    /// Changes the component whose copy was opened first, while the next copy is opened.
+    struct Change : DocumentEventSite {
+        explicit Change(std::map<HString, Document*> originals) : originals(std::move(originals)) {
+            DocumentEventSource::get()->subscribe(this);
+        }
+        void documentHalfOpened(DocumentEvent& event) override {
+            const auto copied = originals.find(ToHString(event.document()->displayName()));
+            if (copied == originals.end())
+                return;
+            if (!first)
+                first = copied->second;
+            else if (!std::exchange(isChanged, true))
+                addBody(first, L"Meanwhile", 3);
+        }
+        const std::map<HString, Document*> originals;
+        Document* first = nullptr;
+        bool isChanged = false;
+    };
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    changeInPlace(rig);
+    run("Store.Colleague convert Pin");
+    run("Store.Colleague convert Rig");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    Tests::waitUntil([&] { return top->isOvertaken(); });
+    for (Document* const component : {pin, rig})
+        component->close();
+    activate(top);
+    Change change({{"Pin (2)", pin}, {"Rig (2)", rig}});
+    attempt("Commands.Start XRefsBUComputeCmd");
+    ASSERT_TRUE(change.isChanged);
+    const auto links = top->linkMgr()->allLinkInfos();
+    EXPECT_TRUE(std::ranges::any_of(
+        links, [&](const auto& link) { return link.second->toDocument() == change.first; }));
+}
+
 TEST_F(SavedTogether, ASeparateCopyThatIsConvertedTooStaysAsItIs) {
     struct AfterFirst : LocalServiceEventSite {
         AfterFirst() {
@@ -387,6 +426,17 @@ protected:
         Ku::DialogScript::get()->add(L"editName", name);
         click({button});
         attempt("Commands.Start CyclonSaveAsCommand");
+    }
+    /// Saves it in another project. A script may not leave out changes of components. A user is told, and
+    /// may.
+    void copyTo(Document* design, const wchar_t* name) const {
+        Ku::Commands::Utils::DocumentUtils::FolderPointer folder;
+        Status status = CloudBrowser::Browser::get()->getFolderById(home, folder);
+        Ku::ScriptedAnswers::get()->automated(false);
+        EXPECT_TRUE(Ku::Commands::Utils::DocumentUtils::saveDocumentAs(
+            {.document = design, .name = name, .folder = folder}, status))
+            << status.toString();
+        Ku::ScriptedAnswers::get()->automated(true);
     }
     /// Accepts the dialog that follows each question.
     struct SaveDialogs : Ku::MessageBoxEventSite {
@@ -460,16 +510,6 @@ TEST_P(KeptByHand, AnAssemblyKeepsTheChangesThatItsComponentCouldOnlySaveElsewhe
     run(deed);
     run("Dashboard.ActivateProject \"" + other.name + "\"");
     addBody(pin, L"Rod", 2);
-    // A script may not save the assembly without these changes. A user is told, and may.
-    const auto copyTo = [&](Document* design, const wchar_t* name) {
-        Ku::Commands::Utils::DocumentUtils::FolderPointer folder;
-        Status status = CloudBrowser::Browser::get()->getFolderById(home, folder);
-        Ku::ScriptedAnswers::get()->automated(false);
-        EXPECT_TRUE(Ku::Commands::Utils::DocumentUtils::saveDocumentAs(
-            {.document = design, .name = name, .folder = folder}, status))
-            << status.toString();
-        Ku::ScriptedAnswers::get()->automated(true);
-    };
     if (isAssemblyFirst)
         copyTo(top, L"Other Top");
     if (order == Order::assemblyTwiceAndClosed) {
@@ -485,6 +525,7 @@ TEST_P(KeptByHand, AnAssemblyKeepsTheChangesThatItsComponentCouldOnlySaveElsewhe
     copyTo(pin, L"Other Pin");
     if (order >= Order::assemblyFirstAndClosed)
         top = open(item("Other Top", home).id);
+    EXPECT_EQ(top->isDirty(), isAssemblyFirst) << "closing an assembly that he only looks at asks nothing";
     if (isAssemblyFirst)
         save(top);
     else
@@ -505,6 +546,28 @@ INSTANTIATE_TEST_SUITE_P(
                                      "Store.DeleteProject Gears /archive", "Store.Colleague lock Pin"),
                      testing::Values(Order::componentFirst, Order::assemblyFirst,
                                      Order::assemblyFirstAndClosed, Order::assemblyTwiceAndClosed)));
+
+TEST_F(SavedElsewhere, AnAssemblyKeepsChangesInsideItsComponents) {
+    Document* const pin = design("Pin");
+    Document* const rig = design("Rig", {pin});
+    Document* const top = design("Top", {rig});
+    run("Store.Colleague role Pin reader");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    addBody(pin, L"Rod", 2);
+    copyTo(pin, L"Other Pin");
+    EXPECT_TRUE(rig->isDirty());
+    EXPECT_FALSE(top->isDirty());
+    copyTo(top, L"Other Top");
+    copyTo(rig, L"Other Rig");
+    save(top);
+    waitForUploads();
+    closeAll();
+    Tests::clearCache();
+    const auto partOf = [](const Document* holder) {
+        return root(holder)->instances().front()->linkInfo()->toDocument();
+    };
+    EXPECT_EQ(root(partOf(partOf(open(item("Other Top", home).id))))->bodies().size(), 2u);
+}
 
 class SavedInTurn : public SavedElsewhere,
                     public testing::WithParamInterface<std::tuple<const char*, bool>> {};
