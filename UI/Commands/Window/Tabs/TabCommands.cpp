@@ -77,8 +77,8 @@ struct CycleTabsForwardCmdDef : SimpleCommand {
                          .name = localizedString("CycleTabsForwardCommand", "Show Next Tab"),
                          .shortcut = "ctrl+tab",
                          .textCommand = {"CycleTabsForwardCmd", "Cycle Tabs Forward.", "%s%s"},
-                         .applies = windowIsShown,
                          .scriptable = false,
+                         .applies = windowIsShown,
                          .run = [] { cycleTabs(1); }}) {}
 };
 KU_ADDIN_MEMBER(CycleTabsForwardCmdDef);
@@ -89,8 +89,8 @@ struct CycleTabsBackwardCmdDef : SimpleCommand {
                          .name = localizedString("CycleTabsBackwardCommand", "Show Previous Tab"),
                          .shortcut = "ctrl+shift+tab",
                          .textCommand = {"CycleTabsBackwardCmd", "Cycle Tabs Backward.", "%s%s"},
-                         .applies = windowIsShown,
                          .scriptable = false,
+                         .applies = windowIsShown,
                          .run = [] { cycleTabs(-1); }}) {}
 };
 KU_ADDIN_MEMBER(CycleTabsBackwardCmdDef);
