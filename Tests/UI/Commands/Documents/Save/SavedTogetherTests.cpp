@@ -408,6 +408,25 @@ TEST_F(SavedTogether, AnUnsavedAssemblyIsNotTakenToAnotherTeamThanItsComponents)
     EXPECT_FALSE(documents->isValid(assembly));
 }
 
+TEST_F(SavedTogether, TheQuestionBeforeASwitchNamesTheTeamOnlyWhileItHasTheDesign) {
+    struct LastMessage : Ku::MessageBoxEventSite {
+        LastMessage() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent& event) override { text = ToHString(event.box->text()); }
+        HString text;
+    } const message;
+    const Store::Project project = ownProject();
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    CloudBrowser::Browser::get()->switchHub(CloudBrowser::Browser::get()->getTenantByHubId(project.hubId));
+    addBody(top, L"Rod", 2);
+    for (const char* const question : {"must be saved in this team", "unsaved changes to <b>Top</b>"}) {
+        Ku::ScriptedAnswers::get()->add(L"Cancel");
+        attempt("Commands.Start UserHubsCommand hub string::" + team.id);
+        EXPECT_THAT(message.text, testing::HasSubstr(question));
+        EXPECT_TRUE(service.moveProject(project.id, team.id).isOk());
+    }
+}
+
 /// A project with "Top", which contains "Rig" and "Pin", and "Rig" contains "Pin". The user changes Pin
 /// offline, and can't save in the project any more when he is online again.
 class SavedElsewhere : public Tests::DesignsInProject {
