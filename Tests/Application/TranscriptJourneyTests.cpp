@@ -92,7 +92,7 @@ TEST(TranscriptJourney, a_replay_changes_the_recorded_designs_and_not_those_that
                                                "Commands.Start CycleTabsForwardCommand",
                                                "Dashboard.SaveCmd Recorded Pair"},
                      "Assembly Design"},
-                    {{"Commands.Start CloseDocumentCommand", "Commands.Start AddNamedViewCommand",
+                    {{"Commands.Start CloseDocumentTabCommand", "Commands.Start AddNamedViewCommand",
                       "Dashboard.SaveCmd Recorded"},
                      "UnknownIntent Design"}};
     for (const auto& [steps, kind] : cases) {
