@@ -407,10 +407,14 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
         });
     if (status.isError())
         return status;
-    if (arguments.exists("copyOf"))
+    if (arguments.exists("copyOf")) {
         cache_.change(entry.item.localPath, [&](CloudFile& original) {
             original.openArguments["copied"][original.versionUrn] = created.id;
         });
+        // Assemblies show the copy from now on, also offline.
+        if (!known)
+            CloudFileStore::get()->downloadVersions({created.id});
+    }
     if (arguments["recent"].asBool())
         service->addRecent(item.lineageUrn);
     // The upload has taken the design out of the trash. The user was asked if it was there before the save.

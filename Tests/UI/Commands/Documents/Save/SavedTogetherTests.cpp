@@ -269,6 +269,36 @@ TEST_F(SavedTogether, AnAssemblyShowsTheSeparateCopyOfAComponentThatAColleagueHa
     }
 }
 
+TEST_F(SavedTogether, AnAssemblyThatWaitsShowsTheSeparateCopyOfAComponentToo) {
+    run("KuCommands.WorkOffline 1");
+    addBody(rig, L"Rod", 2);
+    activate(rig);
+    Status status;
+    EIPMgr::get()->startEditInPlace(rig, ObjectPath(root(rig)->instances().front()), status);
+    addBody(pin, L"Rod", 2);
+    EIPMgr::get()->endEditInPlace(rig);
+    run("Dashboard.SaveCmd Saved");
+    run("Store.Colleague convert Pin");
+    run("Store.Colleague reserve Rig");
+    closeAll();
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return std::ranges::count(names(home), "Pin (2)") > 0; });
+    const auto expectCopy = [&] {
+        Document* const assembly = open(rigId);
+        EXPECT_FALSE(assembly->isDirty());
+        const Document* const component = root(assembly)->instances().front()->linkInfo()->toDocument();
+        ASSERT_TRUE(component);
+        EXPECT_EQ(component->displayName(), L"Pin (2)");
+        EXPECT_EQ(root(component)->bodies().size(), 2U);
+        closeAll();
+    };
+    expectCopy();
+    run("Store.Colleague release Rig");
+    waitForUploads();
+    run("KuCommands.WorkOffline 1");
+    expectCopy();
+}
+
 TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedComponent) {
     const auto expectCopy = [&] {
         const auto copy = item("Rig (2)", home);
