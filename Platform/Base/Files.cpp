@@ -276,9 +276,9 @@ fs::path below(QStandardPaths::StandardLocation location, const char* name) {
 
 void PathInfo::dataDirectory(const fs::path& folder) {
     // If there is no current folder, the path stays relative. The function that opens the data then reports
-    // the error.
+    // the error. Stored files are found by their path, so it has no ".." in it.
     std::error_code error;
-    const fs::path full = fs::absolute(folder, error);
+    const fs::path full = fs::weakly_canonical(fs::absolute(folder, error), error);
     dataFolder() = folder.empty() || error ? folder : full;
 }
 

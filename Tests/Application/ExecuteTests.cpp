@@ -87,7 +87,7 @@ TEST(Execute, writes_the_file_that_it_was_told_from_any_folder) {
          "Document.Rename Other", "Document.Save other", "Document.Open \"" + wedge + "\"",
          "Document.SaveThumbnail wedge.png", "Test.Dialog editName asked", "Test.Dialog SaveButton click",
          "KuCommands.ExportCmd", "Dashboard.SaveCmd First Wedge"},
-        data);
+        data / "data/..");
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
     for (const char* const file : {"keep.v3d", "other.v3d", "wedge.png", "asked.stl"})
         EXPECT_TRUE(std::filesystem::exists(file)) << file;
