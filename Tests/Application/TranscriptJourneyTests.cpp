@@ -58,7 +58,8 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
                     "Commands.Start CloseDocumentCommand"} +
         newAssembly + newAssembly +
         QStringList{"Commands.Start VeltraImportCommand path \"item::CBNP:1:L=Gears/Wedge\""} + save("Rig") +
-        QStringList{"Commands.Start CloseDocumentCommand",
+        QStringList{"Commands.Start AddNamedViewCommand", "Test.Answer Save", "Test.Dialog save click",
+                    "Commands.Start CloseAllDocumentsCommand",
                     "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=Gears/Rig\"",
                     "Commands.Start FreeOrbitCommand", "Canvas.Mouse down 200 200 1",
                     "Canvas.Mouse move 230 210", "Canvas.Mouse move 280 240", "Canvas.Mouse up 280 240 1"} +
@@ -91,7 +92,7 @@ TEST(TranscriptJourney, a_replay_changes_the_recorded_designs_and_not_those_that
                                                "Commands.Start CycleTabsForwardCommand",
                                                "Dashboard.SaveCmd Recorded Pair"},
                      "Assembly Design"},
-                    {{"Commands.Start CloseDocumentCommand", "Commands.Start AddNamedViewCommand",
+                    {{"Commands.Start CloseDocumentTabCommand", "Commands.Start AddNamedViewCommand",
                       "Dashboard.SaveCmd Recorded"},
                      "UnknownIntent Design"}};
     for (const auto& [steps, kind] : cases) {

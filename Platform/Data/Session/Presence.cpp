@@ -283,10 +283,12 @@ private:
 
     void serviceChanged(LocalServiceEvent& event) override {
         using News = LocalServiceEvent;
-        if (event.kind == News::reservation || event.kind == News::use || event.kind == News::lock)
-            return update(event.id);
-        // The roles of other people don't change what this user may do.
         const bool isOwnRole = event.kind == News::member && event.id == service().currentUserId();
+        // The roles of other people don't change what this user may do, but who counts as having designs
+        // open.
+        if (event.kind == News::reservation || event.kind == News::use || event.kind == News::lock ||
+            (event.kind == News::member && !isOwnRole))
+            return update(event.id);
         const bool concernsPlace = isOwnRole || event.kind == News::project || event.kind == News::folder;
         // With a large assembly open, an update takes a while. So it isn't made for each of the other files
         // that are moved or deleted.

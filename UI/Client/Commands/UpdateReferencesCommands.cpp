@@ -183,6 +183,15 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     }
     if (!hasTab(&document))
         return anyNews;
+    // The user may have changed a component while others were downloaded.
+    std::erase_if(newest, [&](const auto& link) {
+        const auto now = document.linkMgr()->linkInfo(link->name());
+        Ks::Document* const shown = now ? now->toDocument() : nullptr;
+        const bool isChanged = shown && shown != link->toDocument() && !Ks::UnsavedWork(shown).lost.empty();
+        if (isChanged)
+            done.insert(now->lineageId());
+        return isChanged;
+    });
     // Not a step for Undo, since the content of the components doesn't belong to this design's history.
     for (const auto& link : newest) {
         const auto outdatedLink = document.linkMgr()->linkInfo(link->name());

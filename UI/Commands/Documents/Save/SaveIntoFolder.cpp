@@ -139,16 +139,20 @@ void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& 
     for (Ks::Document* const holder : Ks::DocumentMgr::get()->openDocuments()) {
         const auto record = store->fileByPath(Ks::toPath(holder->path()));
         // Refused designs follow when they are saved elsewhere themselves.
-        if (!file || !record || !record->isWorkingCopy() || Ks::CloudService::isRefused(record->localPath) ||
-            !(record->openArguments[savedWithout].exists(Ks::ToHString(formerLineageId)) ||
-              isPlaceClosed(record->lineageUrn)))
+        if (!file || !record || !record->isWorkingCopy() || Ks::CloudService::isRefused(record->localPath))
+            continue;
+        const bool lacksIt = record->openArguments[savedWithout].exists(Ks::ToHString(formerLineageId));
+        if (!lacksIt && !isPlaceClosed(record->lineageUrn))
             continue;
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
             if (link->toDocument() != &moved || link->lineageId() != formerLineageId ||
                 link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link))
                 continue;
             lead(*link, targetIn(*file));
-            holder->markChange();
+            // Closing a read-only assembly that he only looks at, such as a sample, asks nothing. But a part
+            // of another assembly has to be saved elsewhere too, so that this one keeps the changes.
+            if (lacksIt || !Ks::LinkUsers::linksTo(holder).empty())
+                holder->markChange();
         }
     }
 }

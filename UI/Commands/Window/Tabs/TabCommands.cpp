@@ -27,6 +27,7 @@ void closeAllTabs(const CommandContext&, Ks::Status& status) {
     status = manager->executeCommand(L"CloseAllDocumentsCommand", context);
 }
 
+/// In recordings, the design's own command to close it gets a line instead.
 void closeTab() {
     if (ApplicationBar* const bar = ApplicationBar::get(-1))
         bar->requestTabClose(bar->currentIndex());
@@ -67,6 +68,7 @@ struct CloseDocumentTabCmdDef : SimpleCommand {
                          .textCommand = {"CloseDocumentTabCmd",
                                          "Close the active document tab, but except the Loqu tab."},
                          .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .scriptable = false,
                          .run = closeTab}) {}
 };
 KU_ADDIN_MEMBER(CloseDocumentTabCmdDef);
@@ -77,8 +79,8 @@ struct CycleTabsForwardCmdDef : SimpleCommand {
                          .name = localizedString("CycleTabsForwardCommand", "Show Next Tab"),
                          .shortcut = "ctrl+tab",
                          .textCommand = {"CycleTabsForwardCmd", "Cycle Tabs Forward.", "%s%s"},
-                         .applies = windowIsShown,
                          .scriptable = false,
+                         .applies = windowIsShown,
                          .run = [] { cycleTabs(1); }}) {}
 };
 KU_ADDIN_MEMBER(CycleTabsForwardCmdDef);
@@ -89,8 +91,8 @@ struct CycleTabsBackwardCmdDef : SimpleCommand {
                          .name = localizedString("CycleTabsBackwardCommand", "Show Previous Tab"),
                          .shortcut = "ctrl+shift+tab",
                          .textCommand = {"CycleTabsBackwardCmd", "Cycle Tabs Backward.", "%s%s"},
-                         .applies = windowIsShown,
                          .scriptable = false,
+                         .applies = windowIsShown,
                          .run = [] { cycleTabs(-1); }}) {}
 };
 KU_ADDIN_MEMBER(CycleTabsBackwardCmdDef);
