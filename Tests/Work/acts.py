@@ -225,6 +225,35 @@ def copy(w):
     w.look()
 
 
+@act(3)
+def copy_with_components(w):
+    """Copies an assembly into a folder of its own. It then shows the copies of its components."""
+    def can_be_copied(each):
+        return (each.versions and each.growing and not each.changed and not each.is_overtaken and not each.is_configured
+                and all(isinstance(what, (Mark, Design)) for what, _ in each.parts.values()))
+
+    if w.offline:
+        raise Impossible
+    design = w.pick([each for each in w.stored if each.within() and all(map(can_be_copied, {each} | each.within()))])
+    folder = f"F{w.number()}"
+    w.do("Store.Tree")
+    workflow(w, "create_folder", {"parentId": f"CBNP:1:F={PROJECT}", "name": folder})
+    w.do(f'Transcripting.CopyTo "CBNP:1:F={PROJECT}/{folder}"',
+         f'Test.CopyUI "{address(design)}" /includeExternalComponents /okButton')
+    twins = {each: each.copy(f"D{w.number()}") for each in w.designs if each in {design} | design.within()}
+    for each, twin in twins.items():
+        workflow(w, "rename_item", {"id": f"CBNP:1:L={PROJECT}/{folder}/{each.name}", "name": twin.name})
+        twin.folder = f"{folder}/"
+        twin.parts = twin.saved = {number: (twins.get(what, what), by) for number, (what, by) in each.parts.items()}
+        twin.next = twin.stored_next = each.versions[-1].next
+    for each, twin in twins.items():
+        twin.versions = [each.versions[-1]._replace(parts=twin.parts, shown=twin.shows(), name="", time=w.number())]
+        twin.known = 1
+        w.designs.append(twin)
+    show(w, twins[design])
+    w.look()
+
+
 @act(1)
 def move_out_of_folder(w):
     if w.offline:

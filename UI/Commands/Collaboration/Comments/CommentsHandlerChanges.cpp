@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
 #include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
@@ -100,6 +101,18 @@ void removeNotices(const std::optional<HString>& urn) {
     }
 }
 
+/// Deletes the stored draft of a comment that was posted. The page does this, too, but if the user has quit,
+/// the program ends before that, and would show the text again as a comment that still has to be posted.
+void deleteDraft(const IString& text) {
+    auto& option = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
+    const JSONNode drafts(Ks::ToHString(option())), others("[]");
+    for (const Ks::JSONRef& draft : drafts.children()) {
+        if (Ks::Strings::trimmed(draft[1].asIString()) != text)
+            others.push_back(draft);
+    }
+    option(others.toIString());
+}
+
 }  // namespace
 
 void CommentsHandler::refreshDocumentComments(const CommentedDesign& design) {
@@ -151,8 +164,10 @@ void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
         }
         if (isShown)
             showOwnChange(design, *node, type, event.requestToken);
-        if (type == Comments::added && !event.requestToken.empty())
+        if (type == Comments::added && !event.requestToken.empty()) {
+            deleteDraft(node->comment()->body());
             reportPostingProxyStatus(event.requestToken, ePosted);
+        }
     }
     // Shows the whole list, which includes changes whose notices the user has closed.
     if (isRefresh && design.file) {
