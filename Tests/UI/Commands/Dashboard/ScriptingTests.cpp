@@ -120,6 +120,14 @@ TEST_F(PanelScripting, ErasesOnlyTheFolderAndTheProjectsThatAreNamed) {
     run(L"Test.Mode testing off");
 }
 
+TEST_F(PanelScripting, AChosenProjectStaysTheOneForNewDesignsWhenAnotherAppears) {
+    const HString chosen =
+        Browser::get()->getLastUsedProjectId();  // the first one, as long as none is chosen
+    run(L"Dashboard.ActivateProject \"" + ToIString(service.project(chosen)->name) + L"\"");
+    run(L"Store.OpenProject Aaa");
+    EXPECT_EQ(Browser::get()->getLastUsedProjectId(), chosen);
+}
+
 TEST_F(PanelScripting, GoesToTheAutomationHubAndItsSamples) {
     const HString first = run(L"CloudBrowser.GetActiveHubType");
     const auto samples = [] {
