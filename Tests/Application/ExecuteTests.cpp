@@ -149,6 +149,7 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Document.Close", "KuCommands.ExportCmd lamp.stl"}, "No design is open"},
     {{"Document.Close", "KuCommands.SaveDocumentCmd lamp"}, "No design is open"},
     {{"Document.Close", "KuCommands.SaveDocumentCopyAsCmd lamp"}, "No design is open"},
+    {{"Document.Close", "Commands.Start EditInPlaceCmd"}, "No design is open"},
     {{"Document.Close", "KuCommands.SaveAsImageCmd \"8 8 true false\" lamp.png"}, "No design is shown"},
     {{"Dashboard.SaveCmd First \"my lamp\nDocument.Close\""}, "line breaks"},
     {{"Test.Answer typo/lamp", "Document.SaveAs"}, "There is no folder"},

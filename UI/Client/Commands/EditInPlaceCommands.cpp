@@ -55,9 +55,10 @@ private:
                                  return !isEditing(context) && EIPMgr::canEditInPlace(selectedPath(context));
                              },
                              [](const CommandContext& context, Ks::Status& status) {
-                                 if (context.asset())
-                                     EIPMgr::get()->startEditInPlace(context.asset()->document(),
-                                                                     selectedPath(context), status);
+                                 if (!context.asset())
+                                     return status.addError(text("NoDesignIsOpen", "No design is open."));
+                                 EIPMgr::get()->startEditInPlace(context.asset()->document(),
+                                                                 selectedPath(context), status);
                                  CommandDefinitionMgr::get()->invalidate();
                              }};
     EditInPlaceCmdDef end_{&endInfo_, isEditing, [](const CommandContext& context, Ks::Status&) {
