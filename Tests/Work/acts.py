@@ -741,8 +741,8 @@ def slow_service(w):
 
 @act(3)
 def save_in_trouble(w):
-    """The service refuses uploads for a while, or there is no network. The program tries again."""
-    trouble, end = w.pick([("Store.Answers 503 0 upload", "Store.Answers good"),
+    """The service refuses uploads for a while, its disk is full, or there is no network. The program tries again."""
+    trouble, end = w.pick([("Store.Answers 503 0 upload", "Store.Answers good"), ("Store.Disk full", "Store.Disk good"),
                            ("Service.Cable out", "Service.Cable in"), ("Service.Health outage", "Service.Health good")])
     work_on(w)
     if w.offline:
@@ -817,6 +817,17 @@ def crash(w):
         activate(w, design)
         w.do("Commands.Start AutoSaveFilesCommand")
     recover(w, "kill")
+
+
+@act(1)
+def crash_during_upload(w):
+    """The next start sends what was saved."""
+    if w.offline:
+        raise Impossible
+    work_on(w)
+    w.do("Store.Tree", "Store.Answers slow 60000 upload")
+    save(w)
+    crash(w)
 
 
 @act(1)

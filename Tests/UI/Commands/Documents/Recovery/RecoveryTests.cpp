@@ -1085,6 +1085,7 @@ TEST_F(Recovery, ABackupThatFailedIsReportedAndTriedAgainAfterTheNextCommand) {
                                           Ku::CommandContext::activeContext(Ku::CommandContext::shortcut));
     EXPECT_EQ(notice(), L"Your changes can't be backed up")
         << "the user has requested this backup, so the failure must be reported again";
+    EXPECT_NE(attempt("Commands.Start AutoSaveFilesCommand").code, 0) << "a script must learn of the failure";
     EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(loose));
     fs::remove(folder);
     run("Commands.Start FitCommand");
