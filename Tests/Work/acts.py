@@ -509,7 +509,7 @@ def save_as(w):
     """Also saves the changes in components, but not those in the original."""
     design = work_on(w, lambda each: each.versions)
     copy = design.copy(f"D{w.number()}")
-    if any(each.changed and each.context == design for each in design.within(removed=True)):
+    if any(each.changed and each.context == design for each in w.saved_with(design)):
         w.do("Test.Answer Continue")
     pass_newer(w, w.changes(design) - {design})
     removed = [each for each in w.changes(design) - {design} - design.within() if each.changed]

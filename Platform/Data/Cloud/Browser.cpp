@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "Platform/Data/Cloud/Tickets.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/HubDocuments.h"
 
@@ -435,6 +436,8 @@ std::shared_ptr<Folder> folderForNewFiles(std::shared_ptr<Folder> folder) {
 }
 
 HString projectForNewFiles() {
+    if (TextCommandMgr::get()->runningTextCmds())
+        Transcript::awaitProjects();
     const HString last = PlaceOptions::get()->lastProject();
     HString id = Browser::get()->getLastUsedProjectId();
     const auto groups = Browser::get()->getGroupsFromTenant(Browser::get()->currentTenant());

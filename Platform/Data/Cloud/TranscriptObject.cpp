@@ -92,9 +92,8 @@ HString find(const std::vector<HString>& names, Object::Type type, int number, S
             status += await("content", [&](const auto& done) { folder->content(done); });
         return folder;
     };
+    status += awaitProjects();
     const auto hub = Browser::get()->currentTenant();
-    if (hub)
-        status += await("projects", [&](const auto& done) { hub->groups(done); });
     const auto project = hub ? named(hub->groups(), names.front()) : nullptr;
     if (!project || type == Object::project)
         return project && names.size() == 1 ? project->id() : HString();
@@ -115,6 +114,11 @@ HString find(const std::vector<HString>& names, Object::Type type, int number, S
 }
 
 }  // namespace
+
+Status awaitProjects() {
+    const auto hub = Browser::get()->currentTenant();
+    return hub ? await("projects", [&](const auto& done) { hub->groups(done); }) : Status();
+}
 
 bool Object::isPath(std::string_view text) {
     return text.size() > prefix.size() + 2 && text.starts_with(prefix) &&
