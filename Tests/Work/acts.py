@@ -441,10 +441,11 @@ def edit_in_place(w):
     for _ in range(w.random.randint(1, 2)):
         if components(design):
             way.append(w.pick(components(design)))
-            design = design.parts[way[-1]][0]
+            holder, design = design, design.parts[way[-1]][0]
     w.do(f"Selections.Set {'/'.join(map(str, way))}", "Commands.Start EditInPlaceCmd")
     insert_mark_into(w, design)
     w.do("Commands.Start EndEditInPlaceCmd")
+    assembly.edited_through |= {(holder, design)}
     design.changed_in = design.context = assembly
     w.look()
 
@@ -518,6 +519,7 @@ def save_as(w):
     for each in copy.within():
         if each.context == design:
             each.context = copy
+    copy.edited_through = {(copy if holder == design else holder, part) for holder, part in design.edited_through}
     w.designs.append(copy)
     w.tabs[-1] = copy
     for each in removed:
