@@ -31,6 +31,7 @@ export function showDialog({ title, content, confirm, cancel = confirm ? words.c
     const setWorking = (value) => {
         main.setAttribute("aria-busy", (isWorking = value));
         for (const input of dialog.querySelectorAll("input, textarea")) input.readOnly = value;
+        for (const choice of dialog.querySelectorAll("select")) choice.disabled = value;
     };
     const onsubmit = async (event) => {
         event.preventDefault();

@@ -3,6 +3,13 @@ import { icon } from "./icons.js";
 // hides things uses this file.
 import "./second-click.js";
 
+// No page takes files. If the browser did, a file manager would report success although nothing is uploaded.
+document.addEventListener("dragover", (event) => {
+    if (!event.dataTransfer.types.includes("Files")) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = "none";
+});
+
 /**
  * Creates an element: `make("button", { className: "main", onclick }, "Save", icon)`. Texts are never read as markup.
  * Properties that are undefined are ignored, and so are children that are undefined, null or false.

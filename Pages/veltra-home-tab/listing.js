@@ -117,7 +117,10 @@ export class Listing {
     /** Returns the message for an empty list, or undefined. */
     show(data) {
         this.#data = { ...this.#data, ...data };
-        this.#uploads = data.uploads ?? this.#uploads;
+        // Until the list is loaded again, it doesn't have the files that have just been uploaded, so their rows stay.
+        const former = data.items ? [] : this.#uploads;
+        const uploads = [...former, ...(data.uploads ?? [])].map((upload) => [upload.filename, upload]);
+        this.#uploads = [...new Map(uploads).values()];
         return this.#arrange();
     }
 

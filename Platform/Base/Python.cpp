@@ -11,6 +11,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/PythonAutorunScripts.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
@@ -773,8 +774,9 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     else if (!result && !endedWell())
         status.addError(ToIString(takeException()), "PYTHON");
     PyErr_Clear();
-    if (get()->waitsForThreads_ && !watched->isCancelled() && !call("_wait_for_threads") &&
-        watched->isCancelled())
+    // The threads of a script that works until the program closes are told to end only then.
+    const bool waits = get()->waitsForThreads_ && !PythonAutorunScripts::get()->hasClosingFunctions();
+    if (waits && !watched->isCancelled() && !call("_wait_for_threads") && watched->isCancelled())
         status += LongWork::cancelled();
 }
 

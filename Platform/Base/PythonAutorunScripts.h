@@ -14,6 +14,7 @@ public:
     /// The status contains the errors of all scripts.
     Status run();
     void onClosing(const PythonCallback& function) { closing_.push_back(function); }
+    bool hasClosingFunctions() const { return !closing_.empty(); }
     /// Tells the scripts that the program closes. Returns false when one of their functions returned False,
     /// because the program has to stay open. The status then says so. It also has the errors of the
     /// functions.

@@ -90,4 +90,9 @@ private:
     bool ignoresNested_ = true;
 };
 
+/// While this object exists, steps get no lines, since the line of another one repeats them.
+class UnrecordedSteps : public TranscriptTrigger {
+    bool onCreateTextCommandTranscriptEntry(IString&) override { return false; }
+};
+
 }  // namespace Ks

@@ -63,6 +63,13 @@ TEST_F(CloudJourney, a_save_that_fails_leaves_the_design_as_it_was_and_can_be_re
     EXPECT_FALSE(lineage(run({"Store.Tree"}), "Holder").isEmpty()) << outcome.output;
 }
 
+TEST_F(CloudJourney, the_next_design_goes_to_the_same_project_even_if_the_service_is_slow) {
+    run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bracket"});
+    run({"Store.Colleague share Alpha", "Store.Answers slow 500", "Document.Create VeltraAssetType",
+         "Dashboard.SaveCmd First Holder", "Store.Tree", "Document.Close",
+         "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=My First Project/Holder\""});
+}
+
 TEST_F(CloudJourney, a_design_with_parts_out_of_reach_is_explained_not_opened_without_them) {
     const QString tree = run(
         {"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start",

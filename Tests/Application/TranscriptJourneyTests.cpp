@@ -17,12 +17,13 @@ QStringList namesAndVersions(const std::string& output) {
         QRegularExpression("\"(name|number|description|milestone)\":"));
 }
 
+const QStringList newAssembly{
+    "Test.Dialog DynamicButton_2 click", "Test.Dialog OkButton click",
+    "Commands.Start NewDocumentCommand delayExecution int::1 fromPlusButton int::1"};
+
 TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_another_data_folder) {
     const auto folder = Tests::newFolder();
     const QString script = textOf(folder / "journey.txt");
-    const QStringList newAssembly{
-        "Test.Dialog DynamicButton_2 click", "Test.Dialog OkButton click",
-        "Commands.Start NewDocumentCommand delayExecution int::1 fromPlusButton int::1"};
     const auto save = [](const QString& name) {
         return QStringList{"Test.Dialog editName " + name, "Test.Dialog SaveButton click",
                            "Commands.Start CyclonSaveCommand"};
@@ -57,7 +58,8 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
                     "Commands.Start CloseDocumentCommand"} +
         newAssembly + newAssembly +
         QStringList{"Commands.Start VeltraImportCommand path \"item::CBNP:1:L=Gears/Wedge\""} + save("Rig") +
-        QStringList{"Commands.Start CloseDocumentCommand",
+        QStringList{"Commands.Start AddNamedViewCommand", "Test.Answer Save", "Test.Dialog save click",
+                    "Commands.Start CloseAllDocumentsCommand",
                     "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=Gears/Rig\"",
                     "Commands.Start FreeOrbitCommand", "Canvas.Mouse down 200 200 1",
                     "Canvas.Mouse move 230 210", "Canvas.Mouse move 280 240", "Canvas.Mouse up 280 240 1"} +
@@ -77,6 +79,36 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
     };
     EXPECT_GT(camera(recorded.output).size(), 20u);
     EXPECT_EQ(camera(replayed.output), camera(recorded.output));
+}
+
+TEST(TranscriptJourney, a_replay_changes_the_recorded_designs_and_not_those_that_the_user_has_open) {
+    const QString wedge =
+        "Document.newDesignFromLocal " + textOf(Tests::sourceFolder() / "Tests/Files/Wedge.stl");
+    const QStringList base{wedge, "Dashboard.SaveCmd First Base"};
+    struct {
+        QStringList steps;
+        const char* kind;
+    } const cases[]{{newAssembly + QStringList{"Commands.Start CycleTabsForwardCommand",
+                                               "Commands.Start CycleTabsForwardCommand",
+                                               "Dashboard.SaveCmd Recorded Pair"},
+                     "Assembly Design"},
+                    {{"Commands.Start CloseDocumentTabCommand", "Commands.Start AddNamedViewCommand",
+                      "Dashboard.SaveCmd Recorded"},
+                     "UnknownIntent Design"}};
+    for (const auto& [steps, kind] : cases) {
+        const QString script = textOf(Tests::newFolder() / "steps.txt");
+        const auto recorded = Tests::execute(
+            base + newAssembly +
+            QStringList{"Test.Answer " + script, "Commands.Start StartTranscriptingCommand"} + steps);
+        ASSERT_EQ(recorded.status, 0) << recorded.errors;
+        const auto replayed = Tests::execute(
+            base + QStringList{wedge, "Dashboard.SaveCmd First Mine", "Document.PartNumber mine",
+                               "Transcripting.Replay " + script, "Document.DesignIntentType", "Store.Tree",
+                               "Document.Activate Mine", "-Document.Close"});
+        EXPECT_THAT(replayed.output, testing::AllOf(HasSubstr(kind), HasSubstr("\"Recorded\""),
+                                                    HasSubstr("your unsaved changes to Mine")))
+            << replayed.errors << *Ks::FileUtil::readTextFile(script.toStdString());
+    }
 }
 
 TEST(TranscriptJourney, a_test_signs_out_and_in_and_mocks_an_account) {

@@ -522,6 +522,7 @@ def save_as(w):
     copy.edited_through = {(copy if holder == design else holder, part) for holder, part in design.edited_through}
     w.designs.append(copy)
     w.tabs[-1] = copy
+    w.end_history(design)
     for each in removed:
         each.store(USUAL, w.number(), w.offline)
     w.save(copy, USUAL)
@@ -708,7 +709,7 @@ def work_online(w):
 @act(4)
 def slow_service(w):
     """The user goes on meanwhile."""
-    w.do(f"Store.Answers {w.pick(['slow 500', 'slow 2000 upload', 'slow 1000 download', 'good'])}")
+    w.do(f"Store.Answers {w.pick(['slow 500 projects', 'slow 500 content', 'slow 1000 upload', 'slow 1000 download', 'good'])}")
 
 
 @act(3)

@@ -257,8 +257,8 @@ class World:
         design.next += 1
 
     def next_step(self, tab, undo):
-        """The step that Undo or Redo reverses in a tab, or None. The program refuses one that a later step of another tab
-        holds back."""
+        """The step that Undo or Redo reverses in a tab, or None. Later steps of other tabs hold it back, and the program
+        then refuses."""
         def steps(of):
             return [step for design in self.designs for step in of(design) if tab in (step.design, step.tab)]
         done, undone = steps(lambda design: design.done), steps(lambda design: design.undone)
@@ -314,12 +314,16 @@ class World:
             each.changed_in = None
             each.done, each.undone = [], []
         self.tabs.remove(design)
-        for each in self.designs:  # only their own tabs can still undo what was changed in place in this one
-            for steps in (each.done, each.undone):
-                steps[:] = [step._replace(tab=each) if step.tab == design else step for step in steps]
+        self.end_history(design)
         if not design.versions:
             self.designs.remove(design)
         self.forget()
+
+    def end_history(self, design):
+        """Only their own tabs can still undo what was changed in place in this one."""
+        for each in self.designs:
+            for steps in (each.done, each.undone):
+                steps[:] = [step._replace(tab=each) if step.tab == design else step for step in steps]
 
     def loaded(self):
         """The open designs, and those that they show or can show again."""

@@ -11,7 +11,6 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "Platform/Data/Cloud/Tickets.h"
-#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/HubDocuments.h"
 
@@ -436,8 +435,6 @@ std::shared_ptr<Folder> folderForNewFiles(std::shared_ptr<Folder> folder) {
 }
 
 HString projectForNewFiles() {
-    if (TextCommandMgr::get()->runningTextCmds())
-        Transcript::awaitProjects();
     const HString last = PlaceOptions::get()->lastProject();
     HString id = Browser::get()->getLastUsedProjectId();
     const auto groups = Browser::get()->getGroupsFromTenant(Browser::get()->currentTenant());
@@ -449,6 +446,11 @@ HString projectForNewFiles() {
     const bool isInOtherHub = project && project->hubId != Browser::get()->currentHubId();
     const bool isLost = !last.empty() && id != last && !isInOtherHub;
     return isLost && TextCommandMgr::get()->runningTextCmds() ? HString() : id;
+}
+
+void rememberProjectForNewFiles(const HString& id) {
+    if (!service().project(PlaceOptions::get()->lastProject()))
+        PlaceOptions::get()->lastProject(id);
 }
 
 void Browser::setLastUsedProjectId(const HString& id) {

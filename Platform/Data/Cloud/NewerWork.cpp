@@ -27,11 +27,20 @@ private:
         if (!seen_.insert(&holder).second)
             return;
         for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
+            if (isForAll_)
+                lookUp(*link);
             if (link->keepsGeometry())
                 lookAtGeometry(link, &holder == &open_);
             else if (const Document* const component = link->toDocument())
                 lookAtComponent(link, *component);
         }
+    }
+
+    /// A slow service would report only later that there is newer work.
+    static void lookUp(const LinkInfo& link) {
+        DesignStates::get()->ask(ToHString(link.lineageId()));
+        for (const HString& version : link.keptVersions())
+            DesignStates::get()->ask(Store::lineageOf(version));
     }
 
     void lookAtComponent(const Link& link, const Document& component) {

@@ -1,8 +1,11 @@
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Data/Cloud/Memory.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/ProjectTransfers.h"
+
+#include <optional>
 
 namespace Ks::CloudBrowser {
 
@@ -13,12 +16,23 @@ LocalService& service() {
 }
 
 /// Returns the cached data. If there are none, loads them, or returns nothing if the service would be slow.
-/// Callers that can wait use the completion of `Tenant::groups` or `Folder::content`. Offline the data
-/// are always loaded, since saving and inserting need them, and a completion may only get an error.
+/// Callers that can wait use the completion of `Tenant::groups` or `Folder::content`, or `awaitGroups` or
+/// `awaitContent`. Offline the data are always loaded, since saving and inserting need them, and a completion
+/// may only get an error.
 template <class T, class Load>
 T answerNow(Kept<T>& kept, std::string_view operation, Load&& load) {
     const bool atOnce = !Browser::get()->isOnline() || service().answersAtOnce(operation);
     return atOnce ? kept.valueOr(load) : kept.value().value_or(T());
+}
+
+/// Calls `ask` with a completion, and waits for it if the service is slow.
+Status await(std::string_view operation, const auto& ask) {
+    if (!Browser::get()->isOnline() || service().answersAtOnce(operation))
+        return {};
+    const auto answer = std::make_shared<std::optional<Status>>();
+    ask([answer](const Status& status, const auto&...) { *answer = status; });
+    waitUnlessClosing([&] { return answer->has_value(); });
+    return answer->value_or(Status());
 }
 
 /// Returns the user's role in a place. Offline, it is the one that he had when the connection was lost.
@@ -93,6 +107,10 @@ Collection<Group> Tenant::groups(const GroupsCompletion& completion) {
             [completion, found](const Status& status) { completion(status, *found); });
     }
     return answerNow(groups_, "projects", load);
+}
+
+Status Tenant::awaitGroups() {
+    return await("projects", [this](const auto& done) { groups(done); });
 }
 
 Status Tenant::update() {
@@ -234,6 +252,10 @@ void Folder::content(const ContentCompletion& completion) {
             if (completion)
                 completion(status, found->first, found->second, status.isOk());
         });
+}
+
+Status Folder::awaitContent() {
+    return await("content", [this](const auto& done) { content(done); });
 }
 
 bool Folder::createFolder(const HString& name, const Completion<Folder>& completion) {

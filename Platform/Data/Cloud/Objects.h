@@ -172,6 +172,8 @@ public:
 
     /// Returns the projects for lists, without archived ones.
     Collection<Group> groups(const GroupsCompletion& completion = {});
+    /// Waits until `groups` has all projects, even if the service is slow.
+    Status awaitGroups();
     /// Reads the hub's record again, and removes the cached list of projects, so that the next request loads
     /// it.
     Status update();
@@ -245,6 +247,8 @@ public:
     /// Waits in the background for the content, even if the service is slow. `files` and `folders` return
     /// nothing then, unless the content is cached.
     void content(const ContentCompletion& completion);
+    /// Waits until `files` and `folders` are complete, even if the service is slow.
+    Status awaitContent();
     bool createFolder(const HString& name, const Completion<Folder>& completion);
     /// Describes the project, with this folder as its root: {"id", "name", "loquoServer", "rootFolder":
     /// {"fd", "parentVd", "name", "contentLink"}}. "loquoServer" is the address of the hub, "fd" the id of

@@ -188,14 +188,19 @@ void makeOwnDesign(Store::NewVersion& version, const HString& original, const st
     version.properties = properties.stringify();
 }
 
+std::optional<Store::Item> separateCopyOf(const JSONRef& component) {
+    const HString shown = component.asHString();
+    if (shown.empty() || Store::lineageOf(shown) == component.name())
+        return {};
+    const auto stored = service().version(shown);
+    return stored && stored->itemId != component.name() ? service().item(stored->itemId) : std::nullopt;
+}
+
 bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file) {
     std::map<HString, Store::Item> copies;
     const JSONNode properties(version.properties);
     for (const JSONRef& component : properties["shown"].children()) {
-        const auto stored = service().version(component.asHString());
-        const auto copy =
-            stored && stored->itemId != component.name() ? service().item(stored->itemId) : std::nullopt;
-        if (copy)
+        if (const auto copy = separateCopyOf(component))
             copies[component.name()] = *copy;
     }
     if (copies.empty() || FileUtil::copy(version.file, file).isError())

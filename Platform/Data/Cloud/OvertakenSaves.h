@@ -52,6 +52,9 @@ QueueItem asSeparateCopy(QueueItem save);
 /// if it still has one of the original. Writes it to `file`. If that fails, the version keeps its content
 /// unchanged, so that the user's changes are not lost.
 void makeOwnDesign(Store::NewVersion& version, const HString& original, const std::filesystem::path& file);
+/// Returns the separate copy that a component has become after it was saved together with an assembly.
+/// `component` is its entry in "shown" of the assembly's save.
+std::optional<Store::Item> separateCopyOf(const JSONRef& component);
 /// Makes an assembly refer to the separate copies that its components have become after they were saved
 /// together with it. Writes it to `file`. Returns false if nothing has changed.
 bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file);

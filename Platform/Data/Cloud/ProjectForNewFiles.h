@@ -19,4 +19,8 @@ std::shared_ptr<Folder> folderForNewFiles(std::shared_ptr<Folder> folder);
 /// project, so that its files don't end up where nobody looks for them.
 HString projectForNewFiles();
 
+/// Remembers the project of a new file if there is none yet that was used last. Otherwise the next file could
+/// go to another project, which a colleague has shared meanwhile.
+void rememberProjectForNewFiles(const HString& id);
+
 }  // namespace Ks::CloudBrowser

@@ -13,6 +13,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Documents/MeshReaders.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -195,7 +196,11 @@ Status keepImport(const QueueItem& item) {
     for (std::size_t i = 0; i < item.arguments["sources"].size(); ++i) {
         const fs::path content = contentOf(item, i);
         fs::create_directory(content.parent_path(), error);
-        const Status status = copyUnlessCancelled(sourceOf(item, i), content);
+        Status status = copyUnlessCancelled(sourceOf(item, i), content);
+        if (Strings::equalIgnoringCase(ToIString(content.extension()), L".obj")) {
+            for (const fs::path& colors : MeshReaders::materialFilesOf(sourceOf(item, i)))
+                status += copyUnlessCancelled(colors, content.parent_path() / colors.filename());
+        }
         // If a part of an assembly can't be read, the import names it and stores the others.
         if (status.isError() &&
             (i == 0 || status.matchingError("DISK_FULL") || LongWork::wasCancelled(status)))

@@ -34,10 +34,22 @@ fs::path presentContentOf(const QueueItem& item, std::size_t number = 0) {
     return fs::exists(content, ignored) ? content : sourceOf(item, number);
 }
 
+/// Returns the folders below the user's destination that a file belongs into. The files of a folder that he
+/// has added keep their places.
+fs::path subfoldersOf(const QueueItem& item, std::size_t number) {
+    const fs::path top = item.arguments["subfolders"].asHString();
+    const fs::path own =
+        (top / sourceOf(item, number).parent_path().lexically_relative(sourceOf(item).parent_path()))
+            .lexically_normal();
+    return top.empty() || *own.begin() == ".." ? top : own;
+}
+
 /// Finds the folder below `parent` to which a path such as "Frame/Bolts" leads. Missing folders are created.
 Status findFolder(const QString& path, HString& parent) {
     LocalService& service = *LocalService::get();
     for (const QString& each : path.split('/', Qt::SkipEmptyParts)) {
+        if (each == ".")
+            continue;
         const HString name = Store::usualName(each.toStdString());
         const auto folders = service.folders(parent);
         const auto known = std::ranges::find(folders, name, &Store::Folder::name);
@@ -83,6 +95,7 @@ Status QueuedImport::prepare() {
             return LongWork::cancelled();
         if (own.isOk()) {
             parts.push_back(part);
+            subfolders_.back() = subfoldersOf(item_, i);
             status += own;
             continue;
         }
@@ -189,6 +202,7 @@ Status QueuedImport::add(Store::NewVersion version, std::map<HString, HString> m
     version.properties = properties.stringify();
     version.description = item_.arguments["description"].asHString();
     version.requestId = item_.id + "." + std::to_string(versions_.size());
+    subfolders_.push_back(subfoldersOf(item_, 0));
     return versions_.emplace_back(std::move(version), HString(), std::move(members)).prepare();
 }
 
@@ -198,22 +212,26 @@ Status QueuedImport::store(Store::Version& created) {
         created.id = existing_->tipVersionId();
         return {};
     }
-    HString folder = item_.parentFolderUrn;
-    Status status = findFolder(toQString(item_.arguments["subfolders"].asHString()), folder);
-    if (status.isError())
-        return status;
-    const auto forAll = [this](const auto& work) {
-        Status status;
-        for (Store::DesignVersion& version : versions_) {
-            if (status.isOk())
-                status = work(version);
-        }
-        return status;
-    };
-    status = Store::DesignVersion::takeFiles(versions_, folder);
+    Status status;
+    std::map<fs::path, HString> folders;
+    for (const fs::path& each : subfolders_) {
+        const auto [folder, isNew] = folders.try_emplace(each, item_.parentFolderUrn);
+        if (isNew)
+            status = findFolder(toQString(each.string()), folder->second);
+        if (status.isError())
+            return status;
+    }
+    status = Store::DesignVersion::takeFiles(versions_, folders.at(subfolders_.back()));
     if (status.isOk())
-        status = service.atomically(
-            [&] { return forAll([&](auto& version) { return version.store(folder, created); }); });
+        status = service.atomically([&] {
+            Status status;
+            auto place = subfolders_.begin();
+            for (Store::DesignVersion& version : versions_) {
+                if (status.isOk())
+                    status = version.store(folders.at(*place++), created);
+            }
+            return status;
+        });
     for (const StrongRef<Document>& design : translated_) {
         // A task draws the picture, since scenes can only be used on the user-interface thread. What the user
         // does during a long import comes first.

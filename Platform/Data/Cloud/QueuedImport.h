@@ -63,6 +63,8 @@ private:
     std::list<TemporaryFile> designs_;
     std::vector<StrongRef<Document>> translated_;
     std::list<Store::DesignVersion> versions_;
+    /// The folder of each version, below the one that the user has chosen.
+    std::vector<std::filesystem::path> subfolders_;
     /// Empty for a new version of an item.
     HString intendedName_;
     bool isUntranslated_ = false;

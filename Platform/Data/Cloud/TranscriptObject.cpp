@@ -1,15 +1,12 @@
 #include "Platform/Data/Cloud/TranscriptObject.h"
 
 #include "Platform/Base/Log.h"
-#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Service/LocalService.h"
 
 #include <charconv>
-#include <optional>
 
 #include <QtCore/QByteArray>
 
@@ -75,25 +72,16 @@ std::vector<HString> namesOf(std::string_view path) {
     return names;
 }
 
-/// Waits for the answer of a slow service, since the lists of `ask` are empty before.
-Status await(std::string_view operation, const auto& ask) {
-    if (!Browser::get()->isOnline() || LocalService::get()->answersAtOnce(operation))
-        return {};
-    const auto answer = std::make_shared<std::optional<Status>>();
-    ask([answer](const Status& status, const auto&...) { *answer = status; });
-    waitUnlessClosing([&] { return answer->has_value(); });
-    return answer->value_or(Status());
-}
-
 /// Returns the id of the object with this path of names; empty when a name is unknown.
 HString find(const std::vector<HString>& names, Object::Type type, int number, Status& status) {
     const auto loaded = [&status](std::shared_ptr<Folder> folder) {
         if (folder)
-            status += await("content", [&](const auto& done) { folder->content(done); });
+            status += folder->awaitContent();
         return folder;
     };
-    status += awaitProjects();
     const auto hub = Browser::get()->currentTenant();
+    if (hub)
+        status += hub->awaitGroups();
     const auto project = hub ? named(hub->groups(), names.front()) : nullptr;
     if (!project || type == Object::project)
         return project && names.size() == 1 ? project->id() : HString();
@@ -114,11 +102,6 @@ HString find(const std::vector<HString>& names, Object::Type type, int number, S
 }
 
 }  // namespace
-
-Status awaitProjects() {
-    const auto hub = Browser::get()->currentTenant();
-    return hub ? await("projects", [&](const auto& done) { hub->groups(done); }) : Status();
-}
 
 bool Object::isPath(std::string_view text) {
     return text.size() > prefix.size() + 2 && text.starts_with(prefix) &&

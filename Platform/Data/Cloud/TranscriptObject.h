@@ -5,9 +5,6 @@
 
 namespace Ks::CloudBrowser::Transcript {
 
-/// Waits until a slow service has sent the projects of the current hub, since their list is empty before.
-Status awaitProjects();
-
 /// Converts ids of projects, folders and designs to paths for recordings, since the ids differ on the
 /// computer where a recording is replayed. An example is "CBNP:1:L=Project/Folder/Design". A version has its
 /// number at the end: "CBNP:1:V=Project/Design?2".

@@ -332,8 +332,12 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item) {
         });
     }
     const Status read = prepared.get();
+    // The user knows only his files, not their copies.
+    QString told = toQString(read.toString());
+    for (std::size_t i = 0; i < item.arguments["sources"].size(); ++i)
+        told.replace(toQString(contentOf(item, i).string()), toQString(sourceOf(item, i).string()));
     if (read.isError())
-        return LongWork::wasCancelled(read) ? read : StatusCode::makeError(read.toString(), "IMPORT");
+        return LongWork::wasCancelled(read) ? read : StatusCode::makeError(told.toStdWString(), "IMPORT");
 
     Store::Version created;
     const auto known = item.target == QueueItem::Target::newVersion
@@ -358,7 +362,7 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item) {
     if (read.isWarning() || files.isUntranslated()) {
         entry.job->update([&](const JSONRef& job) {
             job[files.isUntranslated() ? "notTranslated" : "hasWarning"] = true;
-            job["workerLog"] = read.toString();
+            job["workerLog"] = told.toStdWString();
         });
     }
     finished(entry, item, created.id);
@@ -403,10 +407,14 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
         });
     if (status.isError())
         return status;
-    if (arguments.exists("copyOf"))
+    if (arguments.exists("copyOf")) {
         cache_.change(entry.item.localPath, [&](CloudFile& original) {
             original.openArguments["copied"][original.versionUrn] = created.id;
         });
+        // Assemblies show the copy from now on, also offline.
+        if (!known)
+            CloudFileStore::get()->downloadVersions({created.id});
+    }
     if (arguments["recent"].asBool())
         service->addRecent(item.lineageUrn);
     // The upload has taken the design out of the trash. The user was asked if it was there before the save.

@@ -15,6 +15,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <fstream>
 
 namespace Ks::MeshReaders {
 
@@ -343,7 +344,7 @@ private:
 
 }  // namespace
 
-static void warnOfEarlyEnd(const IString& path, Status& status) {
+void warnOfEarlyEnd(const IString& path, Status& status) {
     status.addWarning(
         text("FileIncomplete", "The file ends too early, so parts of the design may be missing: ") + path);
 }
@@ -403,6 +404,24 @@ static std::map<HString, Color> materialsIn(const std::filesystem::path& file) {
     return colors;
 }
 
+/// The file that a line "mtllib" names.
+static std::filesystem::path besideObj(const std::filesystem::path& file, const Words& words) {
+    return file.parent_path() / std::filesystem::path(ToHString(words.remainder())).filename();
+}
+
+std::vector<std::filesystem::path> materialFilesOf(const std::filesystem::path& obj) {
+    std::vector<std::filesystem::path> files;
+    std::ifstream stream(obj);
+    for (std::string line; std::getline(stream, line) && !line.starts_with("f ");) {
+        Words words(line);
+        std::error_code ignored;
+        if (words.nextLine() && words.next() == "mtllib" &&
+            std::filesystem::is_regular_file(besideObj(obj, words), ignored))
+            files.push_back(besideObj(obj, words));
+    }
+    return files;
+}
+
 std::vector<Triangles> obj(std::string_view content, const IString& path, Status& status) {
     constexpr std::size_t longestOutline = 20'000;
     std::vector<Corner> points, outline;
@@ -422,8 +441,7 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
                 hasObjects = hasObjects || word == "o";
                 solids.push_back({words.remainder(), {}});
             } else if (word == "mtllib") {
-                const auto name = std::filesystem::path(ToHString(words.remainder())).filename();
-                materials = materialsIn(toPath(path).parent_path() / name);
+                materials = materialsIn(besideObj(toPath(path), words));
             } else if (word == "usemtl") {
                 const auto known = materials.find(ToHString(words.remainder()));
                 color = known == materials.end() ? std::nullopt : std::optional(known->second);

@@ -104,6 +104,13 @@ private:
         auto binary = BinaryStl::read(toPath(path), float(millimetre));
         if (!binary)
             return MeshReaders::textStl(contentOf(path, status), path, status);
+        // Copying programs and file systems leave zeros where a file is incomplete.
+        constexpr std::size_t triangle = 3;
+        const auto& corners = binary->corners;
+        if (corners.size() > triangle &&
+            std::all_of(corners.end() - triangle, corners.end(),
+                        [](const auto& corner) { return corner == std::array<float, 3>{}; }))
+            MeshReaders::warnOfEarlyEnd(path, status);
         std::vector<Triangles> solids;
         solids.push_back(std::move(*binary));
         return solids;

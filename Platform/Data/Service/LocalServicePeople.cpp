@@ -216,7 +216,16 @@ Status LocalService::release(const HString& itemId) {
 }
 
 std::vector<Use> LocalService::uses() const {
-    return data_->read([](Database& db) { return db.all<Use>("ORDER BY since"); });
+    return data_->read([&](Database& db) {
+        auto uses = db.all<Use>("ORDER BY since");
+        // Other people don't hold a design any more when they have lost their access to it.
+        std::erase_if(uses, [&](const Use& use) {
+            const auto folder = db.value<HString>("SELECT folder FROM items WHERE id = ?", use.itemId);
+            return use.userId != data_->actor() &&
+                   roleAt(db, use.userId, folder.value_or(HString())) == Role::none;
+        });
+        return uses;
+    });
 }
 
 Status LocalService::use(const HString& itemId, bool isOpen) {

@@ -208,9 +208,22 @@ std::vector<Member> LocalService::members(const HString& placeId) const {
         [&](Database& db) { return db.all<Member>("WHERE place = ? ORDER BY role DESC", placeId); });
 }
 
+/// Refuses to take the last administrator away from a team. A project doesn't need one of its own.
+static void needOtherAdministrator(Change& change, const HString& placeId, const HString& userId) {
+    const auto others =
+        change.db.value<int>("SELECT 1 FROM members WHERE place = ? AND role = ? AND user <> ?", placeId,
+                             Role::administrator, userId);
+    if (!others && !change.db.value<int>("SELECT 1 FROM projects WHERE id = ?", placeId))
+        throw Refusal("NO_PERMISSION", text("LastAdministrator",
+                                            "A team needs an administrator. Give someone else "
+                                            "this role first."));
+}
+
 Status LocalService::setMember(const HString& placeId, const Member& member) {
     return data_->change([&](Change& change) {
         change.allow(placeId, Role::administrator);
+        if (member.role != Role::administrator)
+            needOtherAdministrator(change, placeId, member.userId);
         change.need<User>(member.userId);
         change.db.run("INSERT OR REPLACE INTO members VALUES(?, ?, ?, ?)", placeId, member.userId,
                       member.role, member.status);
@@ -223,15 +236,7 @@ Status LocalService::removeMember(const HString& placeId, const HString& userId)
     return data_->change([&](Change& change) {
         if (userId != change.userId)
             change.allow(placeId, Role::administrator);
-        const auto others =
-            change.db.value<int>("SELECT count(*) FROM members WHERE place = ? AND role = ? AND user <> ?",
-                                 placeId, Role::administrator, userId);
-        const bool isProject =
-            change.db.value<int>("SELECT 1 FROM projects WHERE id = ?", placeId).has_value();
-        if (!isProject && others.value_or(0) == 0)
-            throw Refusal("NO_PERMISSION", text("LastAdministrator",
-                                                "A team needs an administrator. Give someone else "
-                                                "this role first."));
+        needOtherAdministrator(change, placeId, userId);
         // Removes the roles in all projects too. Otherwise a later invitation to one project would restore
         // them.
         change.db.run(

@@ -3,8 +3,10 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -19,6 +21,8 @@
 #include "Platform/Data/Session/OnlineStatusController.h"
 
 #include <QtCore/QTimer>
+
+#include <optional>
 
 // Connects the open designs with the service. The service hears which designs the user has open and is
 // changing, and the designs get their read-only state. Both are computed from the whole state after every
@@ -231,6 +235,19 @@ public:
 
     void refreshPermissions() { update(); }
 
+    void awaitNews() {
+        update();
+        if (!ICollaborationService::isConnected() || service().answersAtOnce(operation))
+            return;
+        const auto answer = std::make_shared<std::optional<Status>>();
+        CloudBrowser::Browser::get()->later(
+            operation, [] { return Status(); }, [answer](const Status& status) { *answer = status; });
+        const IString title =
+            StringTable::getLocalizedString("KsData", "LookingForNews", "Looking for newer changes");
+        if (LongWork::wait(title, [answer] { return answer->has_value(); }) && (*answer)->isOk() && !left_)
+            exchange(ICollaborationService::isConnected());
+    }
+
 private:
     void documentFullyOpened(DocumentEvent&) override { update(); }
     void documentAlreadyOpen(DocumentEvent&) override { update(); }
@@ -266,10 +283,12 @@ private:
 
     void serviceChanged(LocalServiceEvent& event) override {
         using News = LocalServiceEvent;
-        if (event.kind == News::reservation || event.kind == News::use || event.kind == News::lock)
-            return update(event.id);
-        // The roles of other people don't change what this user may do.
         const bool isOwnRole = event.kind == News::member && event.id == service().currentUserId();
+        // The roles of other people don't change what this user may do, but who counts as having designs
+        // open.
+        if (event.kind == News::reservation || event.kind == News::use || event.kind == News::lock ||
+            (event.kind == News::member && !isOwnRole))
+            return update(event.id);
         const bool concernsPlace = isOwnRole || event.kind == News::project || event.kind == News::folder;
         // With a large assembly open, an update takes a while. So it isn't made for each of the other files
         // that are moved or deleted.
@@ -383,6 +402,10 @@ void Presence::leave() {
 
 void Presence::refreshPermissions() {
     keeper->refreshPermissions();
+}
+
+void Presence::awaitNews() {
+    keeper->awaitNews();
 }
 
 }  // namespace Ks

@@ -7,5 +7,7 @@ void leave();
 /// Asks the service again what the user may do with the open designs. If the service is slow, returns at
 /// once, and updates the designs when it has answered.
 void refreshPermissions();
+/// Waits until the open designs know of newer versions, which a slow service reports only later.
+void awaitNews();
 
 }  // namespace Ks::Presence

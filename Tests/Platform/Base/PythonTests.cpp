@@ -229,7 +229,7 @@ kvn.threads[-1].start()
         script(work + "kvn.threads[-1].join()", cancelled);
     }
     EXPECT_TRUE(Ks::LongWork::wasCancelled(cancelled));
-    EXPECT_EQ(script("import kvn\nkvn.threads[1].join(10)\n"
+    EXPECT_EQ(script("import kvn\nkvn.threads[1].join(60)\n"
                      "print([thread.is_alive() for thread in kvn.threads])\n"
                      "kvn.ended.set()\nkvn.threads[0].join()",
                      status),

@@ -14,6 +14,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Platform/Data/Session/Presence.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/CommandRows.h"
 #include "UI/Client/Dialogs/Message.h"
@@ -182,6 +183,15 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     }
     if (!hasTab(&document))
         return anyNews;
+    // The user may have changed a component while others were downloaded.
+    std::erase_if(newest, [&](const auto& link) {
+        const auto now = document.linkMgr()->linkInfo(link->name());
+        Ks::Document* const shown = now ? now->toDocument() : nullptr;
+        const bool isChanged = shown && shown != link->toDocument() && !Ks::UnsavedWork(shown).lost.empty();
+        if (isChanged)
+            done.insert(now->lineageId());
+        return isChanged;
+    });
     // Not a step for Undo, since the content of the components doesn't belong to this design's history.
     for (const auto& link : newest) {
         const auto outdatedLink = document.linkMgr()->linkInfo(link->name());
@@ -268,6 +278,7 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
 /// Waits for uploads that will bring newer versions of what the design shows.
 void awaitUploads(const Ks::Document& document, Ks::Status& status) {
     const Ks::LongWork::Series uploads(text("UpdateReferences", "Update References"));
+    Ks::Presence::awaitNews();
     for (const Ks::NewerWork& each : Ks::NewerWork::all(document)) {
         if (each.remedy != Ks::NewerWork::store || status.isError())
             continue;

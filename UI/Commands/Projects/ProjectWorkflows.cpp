@@ -1,12 +1,15 @@
 #include "UI/Commands/Projects/ProjectWorkflows.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/Aggregator.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/QTConfirmationDialog.h"
 
 namespace Ku::Commands::ProjectWorkflows {
@@ -21,6 +24,24 @@ Ks::HString projectOf(const Ks::Document& document) {
     // Prefers the present project of the file, which may have been moved since the document was opened.
     const auto file = Browser::get()->getFileById(Ks::ToHString(document.lineageUrl()));
     return file ? file->projectId() : Ks::ToHString(document.projectId());
+}
+
+/// Whether files are still on their way to the project, which would refuse them once the user has left or
+/// archived it. Then `completion` gets this as the reason.
+bool expectsUploads(const Ks::HString& projectId, const Completion& completion) {
+    using Ks::CloudService::QueueItem;
+    const auto isExpected = [&](const QueueItem& file) {
+        return file.projectId == projectId && file.state != QueueItem::State::failed;
+    };
+    if (std::ranges::none_of(Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles(), isExpected))
+        return false;
+    const auto refuse = [completion] {
+        completion(Ks::StatusCode::makeError(localizedString(
+            "ProjectExpectsUploads",
+            "Files are still being uploaded to this project. Try again when they have arrived.")));
+    };
+    Ks::Application::get()->tasks()->add(refuse, "ProjectExpectsUploads");
+    return true;
 }
 
 }  // namespace
@@ -51,6 +72,8 @@ bool confirm(const Ks::JSONRef& request) {
 }
 
 void leave(const Ks::HString& projectId, const Completion& completion) {
+    if (expectsUploads(projectId, completion))
+        return;
     Browser::get()->getGroupByIdAsync(
         projectId, [completion](const Ks::Status& status, const std::shared_ptr<Group>& project) {
             status.isOk() ? project->leave(completion) : completion(status);
@@ -58,6 +81,8 @@ void leave(const Ks::HString& projectId, const Completion& completion) {
 }
 
 void archive(const Ks::HString& projectId, const Completion& completion) {
+    if (expectsUploads(projectId, completion))
+        return;
     Ks::JSONNode request;
     request["projectId"] = projectId;
     const Ks::IString line = CommandTranscript::workflow("deactivate_project", request);

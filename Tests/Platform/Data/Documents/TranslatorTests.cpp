@@ -191,6 +191,11 @@ endsolid)";
 TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
     const std::string facet =
         "facet\nouter loop\nvertex 0 0 0\nvertex 10 0 0\nvertex 0 20 0\nendloop\nendfacet\n";
+    // Two triangles, of which the second one consists of zeros.
+    std::string binary(84 + 2 * 50, '\0');
+    binary[80] = 2;
+    for (const auto& [place, value] : {std::pair(84 + 12 + 12, 10.f), std::pair(84 + 12 + 28, 20.f)})
+        std::memcpy(&binary[place], &value, sizeof value);
     const std::string shapeOfL = "v 20 10 0\nv 10 10 0\nv 10 20 0\nv 0 20 0\nv 0 0 0\nv 20 0 0\n";
     const struct {
         const char* name;
@@ -201,6 +206,7 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
         {"mark.stl", "\xEF\xBB\xBFsolid\n" + facet + "endsolid", 1, ""},
         {"commas.stl", "SOLID\nVERTEX 0 0 0\nVERTEX 1,5e1 0 0\nVERTEX 0 20,0 0\nENDSOLID\n", 1.5, ""},
         {"half.stl", "solid\n" + facet + "vertex 0 0 0\nvertex 50 0 0\nvertex 0 5 1", 1, "ends too early"},
+        {"zeros.stl", binary, 1, "ends too early"},
         {"gap.stl", "solid\nvertex 0 0 0\nendloop\n" + facet + "endsolid", 0, "line 3"},
         {"concave.obj", shapeOfL + "f 1 2 3 4 5 6\n", 3, ""},
         {"mark.obj", "\xEF\xBB\xBF" + shapeOfL + "f 6 5 4 \\\n 3 2 1 # turned over\n", 3, ""},

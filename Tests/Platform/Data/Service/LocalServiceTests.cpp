@@ -346,6 +346,11 @@ TEST_F(LocalServiceTest, ADismissedPersonComesBackOnlyWithANewInvitation) {
     ASSERT_TRUE(service.removeMember(project.id, robin.id).isOk());
     EXPECT_EQ(roleIn(folder.id), Store::Role::none);
 
+    // A team without an administrator could never get one again.
+    const HString me = service.localUserId();
+    EXPECT_TRUE(service.setMember(hub.id, {me, Store::Role::editor}).matchingError("NO_PERMISSION"));
+    EXPECT_TRUE(service.removeMember(hub.id, me).matchingError("NO_PERMISSION"));
+
     ASSERT_TRUE(service.removeMember(hub.id, robin.id).isOk());
     EXPECT_TRUE(accept(first).isError());
     for (const HString& id : unanswered)

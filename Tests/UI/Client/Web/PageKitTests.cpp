@@ -115,8 +115,10 @@ TEST_F(PageKit, ADialogBearsWithTheImpatient) {
     page.expect(R"(["mousedown", "click"].map((type) => find("dialog .main").dispatchEvent(
         new MouseEvent(type, { detail: 2, bubbles: true, cancelable: true }))))",
                 "false,false");
+    page.value("find('dialog form').append(kit.make('select'))");
     page.type("Name");
     page.press(Qt::Key_Return);
+    page.expect("find('dialog input').readOnly && find('dialog select').disabled", "true");
     page.press(Qt::Key_Return);
     page.press(Qt::Key_Escape);
     page.expect("asked.length + '' + !find('dialog')", "1true");

@@ -540,7 +540,8 @@ TEST_F(WorkingTogether, tabs_and_lists_show_who_is_there) {
     EXPECT_EQ(avatarsOn(open), 0u);
     Ku::SessionMgr::documentSession(open)->activateDocument();
     const std::function<void()> ends[] = {[] { colleague(L"close"); }, [] { online(false); },
-                                          [] { colleague(L"reserve"); }};
+                                          [] { colleague(L"reserve"); },
+                                          [this] { service.removeMember(ownProject().id, "robin"); }};
     for (const auto& end : ends) {
         colleague(L"open");
         EXPECT_THAT(notices(), HasSubstr("Multiple project members"));

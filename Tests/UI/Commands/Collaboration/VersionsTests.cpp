@@ -755,6 +755,12 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     EXPECT_TRUE(assembly->isDirty());
     EXPECT_FALSE(assembly->transactionMgr()->canUndo()) << "Undo would change nothing that the user can see";
 
+    run("Store.Answers slow 200");
+    run("Store.Colleague save Bracket");
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(shownVersion(assembly), urn(7)) << "a slow service reports the new version only later";
+    run("Store.Answers good");
+
     choose(2);
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(insertedBodies(assembly), 2);

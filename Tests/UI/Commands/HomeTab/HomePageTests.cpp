@@ -749,15 +749,23 @@ TEST_P(HomeForms, ManySmallUploadsDoNotKeepTheListBusy) {
     page->value(
         "(window.draws = 0, new MutationObserver(() => ++draws)"
         ".observe(document.body, {childList: true, subtree: true, characterData: true}))");
-    for (int number = 1; number <= 200; ++number) {
-        const std::string name = "Part " + std::to_string(number);
+    const auto upload = [&](const std::string& name) {
         const JSONNode files(R"([{"name": ")" + name + R"(", "filename": ")" + name + "\"}]");
         const JSONNode event("{}");
         event["files"] = files.stringify();
         contentPage().sendJSEvent("FileUploadEvent", event.stringify(), true, false, false);
-    }
+    };
+    for (int number = 1; number <= 200; ++number)
+        upload("Part " + std::to_string(number));
     page->see(".item", "Part 200");
     page->expect("draws < 50");
+
+    // What has been uploaded stays visible until the list is loaded again.
+    upload("Wheel");
+    page->see(".item", "Wheel");
+    page->expect(names + ".includes('Part 200')", "true");
+    contentPage().sendJSEvent("CDERefresh", "{}", true, false, false);
+    page->expect(names, "Axle");
 }
 
 TEST_P(HomeForms, AServiceInTroubleGivesAMessageAndAnotherTry) {

@@ -203,6 +203,13 @@ TEST_F(HomeTabMessages, LeavingEndsAMembershipAndArchivingTheProject) {
     ask(false, L"SaveButton");
     EXPECT_THAT(page->next("ArchiveProjectFailed")["error_reason"].asHString(), HasSubstr("offline"));
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+
+    service.answers("slow", 60000, "upload");
+    upload("Late.pdf");
+    ask(false, L"SaveButton");
+    EXPECT_THAT(page->next("ArchiveProjectFailed")["error_reason"].asHString(), HasSubstr("being uploaded"));
+    service.answers("good");
+    Tests::waitUntil([] { return CloudService::CloudFileStore::get()->getAllQueuedFiles().empty(); });
     ask(false, L"SaveButton");
     EXPECT_EQ(page->next("ArchiveProjectCompleted")["projectId"].asHString(), project.id);
     EXPECT_TRUE(service.project(project.id)->archived);

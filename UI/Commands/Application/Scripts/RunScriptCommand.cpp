@@ -28,14 +28,8 @@ private:
     void mouseUp(MouseEvent& event) override { mouseMove(event); }
 };
 
-/// While this object exists, recordings get no lines: a replay runs the script again, which repeats its
-/// steps.
-class UnrecordedSteps : public Ks::TranscriptTrigger {
-    bool onCreateTextCommandTranscriptEntry(Ks::IString&) override { return false; }
-};
-
 void runScript(const Ks::IString& path) {
-    const UnrecordedSteps unrecorded;
+    const Ks::UnrecordedSteps unrecorded;
     Ks::Status status;
     {
         const PythonSelectionHandler handler;

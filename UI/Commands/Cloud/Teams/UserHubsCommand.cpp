@@ -156,7 +156,11 @@ Ks::IString currentTeamName() {
 Ks::IString hubSwitchDirtyDocumentMessage(Ks::Document* document) {
     if (!document)
         return {};
-    if (document->linkMgr()->allLinkInfos().empty())
+    // The design may have been moved to another team since it was opened. Then it is saved there.
+    const auto item = Ks::LocalService::get()->item(Ks::ToHString(document->lineageUrl()));
+    const auto project = item ? Ks::LocalService::get()->project(item->projectId) : std::nullopt;
+    const bool hasMoved = project && project->hubId != Ks::CloudBrowser::Browser::get()->currentHubId();
+    if (hasMoved || document->linkMgr()->allLinkInfos().empty())
         return (boost::wformat(
                     localizedString("ClosingDirtyDocumentOnHubSwitch_generic",
                                     "If you don't save, your unsaved changes to <b>%1%</b> will be "

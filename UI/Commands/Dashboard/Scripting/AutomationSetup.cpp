@@ -55,8 +55,6 @@ Status refreshProjectList() {
 
 /// With an empty id, no project is active any more.
 Status setActivateProject(const HString& id) {
-    if (id == Browser::get()->getLastUsedProjectId())
-        return {};
     const JSONNode arguments(R"({"lastUsedProject":null,"op":"store"})");
     if (!id.empty())
         arguments["lastUsedProject"] = id;

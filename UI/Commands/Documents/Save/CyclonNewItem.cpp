@@ -347,6 +347,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
             fail(status, "ItemNotCreated", "The item could not be created in the project.");
         return false;
     }
+    Ks::CloudBrowser::rememberProjectForNewFiles(record->projectId);
 
     if (!document) {
         document = NewDocumentCmd::NewFile(Ks::ToIString(localPath), record->name, status, assetTypeId);

@@ -86,6 +86,8 @@ static DocumentUtils::FolderPointer knownFolder(const Ks::HString& named) {
     if (!named.empty()) {
         browser->getFolderById(named, folder);
     } else if (Ks::TextCommandMgr::get()->runningTextCmds()) {
+        if (const auto hub = browser->currentTenant())
+            hub->awaitGroups();
         std::shared_ptr<Ks::CloudBrowser::Group> project;
         browser->getGroupById(Ks::CloudBrowser::projectForNewFiles(), project);
         if (project)
@@ -124,7 +126,10 @@ bool mayBeIn(Ks::Document* document, const DocumentUtils::FolderPointer& folder,
     if (!folder || Ks::CloudBrowser::Browser::get()->supportCrossProjectReference() ||
         !hasCrossProjectDeriveReference(document, Ks::ToIString(folder->projectId())))
         return true;
-    status.addError(localizedString("NothingSaved", "The design was not saved."), "CANCELLED");
+    status.addError(localizedString("NotSavedOtherProject",
+                                    "The design was not saved, because it refers to a design in another "
+                                    "project, which this team doesn't allow."),
+                    "CANCELLED");
     status.reported(true);
     return false;
 }
@@ -132,15 +137,17 @@ bool mayBeIn(Ks::Document* document, const DocumentUtils::FolderPointer& folder,
 /// Asks the user for the place, unless it is already decided. If the hub doesn't allow references between
 /// projects, a design with derived geometry has to be in the project of its source. After another choice, the
 /// user is asked again.
-static int choosePlace(CloudPlace& place, bool interactive) {
+static int choosePlace(CloudPlace& place, bool interactive, Ks::Status& status) {
     while (true) {
         const int result =
             place.show ? SaveFileDialog::getFileNameAndProject(place) : int(SaveFileDialog::confirmed);
         Ks::Status refusal;
         if (result != SaveFileDialog::confirmed || mayBeIn(place.document, place.folder, refusal))
             return result;
-        if (!interactive)
+        if (!interactive) {
+            status += refusal;
             return SaveFileDialog::cancelled;
+        }
     }
 }
 
@@ -177,7 +184,7 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
 
     CloudPlace place = proposePlace(document, options, interactive);
     place.offerDontSave = offerDontSave;
-    const int result = choosePlace(place, interactive);
+    const int result = choosePlace(place, interactive, status);
     if (result == SaveFileDialog::notPossible) {
         notifyNoPlace(L"docutility_nosavesynchronizing2", L"docutility_nosavesynchronizing2");
         return OpCode::keepOpen;

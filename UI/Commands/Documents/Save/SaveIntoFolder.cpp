@@ -49,6 +49,15 @@ constexpr const char *movedFrom = "movedFrom", *movedSaves = "movedSaves";
 /// these couldn't be saved. Has their lineages, with the content of that save.
 constexpr const char* savedWithout = "savedWithout";
 
+/// Notes that the design's last save lacks the user's changes to these components.
+static void noteSavedWithout(const Ks::Document& design, const std::vector<const Ks::Document*>& components) {
+    if (!components.empty())
+        Ks::CloudService::CloudFileStore::get()->change(Ks::toPath(design.path()), [&](auto& file) {
+            for (const Ks::Document* component : components)
+                file.openArguments[savedWithout][Ks::ToHString(component->lineageId())] = design.base();
+        });
+}
+
 /// Whether that was the design's last save. Since then, the user may have chosen the component again.
 static bool isSavedWithout(const Ks::Document& design, const Ks::HString& component) {
     const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design.path()));
@@ -62,14 +71,18 @@ static bool isPlaceClosed(const Ks::HString& lineage) {
     return state.isMissing() || state.isReadOnly();
 }
 
-/// Returns the id of the save of a component that the design's last save contains, but that has never
-/// arrived.
-static Ks::HString awaitedSave(const Ks::Document& document, const Ks::HString& lineage) {
+/// Returns a function that takes the lineage of a component, and returns the id of its save that the design's
+/// last save contains, if that has never arrived.
+static std::function<Ks::HString(const Ks::HString&)> awaitedSaves(const Ks::Document& document) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    if (const auto waiting = store->queuedFiles(Ks::toPath(document.path())); !waiting.empty())
-        return waiting.back().arguments["properties"]["shown"][lineage].asHString();
-    const auto file = store->fileByPath(Ks::toPath(document.path()));
-    return file ? Ks::Store::Composition::savedIn(file->versionUrn).awaited(lineage) : Ks::HString();
+    const auto path = Ks::toPath(document.path());
+    if (const auto waiting = store->queuedFiles(path); !waiting.empty())
+        return [last = waiting.back()](const Ks::HString& lineage) {
+            return last.arguments["properties"]["shown"][lineage].asHString();
+        };
+    const auto file = store->fileByPath(path);
+    const auto saved = Ks::Store::Composition::savedIn(file ? file->versionUrn : Ks::HString());
+    return [saved](const Ks::HString& lineage) { return saved.awaited(lineage); };
 }
 
 MovedComponents::Target MovedComponents::targetIn(const Ks::CloudService::CloudFile& file) {
@@ -89,11 +102,12 @@ MovedComponents::MovedComponents(Ks::Document& document, bool onlyFromDeleted) :
     }
     if (moved.empty())
         return;
+    const auto awaitedSave = awaitedSaves(document);
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
         if (Ks::EarlierVersions::isPinned(*link))
             continue;
         const Ks::HString lineage = Ks::ToHString(link->lineageId());
-        auto found = moved.find(awaitedSave(document, lineage));
+        auto found = moved.find(awaitedSave(lineage));
         if (found == moved.end() && (!onlyFromDeleted || isSavedWithout(document, lineage) ||
                                      Ks::DesignStates::get()->of(*link).isDeleted()))
             found = moved.find(lineage);
@@ -125,16 +139,20 @@ void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& 
     for (Ks::Document* const holder : Ks::DocumentMgr::get()->openDocuments()) {
         const auto record = store->fileByPath(Ks::toPath(holder->path()));
         // Refused designs follow when they are saved elsewhere themselves.
-        if (!file || !record || !record->isWorkingCopy() || Ks::CloudService::isRefused(record->localPath) ||
-            !(record->openArguments[savedWithout].exists(Ks::ToHString(formerLineageId)) ||
-              isPlaceClosed(record->lineageUrn)))
+        if (!file || !record || !record->isWorkingCopy() || Ks::CloudService::isRefused(record->localPath))
+            continue;
+        const bool lacksIt = record->openArguments[savedWithout].exists(Ks::ToHString(formerLineageId));
+        if (!lacksIt && !isPlaceClosed(record->lineageUrn))
             continue;
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
             if (link->toDocument() != &moved || link->lineageId() != formerLineageId ||
                 link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link))
                 continue;
             lead(*link, targetIn(*file));
-            holder->markChange();
+            // Closing a read-only assembly that he only looks at, such as a sample, asks nothing. But a part
+            // of another assembly has to be saved elsewhere too, so that this one keeps the changes.
+            if (lacksIt || !Ks::LinkUsers::linksTo(holder).empty())
+                holder->markChange();
         }
     }
 }
@@ -189,11 +207,7 @@ void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
                 copy.openArguments[movedSaves].push_back(save.id);
         });
     }
-    if (const auto components = unsavableComponents(document); !components.empty())
-        store->change(Ks::toPath(document->path()), [&](auto& copy) {
-            for (const Ks::Document* component : components)
-                copy.openArguments[savedWithout][Ks::ToHString(component->lineageId())] = document->base();
-        });
+    noteSavedWithout(*document, unsavableComponents(document));
     if (isMoved)
         MovedComponents::keepShowing(*document, before.lineageId());
     before.giveUpRefusedSaves();
@@ -296,6 +310,26 @@ public:
 };
 
 const InPlaceCreatedXRefSaver saver;
+
+/// Later saves of a design may lack the same changes to its components.
+class LaterSaves : public Ks::DocumentEventSite {
+public:
+    LaterSaves() { Ks::DocumentEventSource::get()->subscribe(this); }
+
+    void documentSaved(Ks::DocumentEvent& event) override {
+        const Ks::Document& design = *event.document();
+        const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design.path()));
+        if (!file || !file->openArguments.exists(savedWithout))
+            return;
+        auto components = unsavableComponents(&design);
+        std::erase_if(components, [&](const Ks::Document* component) {
+            return !file->openArguments[savedWithout].exists(Ks::ToHString(component->lineageId()));
+        });
+        noteSavedWithout(design, components);
+    }
+};
+
+const LaterSaves laterSaves;
 
 }  // namespace
 }  // namespace Ku::Commands::Utils

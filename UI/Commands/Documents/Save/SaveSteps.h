@@ -129,8 +129,9 @@ public:
     /// Called when a design is opened. It may still refer to components in a project that was deleted, or to
     /// saves that a project has refused.
     static void follow(Ks::Document& document);
-    /// Called when changes to a component were saved elsewhere, since its project doesn't take them. Open
-    /// designs that show these changes refer to the new design now.
+    /// Called when changes to a component were saved elsewhere, since its project doesn't take them. Makes
+    /// open designs that show these changes refer to the new design, if they were saved elsewhere before,
+    /// without the changes, or can only be saved elsewhere too.
     static void keepShowing(const Ks::Document& moved, const Ks::IString& formerLineageId);
 
 private:

@@ -162,7 +162,10 @@ OpCode recorded(Ks::Document* document, DocumentSession* session, bool saveAs,
         add(CyclonNewItemCmdDef::milestoneName(), document->milestone());
     }
     const bool isNew = saveAs || document->path().empty();
-    const OpCode result = save();
+    const OpCode result = [&save] {
+        const Ks::UnrecordedSteps unrecorded;
+        return save();
+    }();
     if (result != OpCode::done || !document->isOnDisk() || document->isDirty())
         return result;
     if (!document->isCloud()) {

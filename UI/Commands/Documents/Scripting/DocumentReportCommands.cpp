@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Session/Presence.h"
 #include "UI/Commands/Support/CommandRun.h"
 
 namespace Ku::Commands {
@@ -82,6 +83,7 @@ Result dumpData(const Parameters& parameters) {
 /// it.
 Ks::IString outOfDateReferences(const Ks::Document& document) {
     Ks::IString text;
+    Ks::Presence::awaitNews();
     for (const Ks::NewerWork& newer : Ks::NewerWork::all(document)) {
         const bool isDerived = newer.link->linkType() == Ks::LinkInfo::derived;
         const Ks::IString kind = !isDerived                       ? L"XREF"

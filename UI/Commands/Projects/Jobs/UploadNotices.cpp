@@ -153,6 +153,8 @@ void showNotice(const wchar_t* reportName, const std::vector<Ks::JSONNode>& desi
 
 /// Forwards events of the job manager to the pages, and collects what the user must know about saves.
 class JobNews : Ks::JavaScriptEventSite {
+    using Clock = std::chrono::steady_clock;
+
 public:
     JobNews() { Ks::JavaScriptEventSource::get()->subscribe(this); }
 
@@ -180,21 +182,23 @@ private:
             return;
         changed_.insert(job["id"].asIString());
         // After going online, the notices arrive one after the other. The delay collects them in one list.
-        due_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
-        if (!task_.expired())
+        const auto due = Clock::now() + std::chrono::milliseconds(200);
+        if (const auto waiting = due_.lock()) {
+            *waiting = due;
             return;
-        const auto task = std::make_shared<bool>();
-        task_ = task;
+        }
+        const auto task = std::make_shared<Clock::time_point>(due);
+        due_ = task;
         Ks::Application::get()->tasks()->add(
-            Ks::LambdaTask::make([this, task] { return tell(); }, "Upload notices"));
+            Ks::LambdaTask::make([this, task] { return Clock::now() >= *task && tell(); }, "Upload notices"));
     }
 
     bool tell() {
-        if (std::chrono::steady_clock::now() < due_ || DialogScript::get()->current() ||
+        if (DialogScript::get()->current() ||
             Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationExit) ||
             !Utility::UI::topLevelWidget())
             return false;
-        task_.reset();
+        due_.reset();
         std::vector<Ks::JSONNode> latest, converted;
         std::map<Ks::HString, Ks::IString> stalled;
         for (const Ks::IString& id : std::exchange(changed_, {})) {
@@ -225,10 +229,8 @@ private:
     /// The ids of changed jobs whose notices are not yet shown, in the order of queueing.
     std::set<Ks::IString> changed_;
     std::set<Ks::HString> told_;
-    std::chrono::steady_clock::time_point due_;
-    /// Expired unless a task is waiting to show the notices. The task owns the object, so this is also
-    /// correct if the task is removed.
-    std::weak_ptr<bool> task_;
+    /// When the waiting task may show the notices. The task owns it, so it expires with the task.
+    std::weak_ptr<Clock::time_point> due_;
 };
 
 const Ks::Initializer listen("Ku::JobNews", [] { static JobNews news; });

@@ -307,7 +307,7 @@ void UploadCmd::dispatch() {
         single.splice(single.end(), uploadAssembly(files_));
     for (const UploadFile& file : single) {
         if (series && series->isCancelled())
-            return;
+            break;
         const bool isArchive = file.fileType == L"v3z";
         if (file.kind == Kind::native &&
             (isArchive || (Ks::Utility::Pim::isResilientSaveEnabled() && !isNewDesign_)))
@@ -320,7 +320,9 @@ void UploadCmd::dispatch() {
         if (series)
             series->goOn();
     }
-    if (together && !series->isCancelled())
+    if (series && series->isCancelled())
+        failures_ = Ks::LongWork::cancelled();
+    else if (together)
         failures_ += together->queue();
 }
 

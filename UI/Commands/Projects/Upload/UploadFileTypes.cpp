@@ -274,14 +274,22 @@ std::optional<int> obviousTopLevel(const UploadFiles& files) {
 namespace {
 
 /// Paths by the names under which other files mention them.
-using Mentions = std::map<QByteArray, IString>;
+using Mentions = std::map<QByteArray, std::vector<IString>>;
 
 /// Adds the name in both forms that `mentionedIn` recognises.
 void addMention(Mentions& names, const UploadFile& file) {
     const QString name = Ks::toQString(file.displayName + L"." + file.fileType);
-    const QByteArray wide(reinterpret_cast<const char*>(name.utf16()), name.size() * 2);
-    names[name.toUtf8().toLower()] = file.filePath;
-    names[QByteArray(wide).replace('\0', "").toLower()] = file.filePath;
+    QByteArray wide(reinterpret_cast<const char*>(name.utf16()), name.size() * 2);
+    for (const QByteArray& form : std::set{name.toUtf8().toLower(), wide.replace('\0', "").toLower()})
+        names[form].push_back(file.filePath);
+}
+
+/// Returns the file with the shortest way from `path`. Old disks have files of the same name in many folders.
+IString nearestTo(const IString& path, const std::vector<IString>& files) {
+    return std::ranges::min(files, {}, [folder = Ks::toPath(path).parent_path()](const IString& file) {
+        const auto way = Ks::toPath(file).lexically_relative(folder);
+        return std::distance(way.begin(), way.end());
+    });
 }
 
 /// Returns the paths of the files that another one mentions. Its texts may be in UTF-8 or UTF-16, which
@@ -316,7 +324,7 @@ std::vector<IString> mentionedIn(const IString& path, const Mentions& names) {
                         length <= end ? names.find(text.mid(end - length, length)) : names.end();
                     if (name == names.end())
                         continue;
-                    found.push_back(name->second);
+                    found.push_back(nearestTo(path, name->second));
                     break;
                 }
             }
@@ -342,10 +350,13 @@ std::set<IString> filesOfAssembly(const UploadFiles& files) {
     }
     if (needed.size() > 1)
         return needed;
-    // Some programs compress their files, so that no names can be found. Then the files of such programs
-    // count, but none that can be translated, since these don't belong to an assembly that can't.
+    // Some programs compress their files, so that no names can be found. Then the files of such programs in
+    // the assembly's folder count, but none that can be translated, since these don't belong to an assembly
+    // that can't.
+    const IString& folder = files.front().subfolders;
     for (const UploadFile& file : files) {
-        if (!Ks::CloudService::canConvert(Ks::ToHString(file.fileType)))
+        if ((folder.empty() || (file.subfolders + L"/").starts_with(folder + L"/")) &&
+            !Ks::CloudService::canConvert(Ks::ToHString(file.fileType)))
             needed.insert(file.filePath);
     }
     return needed;

@@ -14,6 +14,8 @@
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QRadioButton>
 
+#include <fstream>
+
 namespace Ku {
 
 namespace {
@@ -42,9 +44,18 @@ private:
 
 struct FolderFiles {
     std::vector<std::filesystem::path> files;
-    /// Files whose names aren't in UTF-8, as on old disks.
-    std::vector<std::filesystem::path> unnamed;
+    /// What can't be uploaded, as the user is told: files whose names aren't in UTF-8, as on old disks, and
+    /// files and folders that he may not read.
+    std::vector<Ks::IString> unnamed, unreadable;
 };
+
+bool canBeRead(const std::filesystem::directory_entry& entry) {
+    std::error_code error;
+    if (!entry.is_directory(error))
+        return bool(std::ifstream(entry.path()));
+    std::filesystem::directory_iterator(entry.path(), error);
+    return !error;
+}
 
 /// Finds the files of a folder and its subfolders, without hidden files and links. Stops after the first file
 /// that is too many.
@@ -52,37 +63,49 @@ FolderFiles filesIn(const std::filesystem::path& folder) {
     namespace fs = std::filesystem;
     FolderFiles found;
     std::error_code error;
-    fs::recursive_directory_iterator each(folder, fs::directory_options::skip_permission_denied, error);
+    fs::recursive_directory_iterator each(folder, error);
     for (; !error && each != fs::end(each) && found.files.size() <= mostFilesOfAFolder;
          each.increment(error)) {
         const fs::path& path = each->path();
         std::error_code ignored;
+        const bool isFolder = each->is_directory(ignored);
         if (path.filename().native().starts_with('.'))
             each.disable_recursion_pending();
-        else if (each->is_symlink(ignored) || !each->is_regular_file(ignored))
+        else if (each->is_symlink(ignored) || (!isFolder && !each->is_regular_file(ignored)))
             continue;
-        else if (Ks::toPath(Ks::ToIString(path)) != path)
-            found.unnamed.push_back(path);
-        else if (QFileInfo(Ks::toQString(path.string())).isReadable())
+        else if (!canBeRead(*each)) {
+            found.unreadable.push_back(Ks::ToIString(path));
+            each.disable_recursion_pending();
+        } else if (!isFolder && Ks::toPath(Ks::ToIString(path)) != path)
+            found.unnamed.push_back(QString::fromLatin1(path.filename().native()).toStdWString());
+        else if (!isFolder)
             found.files.push_back(path);
     }
+    if (error)
+        found.unreadable.push_back(Ks::ToIString(folder));
     return found;
 }
 
-/// Tells the user which files can't be uploaded.
-void tellOfUnnamed(const std::vector<std::filesystem::path>& files) {
+Ks::IString listed(const std::vector<Ks::IString>& files) {
     constexpr std::size_t mostTold = 10;
     Ks::IString names;
     for (std::size_t i = 0; i < std::min(files.size(), mostTold); ++i)
-        names += L"\n" +
-                 Ks::Strings::sanitizeName(QString::fromLatin1(files[i].filename().native()).toStdWString());
-    if (files.size() > mostTold)
-        names += L"\n…";
-    if (!files.empty())
+        names += L"\n" + Ks::Strings::sanitizeName(files[i]);
+    return names + (files.size() > mostTold ? L"\n…" : L"");
+}
+
+void tellWhatIsLeftOut(const FolderFiles& found) {
+    if (!found.unnamed.empty())
         MessageBox::warning(localizedString("UploadNamesUnreadable",
                                             "%1% files are left out, since their names have characters in an "
                                             "outdated form. Rename them, then add them again:%2%",
-                                            files.size(), names));
+                                            found.unnamed.size(), listed(found.unnamed)));
+    if (!found.unreadable.empty())
+        MessageBox::warning(
+            localizedString("UploadFilesUnreadable",
+                            "These files and folders are left out, since you have no permission "
+                            "to read them:%1%",
+                            listed(found.unreadable)));
 }
 
 QIcon iconOf(const Ks::ImageResource* image) {
@@ -153,7 +176,7 @@ void UploadFilesTable::addFolder(const Ks::IString& path) {
         for (const std::filesystem::path& file : found.files)
             addFile(Ks::ToIString(file),
                     Ks::ToIString(file.parent_path().lexically_relative(folder.parent_path())));
-        tellOfUnnamed(found.unnamed);
+        tellWhatIsLeftOut(found);
     }
 }
 

@@ -2,15 +2,19 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Documents/DesignExperience.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Testing/Debug/DebugCommand.h"
+
+#include <boost/uuid/uuid_io.hpp>
 
 namespace Ku::Commands {
 
@@ -23,23 +27,85 @@ void updateControls() {
         {L"StartTranscriptingCommand", L"StartPerfTranscriptingCommand", L"StopTranscriptingCommand"});
 }
 
+/// The arguments that give a new design the same kind, such as a sheet metal part.
+Ks::IString kindOf(Ks::Document* design) {
+    const auto experience = Ks::DesignExperience::find(design);
+    if (!experience)
+        return {};
+    const bool isSheetMetal = experience->getSubType() == Ks::DesignExperience::sheetMetal;
+    return L" designExperienceDocumentType int::1 documentStructureType int::" +
+           std::to_wstring(int(experience->getDocumentStructureType())) +
+           (isSheetMetal ? L" newDocCreationOptions " +
+                               Ks::Strings::quote(LR"(string::{"part":{"type":"SheetMetal"}})")
+                         : Ks::IString());
+}
+
+/// The line that opens a stored design, or goes to its tab. Empty for a design that has no file yet.
+Ks::IString openingLine(const Ks::Document& design) {
+    using Ks::Strings::quote;
+    // A new design has no address in its project before its first upload.
+    if (design.isCloud() && design.lineageUrl().empty())
+        return L"Document.Activate " + quote(design.displayName());
+    if (design.isCloud())
+        return L"Commands.Start CyclonOpenAttachmentCommand fileUri " +
+               quote(CommandTranscript::typed(design.lineageUrl()));
+    if (design.isOnDisk())
+        return L"Commands.Start OpenDocumentCommand path " + quote(L"string::" + design.path());
+    return {};
+}
+
 /// The line that brings the active design back in a replay, which may begin with another one. Empty if there
 /// is no active design.
 Ks::IString firstLine() {
     DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
     if (!session)
         return {};
-    using Ks::Strings::quote;
     const Ks::Document& design = *session->document();
-    if (design.isCloud())
-        return L"Commands.Start CyclonOpenAttachmentCommand fileUri " +
-               quote(CommandTranscript::typed(design.lineageUrl()));
-    if (design.isOnDisk())
-        return L"Commands.Start OpenDocumentCommand path " + quote(L"string::" + design.path());
+    if (Ks::IString line = openingLine(design); !line.empty())
+        return line;
+    // Later lines may go back to the design by its identifier.
     if (!design.isDirty())
-        return L"Document.Create " + Ks::ToIString(design.activeAsset()->assetType()->identifier());
-    return L"Document.Activate " + quote(design.displayName());
+        return L"Commands.Start NewDocumentCommand assetType string::" +
+               Ks::ToIString(design.activeAsset()->assetType()->identifier()) + L" uuid string::" +
+               Ks::ToIString(to_string(design.identifier())) + kindOf(session->document());
+    return L"Document.Activate " + Ks::Strings::quote(design.displayName());
 }
+
+/// When a design is closed, the program shows another one. The recording names it, since a replay may have
+/// other designs open, and the next steps must not change these.
+class DesignBehindClosedOne : CommandEventSite {
+public:
+    DesignBehindClosedOne() { CommandEventSource::get()->subscribe(this); }
+
+private:
+    static const Ks::Document* active() {
+        const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
+        return session ? session->document() : nullptr;
+    }
+    static bool closes(const CommandEvent& event) {
+        return TranscriptMgr::get()->recording() &&
+               event.commandDefinition()->id() == L"CloseDocumentCommand";
+    }
+    void commandBegin(CommandEvent& event) override {
+        if (closes(event))
+            before_ = active();
+    }
+    void commandEnd(CommandEvent& event) override {
+        const Ks::Document* const design = active();
+        if (!closes(event) || !design || design == before_)
+            return;
+        Ks::IString line = openingLine(*design);
+        if (line.empty())
+            line = L"Transcripting.Activate " +
+                   Ks::Strings::quote(CommandTranscript::typed(
+                       static_cast<Ks::Object*>(SessionMgr::get()->activeDocumentSession())));
+        CommandTranscript::write(line);
+    }
+
+    /// Only compared, since the design may no longer exist.
+    const Ks::Document* before_ = nullptr;
+};
+DesignBehindClosedOne designBehindClosedOne;
 
 void start(const CommandContext&, Ks::Status& status) {
     Ks::IString path;

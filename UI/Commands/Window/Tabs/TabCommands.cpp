@@ -27,12 +27,14 @@ void closeAllTabs(const CommandContext&, Ks::Status& status) {
     status = manager->executeCommand(L"CloseAllDocumentsCommand", context);
 }
 
+/// In recordings, the design's own command to close it gets a line instead.
 void closeTab() {
     if (ApplicationBar* const bar = ApplicationBar::get(-1))
         bar->requestTabClose(bar->currentIndex());
 }
 
-/// Activates the next or previous tab. The first one follows the last.
+/// Activates the next or previous tab. The first one follows the last. In recordings, the tab names its
+/// design, since there may be other tabs at the replay.
 void cycleTabs(int step) {
     ApplicationBar* const bar = ApplicationBar::get(-1);
     const int count = bar ? bar->tabs() : 0;
@@ -66,6 +68,7 @@ struct CloseDocumentTabCmdDef : SimpleCommand {
                          .textCommand = {"CloseDocumentTabCmd",
                                          "Close the active document tab, but except the Loqu tab."},
                          .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         .scriptable = false,
                          .run = closeTab}) {}
 };
 KU_ADDIN_MEMBER(CloseDocumentTabCmdDef);
@@ -76,6 +79,7 @@ struct CycleTabsForwardCmdDef : SimpleCommand {
                          .name = localizedString("CycleTabsForwardCommand", "Show Next Tab"),
                          .shortcut = "ctrl+tab",
                          .textCommand = {"CycleTabsForwardCmd", "Cycle Tabs Forward.", "%s%s"},
+                         .scriptable = false,
                          .applies = windowIsShown,
                          .run = [] { cycleTabs(1); }}) {}
 };
@@ -87,6 +91,7 @@ struct CycleTabsBackwardCmdDef : SimpleCommand {
                          .name = localizedString("CycleTabsBackwardCommand", "Show Previous Tab"),
                          .shortcut = "ctrl+shift+tab",
                          .textCommand = {"CycleTabsBackwardCmd", "Cycle Tabs Backward.", "%s%s"},
+                         .scriptable = false,
                          .applies = windowIsShown,
                          .run = [] { cycleTabs(-1); }}) {}
 };

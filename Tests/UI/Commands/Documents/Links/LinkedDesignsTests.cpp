@@ -402,7 +402,7 @@ TEST_F(LinkedDesignsTest, ANewPartIsNotTakenForADeletedOneWithTheSameName) {
 
 TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
     Document* const block = design("Block");
-    drawingOf(block, "Sheet");
+    const Document* const drawing = drawingOf(block, "Sheet");
     const HString id = ToHString(block->lineageId());
     block->close();
     EXPECT_FALSE(notice(L"outOfDate"));
@@ -410,6 +410,13 @@ TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
     Tests::waitUntil([&] { return notice(L"outOfDate").has_value(); });
     EXPECT_TRUE(notice(L"outOfDate"));
     EXPECT_EQ(partNumber(Store::versionId(id, 2)), partNumber(Store::versionId(id, 1)));
+
+    run("Commands.Start XRefsBUComputeCmd");
+    run("Store.Answers slow 200");
+    run("Store.Colleague save Block");
+    run("Commands.Start XRefsBUComputeCmd");
+    run("Store.Answers good");
+    EXPECT_TRUE(LinkedDesigns::outOfDateLinks(*drawing).empty()) << "a slow service reports it only later";
 }
 
 TEST_F(LinkedDesignsTest, ADrawingIsOutOfDateWhenAComponentInsideAComponentIsNewer) {

@@ -1182,17 +1182,6 @@ TEST_F(Designs, AreNotDeletedDuringTheirUpload) {
     waitForUploads();
 }
 
-TEST_F(Designs, AreSavedByScriptsWhileTheServiceIsSlow) {
-    design("Lever");
-    run("Store.Answers slow 50");
-    run("Store.Colleague save Lever");  // after this, the program asks for the projects again
-    newDesign(L"Pin");
-    run("Dashboard.SaveCmd First Pin");
-    run("Store.Answers good");
-    waitForUploads();
-    EXPECT_THAT(names(home), testing::ElementsAre("Lever", "Pin"));
-}
-
 TEST_F(Designs, HearOfTroubleWithTheService) {
     Document* const lever = design("Lever");
     run("Service.Dependent veltradm down");

@@ -2,6 +2,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -268,6 +269,36 @@ TEST_F(SavedTogether, AnAssemblyShowsTheSeparateCopyOfAComponentThatAColleagueHa
     }
 }
 
+TEST_F(SavedTogether, AnAssemblyThatWaitsShowsTheSeparateCopyOfAComponentToo) {
+    run("KuCommands.WorkOffline 1");
+    addBody(rig, L"Rod", 2);
+    activate(rig);
+    Status status;
+    EIPMgr::get()->startEditInPlace(rig, ObjectPath(root(rig)->instances().front()), status);
+    addBody(pin, L"Rod", 2);
+    EIPMgr::get()->endEditInPlace(rig);
+    run("Dashboard.SaveCmd Saved");
+    run("Store.Colleague convert Pin");
+    run("Store.Colleague reserve Rig");
+    closeAll();
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return std::ranges::count(names(home), "Pin (2)") > 0; });
+    const auto expectCopy = [&] {
+        Document* const assembly = open(rigId);
+        EXPECT_FALSE(assembly->isDirty());
+        const Document* const component = root(assembly)->instances().front()->linkInfo()->toDocument();
+        ASSERT_TRUE(component);
+        EXPECT_EQ(component->displayName(), L"Pin (2)");
+        EXPECT_EQ(root(component)->bodies().size(), 2U);
+        closeAll();
+    };
+    expectCopy();
+    run("Store.Colleague release Rig");
+    waitForUploads();
+    run("KuCommands.WorkOffline 1");
+    expectCopy();
+}
+
 TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedComponent) {
     const auto expectCopy = [&] {
         const auto copy = item("Rig (2)", home);
@@ -320,6 +351,44 @@ TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColle
     EXPECT_EQ(top->linkMgr()->addLink(hers)->toDocument(), hers);
 }
 
+TEST_F(SavedTogether, UpdateReferencesKeepsWhatTheUserChangesWhileItDownloadsOtherComponents) {
+    /// Changes the component whose copy was opened first, while the next copy is opened.
+    struct Change : DocumentEventSite {
+        explicit Change(std::map<HString, Document*> originals) : originals(std::move(originals)) {
+            DocumentEventSource::get()->subscribe(this);
+        }
+        void documentHalfOpened(DocumentEvent& event) override {
+            const auto copied = originals.find(ToHString(event.document()->displayName()));
+            if (copied == originals.end())
+                return;
+            if (!first)
+                first = copied->second;
+            else if (!std::exchange(isChanged, true))
+                addBody(first, L"Meanwhile", 3);
+        }
+        const std::map<HString, Document*> originals;
+        Document* first = nullptr;
+        bool isChanged = false;
+    };
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    changeInPlace(rig);
+    run("Store.Colleague convert Pin");
+    run("Store.Colleague convert Rig");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    Tests::waitUntil([&] { return top->isOvertaken(); });
+    for (Document* const component : {pin, rig})
+        component->close();
+    activate(top);
+    Change change({{"Pin (2)", pin}, {"Rig (2)", rig}});
+    attempt("Commands.Start XRefsBUComputeCmd");
+    ASSERT_TRUE(change.isChanged);
+    const auto links = top->linkMgr()->allLinkInfos();
+    EXPECT_TRUE(std::ranges::any_of(
+        links, [&](const auto& link) { return link.second->toDocument() == change.first; }));
+}
+
 TEST_F(SavedTogether, ASeparateCopyThatIsConvertedTooStaysAsItIs) {
     struct AfterFirst : LocalServiceEventSite {
         AfterFirst() {
@@ -369,6 +438,25 @@ TEST_F(SavedTogether, AnUnsavedAssemblyIsNotTakenToAnotherTeamThanItsComponents)
     EXPECT_FALSE(documents->isValid(assembly));
 }
 
+TEST_F(SavedTogether, TheQuestionBeforeASwitchNamesTheTeamOnlyWhileItHasTheDesign) {
+    struct LastMessage : Ku::MessageBoxEventSite {
+        LastMessage() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent& event) override { text = ToHString(event.box->text()); }
+        HString text;
+    } const message;
+    const Store::Project project = ownProject();
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    CloudBrowser::Browser::get()->switchHub(CloudBrowser::Browser::get()->getTenantByHubId(project.hubId));
+    addBody(top, L"Rod", 2);
+    for (const char* const question : {"must be saved in this team", "unsaved changes to <b>Top</b>"}) {
+        Ku::ScriptedAnswers::get()->add(L"Cancel");
+        attempt("Commands.Start UserHubsCommand hub string::" + team.id);
+        EXPECT_THAT(message.text, testing::HasSubstr(question));
+        EXPECT_TRUE(service.moveProject(project.id, team.id).isOk());
+    }
+}
+
 /// A project with "Top", which contains "Rig" and "Pin", and "Rig" contains "Pin". The user changes Pin
 /// offline, and can't save in the project any more when he is online again.
 class SavedElsewhere : public Tests::DesignsInProject {
@@ -387,6 +475,17 @@ protected:
         Ku::DialogScript::get()->add(L"editName", name);
         click({button});
         attempt("Commands.Start CyclonSaveAsCommand");
+    }
+    /// Saves it in another project. A script may not leave out changes of components. A user is told, and
+    /// may.
+    void copyTo(Document* design, const wchar_t* name) const {
+        Ku::Commands::Utils::DocumentUtils::FolderPointer folder;
+        Status status = CloudBrowser::Browser::get()->getFolderById(home, folder);
+        Ku::ScriptedAnswers::get()->automated(false);
+        EXPECT_TRUE(Ku::Commands::Utils::DocumentUtils::saveDocumentAs(
+            {.document = design, .name = name, .folder = folder}, status))
+            << status.toString();
+        Ku::ScriptedAnswers::get()->automated(true);
     }
     /// Accepts the dialog that follows each question.
     struct SaveDialogs : Ku::MessageBoxEventSite {
@@ -447,7 +546,7 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
     EXPECT_TRUE(copy->isDirty());
 }
 
-enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed };
+enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed, assemblyTwiceAndClosed };
 /// What happens to a component while the user changes it, and in which order he saves it and its assembly.
 class KeptByHand : public SavedElsewhere,
                    public testing::WithParamInterface<std::tuple<const char*, Order>> {};
@@ -460,25 +559,22 @@ TEST_P(KeptByHand, AnAssemblyKeepsTheChangesThatItsComponentCouldOnlySaveElsewhe
     run(deed);
     run("Dashboard.ActivateProject \"" + other.name + "\"");
     addBody(pin, L"Rod", 2);
-    // A script may not save the assembly without these changes. A user is told, and may.
-    const auto copyTo = [&](Document* design, const wchar_t* name) {
-        Ku::Commands::Utils::DocumentUtils::FolderPointer folder;
-        Status status = CloudBrowser::Browser::get()->getFolderById(home, folder);
-        Ku::ScriptedAnswers::get()->automated(false);
-        EXPECT_TRUE(Ku::Commands::Utils::DocumentUtils::saveDocumentAs(
-            {.document = design, .name = name, .folder = folder}, status))
-            << status.toString();
-        Ku::ScriptedAnswers::get()->automated(true);
-    };
     if (isAssemblyFirst)
         copyTo(top, L"Other Top");
-    if (order == Order::assemblyFirstAndClosed) {
+    if (order == Order::assemblyTwiceAndClosed) {
+        addBody(top, L"Rail", 1);
+        Ku::ScriptedAnswers::get()->automated(false);
+        save(top);
+        Ku::ScriptedAnswers::get()->automated(true);
+    }
+    if (order >= Order::assemblyFirstAndClosed) {
         waitForUploads();
         top->close();
     }
     copyTo(pin, L"Other Pin");
-    if (order == Order::assemblyFirstAndClosed)
+    if (order >= Order::assemblyFirstAndClosed)
         top = open(item("Other Top", home).id);
+    EXPECT_EQ(top->isDirty(), isAssemblyFirst) << "closing an assembly that he only looks at asks nothing";
     if (isAssemblyFirst)
         save(top);
     else
@@ -498,7 +594,29 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Combine(testing::Values("Store.Colleague role Pin reader", "Store.DeleteProject Gears",
                                      "Store.DeleteProject Gears /archive", "Store.Colleague lock Pin"),
                      testing::Values(Order::componentFirst, Order::assemblyFirst,
-                                     Order::assemblyFirstAndClosed)));
+                                     Order::assemblyFirstAndClosed, Order::assemblyTwiceAndClosed)));
+
+TEST_F(SavedElsewhere, AnAssemblyKeepsChangesInsideItsComponents) {
+    Document* const pin = design("Pin");
+    Document* const rig = design("Rig", {pin});
+    Document* const top = design("Top", {rig});
+    run("Store.Colleague role Pin reader");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    addBody(pin, L"Rod", 2);
+    copyTo(pin, L"Other Pin");
+    EXPECT_TRUE(rig->isDirty());
+    EXPECT_FALSE(top->isDirty());
+    copyTo(top, L"Other Top");
+    copyTo(rig, L"Other Rig");
+    save(top);
+    waitForUploads();
+    closeAll();
+    Tests::clearCache();
+    const auto partOf = [](const Document* holder) {
+        return root(holder)->instances().front()->linkInfo()->toDocument();
+    };
+    EXPECT_EQ(root(partOf(partOf(open(item("Other Top", home).id))))->bodies().size(), 2u);
+}
 
 class SavedInTurn : public SavedElsewhere,
                     public testing::WithParamInterface<std::tuple<const char*, bool>> {};

@@ -1,4 +1,5 @@
 #include "Platform/Base/Flags.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -21,6 +22,10 @@
 #include <QtWidgets/QListWidget>
 #include <QtWidgets/QPushButton>
 #include <QtWidgets/QTableWidget>
+
+#include <linux/capability.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -216,6 +221,40 @@ TEST_F(UploadDialog, TakesADroppedFolderUpToAThousandFiles) {
     EXPECT_THAT(log.lines(), HasSubstr("more than 1000 files"));
 }
 
+/// While this object exists, the administrator may not read more files than other users.
+class OrdinaryUser {
+public:
+    OrdinaryUser() {
+        syscall(SYS_capget, &header_, former_);
+        auto reduced = std::to_array(former_);
+        reduced[0].effective &= ~(1u << CAP_DAC_OVERRIDE | 1u << CAP_DAC_READ_SEARCH);
+        syscall(SYS_capset, &header_, reduced.data());
+    }
+    ~OrdinaryUser() { syscall(SYS_capset, &header_, former_); }
+
+private:
+    __user_cap_header_struct header_{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct former_[_LINUX_CAPABILITY_U32S_3] = {};
+};
+
+TEST_F(UploadDialog, NamesWhatTheUserMayNotReadInAFolder) {
+    using std::filesystem::perms;
+    file("disk/open.txt");
+    permissions(file("disk/secret.txt"), perms::none);
+    file("disk/closed/lost.txt");
+    permissions(local / "disk/closed", perms::none);
+    show({});
+    const Tests::LoggedLines log;
+    {
+        const OrdinaryUser user;
+        dialog->dragDrop({ToIString(local / "disk")});
+    }
+    permissions(local / "disk/closed", perms::owner_all);
+    EXPECT_EQ(dialog->getUploadFiles().size(), 1u);
+    for (const char* leftOut : {"/disk/secret.txt", "/disk/closed"})
+        EXPECT_THAT(log.lines(), HasSubstr(leftOut));
+}
+
 TEST_F(UploadDialog, AReadOnlyDestinationDisablesUpload) {
     const auto projects = service.projects(service.hubs().at(0).id);
     inbox.id = std::ranges::find_if(projects, &Store::Project::isSample)->rootFolderId;
@@ -281,11 +320,13 @@ TEST_F(Upload, AnswersTheUserBeforeItDrawsItsPictures) {
 
 TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
     const HString bytes("\0\1 two", 6);
+    file("colors.mtl", "newmtl red\nKd 1 0 0\n");
     click({L"uploadButton"});
     upload({sample("Wedge.stl"), sample("Sector.step"), file("Hull.3dm", bytes), file("item.json", bytes),
+            file("Red.obj", "mtllib colors.mtl\nusemtl red\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"),
             file("Broken.stl", "no mesh")},
            {{"append", "true"}});
-    EXPECT_THAT(names(inbox.id), ElementsAre("Hull", "item", "Sector", "Wedge"));
+    EXPECT_THAT(names(inbox.id), ElementsAre("Hull", "item", "Red", "Sector", "Wedge"));
     for (const char* name : {"Wedge", "Sector"}) {
         Tests::waitUntil([&] { return !service.thumbnail(item(name, inbox.id).tipVersionId()).empty(); });
         EXPECT_FALSE(service.thumbnail(item(name, inbox.id).tipVersionId()).empty());
@@ -295,6 +336,8 @@ TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
     }
     EXPECT_EQ(service.version(item("Wedge", inbox.id).tipVersionId())->description,
               "Imported from Wedge.stl");
+    const auto red = visibleBodies(open(item("Red", inbox.id).id)->activeAsset())[0].color;
+    EXPECT_EQ(red.value_or(Ks::Color()).toHex(), "#ff0000");
     EXPECT_TRUE(job("Hull.3dm")["notTranslated"].asBool());
     EXPECT_FALSE(job("item.json").exists("notTranslated"));
     EXPECT_EQ(job("Broken.stl")["status"].asHString(), "failed");
@@ -312,12 +355,20 @@ TEST_F(Upload, TranslatesWhatItCanAndKeepsTheRest) {
 
 TEST_F(Upload, JobStatusOpensAfterTheLastFile) {
     struct : Ku::TranslationOptionsEventSite {
-        void onBeforeImport(Ku::TranslationOptionsEvent&) override { wasOpen |= jobs->isVisible(); }
+        void onBeforeImport(Ku::TranslationOptionsEvent&) override {
+            wasOpen |= jobs->isVisible();
+            if (isCancelled)
+                Ks::LongWork::run(L"", [](Ks::Progress& progress) { progress.cancel(); });
+        }
         Ku::QTJobManagerDlg* jobs = Ku::QTJobManagerDlg::get();
-        bool wasOpen = false;
+        bool wasOpen = false, isCancelled = true;
     } site;
     Ku::TranslationOptionsEventSource::get()->subscribe(&site);
     site.jobs->closeUI();
+    EXPECT_TRUE(Ks::LongWork::wasCancelled(start({file("a.txt"), file("b.txt")})));
+    Ks::Application::get()->tasks()->executeAll();
+    EXPECT_FALSE(site.jobs->isVisible()) << "the list has only earlier uploads, which are complete";
+    site.isCancelled = false;
     ASSERT_TRUE(start({file("a.txt"), file("b.txt")}).isOk());
     EXPECT_FALSE(site.wasOpen) << "Escape would close the list or cancel the upload, depending on the moment";
     Tests::waitUntil([&] { return site.jobs->isVisible(); });
@@ -351,6 +402,31 @@ TEST_F(Upload, AnAssemblyRefersToItsPartsAndTheOtherFilesArriveWithoutIt) {
     EXPECT_EQ(service.version(item("Ö", inbox.id).tipVersionId())->description, "Imported from Ö.par");
     EXPECT_THAT(job("Cart.asm")["workerLog"].asHString(), HasSubstr("Broken.stl"));
     EXPECT_EQ(job("Other.stl")["status"].asHString(), "failed");
+    EXPECT_THAT(job("Other.stl")["workerLog"].asHString(), HasSubstr((local / "Other.stl").string()))
+        << "several files can have this name";
+}
+
+TEST_F(Upload, AnAssemblyAmongManyFoldersFindsItsOwnPartsAndMovesNone) {
+    for (const char* disk : {"named", "compressed"}) {
+        for (const char* customer : {"A", "B", "C"})
+            file(HString(disk) + "/" + customer + "/Parts/Bolt.sldprt", customer);
+        file(HString(disk) + "/B/Press.sldasm", disk == HString("named") ? "Bolt.sldprt" : "");
+        click({L"uploadButton"});
+        upload({local / disk}, {{"append", "true"}});
+
+        const auto folder = [&](const HString& parent, const HString& name) {
+            const auto folders = service.folders(parent);
+            return std::ranges::find(folders, name, &Store::Folder::name)->id;
+        };
+        const HString top = folder(inbox.id, disk);
+        for (const char* customer : {"A", "B", "C"}) {
+            const HString parts = folder(folder(top, customer), "Parts");
+            EXPECT_THAT(names(parts), ElementsAre("Bolt")) << disk << customer;
+            EXPECT_EQ(Ks::FileUtil::readTextFile(service.content(item("Bolt", parts).tipVersionId())),
+                      customer);
+            EXPECT_EQ(service.usedBy(item("Bolt", parts).id).size(), customer == HString("B")) << disk;
+        }
+    }
 }
 
 TEST_F(Upload, StoresWhatTheFilesContainedWhenTheUserUploadedThem) {
