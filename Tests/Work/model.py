@@ -257,8 +257,8 @@ class World:
         design.next += 1
 
     def next_step(self, tab, undo):
-        """The step that Undo or Redo reverses in a tab, or None. Later steps of other tabs hold it back, and the program
-        then refuses."""
+        """The step that Undo or Redo reverses in a tab, or None. The program refuses one that later steps of other tabs
+        hold back."""
         def steps(of):
             return [step for design in self.designs for step in of(design) if tab in (step.design, step.tab)]
         done, undone = steps(lambda design: design.done), steps(lambda design: design.undone)
