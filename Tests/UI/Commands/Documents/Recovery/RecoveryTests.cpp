@@ -751,6 +751,24 @@ TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
     EXPECT_EQ(service.versions(pin).size(), 2u);
 }
 
+TEST_F(Recovery, OfAComponentCanBeSavedThoughAColleagueHasANewerVersion) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString holder = ToHString(design("Holder")->lineageId());
+    closeAll();
+    open(holder);
+    run("Commands.Start VeltraImportCommand path string::" + pin);
+    run("Store.Colleague save Pin");
+    PartNumbers::set(*componentOf(shown()), L"P-2");
+    componentOf(shown())->markDirty(true);
+    crash(shown());
+    run("AutoSave.Recovery");
+    open(holder);  // which the user can choose in the list though it is open
+    run("Test.Answer \"Save As Latest\"");
+    run("Dashboard.SaveCmd Saved");
+    waitForUploads();
+    EXPECT_EQ(partNumber(service.item(pin)->tipVersionId()), "P-2");
+}
+
 TEST_F(Recovery, OfAComponentAlsoSavesWhatNeverArrivedOfItsAssembly) {
     const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
     closeAll();
