@@ -278,7 +278,9 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
 /// Waits for uploads that will bring newer versions of what the design shows.
 void awaitUploads(const Ks::Document& document, Ks::Status& status) {
     const Ks::LongWork::Series uploads(text("UpdateReferences", "Update References"));
-    Ks::Presence::awaitNews();
+    status += Ks::Presence::awaitNews();
+    if (status.isError())
+        return;
     for (const Ks::NewerWork& each : Ks::NewerWork::all(document)) {
         if (each.remedy != Ks::NewerWork::store || status.isError())
             continue;

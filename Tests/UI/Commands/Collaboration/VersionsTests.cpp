@@ -759,6 +759,9 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     run("Store.Colleague save Bracket");
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(shownVersion(assembly), urn(7)) << "a slow service reports the new version only later";
+    run("Store.Answers 503");
+    EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
+                testing::HasSubstr("does not answer"));
     run("Store.Answers good");
 
     choose(2);
