@@ -1391,6 +1391,9 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     Status status;
     EIPMgr::get()->startEditInPlace(again, ObjectPath(instance), status);
     addBody(instance->targetComponent()->asset()->document(), L"Shaft", 3);
+    run("Document.NewComponentInPlace Nut");
+    EXPECT_EQ(instance->targetComponent()->instances().size(), 1u);
+    EXPECT_EQ(root(again)->instances().size(), 1u);
     const auto showTab = [](Document* document) {
         DocumentEvent shown(document, Event::after);
         DocumentEventSource::get()->fireDocumentPostActivate(shown);
