@@ -651,6 +651,23 @@ TEST_F(SavedElsewhere, AnAssemblyKeepsChangesInsideItsComponents) {
     EXPECT_EQ(root(partOf(partOf(open(item("Other Top", home).id))))->bodies().size(), 2u);
 }
 
+TEST_F(SavedElsewhere, AnAssemblyKeepsItsComponentWhenItsLastSaveLackedNoChanges) {
+    Document* const pin = design("Pin");
+    const IString original = pin->lineageId();
+    Document* const top = design("Top", {pin});
+    run("Store.Colleague lock Pin");
+    addBody(pin, L"Rod", 2);
+    copyTo(top, L"Other Top");
+    pin->close();  // without its changes
+    addBody(top, L"Rail", 1);
+    save(top);
+    Document* const again = open(ToHString(original));
+    addBody(again, L"Rib", 2);
+    copyTo(again, L"Other Pin");
+    EXPECT_FALSE(top->isDirty());
+    EXPECT_EQ(root(top)->instances().front()->linkInfo()->lineageId(), original);
+}
+
 class SavedInTurn : public SavedElsewhere,
                     public testing::WithParamInterface<std::tuple<const char*, bool>> {};
 
