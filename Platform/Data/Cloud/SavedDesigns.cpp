@@ -107,6 +107,7 @@ private:
         document->setIsConfigMember(Store::isConfigurationFolder(file->parentFolderUrn));
         if (document->isConfigMember() || CloudFileStore::get()->isBeingConverted(file->lineageUrn))
             document->readOnly(ROType::noWritePermission, true);
+        followSeparateCopies(*document);
         markUnsent(*document, *file);
         if (!document->isNoUI())
             return;
