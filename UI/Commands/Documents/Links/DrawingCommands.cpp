@@ -36,9 +36,9 @@ QObject* automations() {
     return &owner;
 }
 
-/// A job that adds the views to the sheet one by one. Cancelling the job closes the drawing, and closing the
-/// drawing cancels the job.
-class Automation : public QTimer, private Ks::DocumentEventSite {
+/// A job that adds the views to the sheet one by one, and the rest at once when the drawing is saved.
+/// Cancelling the job closes the drawing, and closing the drawing cancels the job.
+class Automation : public QTimer, private Ks::DocumentEventSite, private Ks::AssetEventSite {
 public:
     Automation(Ks::Document* document, Drawing drawing)
         : QTimer(automations()), document_(document), drawing_(std::move(drawing)) {
@@ -54,8 +54,9 @@ public:
         };
         Ks::JobManager::Manager::get()->add(job_);
         Ks::DocumentEventSource::get()->subscribe(this);
+        Ks::AssetEventSource::get()->subscribe(this);
         document->setCustomFlag(automatedFlag, "true");
-        callOnTimeout(this, [this] { step(); });
+        callOnTimeout(this, [this] { show(shown_ + 1); });
         start(1000);
     }
 
@@ -67,15 +68,20 @@ private:
             end("cancelled");
     }
 
-    void step() {
+    void assetSaving(Ks::AssetEvent& event) override {
+        if (event.asset()->document() == document_.get() && !job_->complete())
+            show(int(drawing_.views.size()));
+    }
+
+    void show(int count) {
         const auto first = drawing_.views.begin();
         const int all = int(drawing_.views.size());
         const auto link = document_->linkMgr()->linkInfo(drawing_.link->name());
         // If the drawing was updated meanwhile, it already shows all views, and those of a newer version.
-        if (!link || link->versionUrn() != drawing_.link->versionUrn())
-            shown_ = all;
-        else
-            Ks::LinkedGeometry::showViews(*document_.get(), link->name(), {first, first + ++shown_});
+        const bool isUpdated = !link || link->versionUrn() != drawing_.link->versionUrn();
+        shown_ = isUpdated ? all : count;
+        if (!isUpdated)
+            Ks::LinkedGeometry::showViews(*document_.get(), link->name(), {first, first + shown_});
         document_->transactionMgr()->trimUndo();
         job_->update([&](const Ks::JSONRef& job) { job["progress"] = 100 * shown_ / all; });
         if (shown_ < all)
@@ -99,8 +105,8 @@ private:
     int shown_ = 0;
 };
 
-/// A drawing that was saved while its job was running still has the flag of a running job. Removes the flag
-/// when the drawing is opened, since the job doesn't continue.
+/// A recovered drawing can still have the flag of a running job. Removes the flag when the drawing is opened,
+/// since the job doesn't continue.
 struct EndedAutomations : Ks::DocumentEventSite {
     EndedAutomations() { Ks::DocumentEventSource::get()->subscribe(this); }
     void documentFullyOpened(Ks::DocumentEvent& event) override {

@@ -553,6 +553,14 @@ TEST_F(LinkedDesignsTest, AnAutomatedDrawingIsAJobThatEndsWithItsDrawing) {
     Tests::waitUntil([&] { return job()->complete(); });
     EXPECT_EQ(root(shown())->children().size(), 4u);
     EXPECT_EQ(shown()->getCustomFlag("IsAutomatedDrawing"), "");
+
+    activate(block);
+    run("KuCommands.AutomatedDrawingCmd");
+    run("Dashboard.SaveCmd Early Sheet");
+    EXPECT_TRUE(job()->complete());
+    run("Store.Tree");  // waits for the upload
+    closeAll();
+    EXPECT_EQ(root(open(item("Sheet", home).id))->children().size(), 4u) << "a save has all views";
 }
 
 TEST_F(LinkedDesignsTest, AnAutomatedDrawingThatIsUpdatedMeanwhileKeepsTheNewViews) {
