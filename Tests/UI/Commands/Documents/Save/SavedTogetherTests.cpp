@@ -298,8 +298,14 @@ TEST_F(SavedTogether, AnAssemblyThatWaitsShowsTheSeparateCopyOfAComponentToo) {
         closeAll();
     };
     expectCopy();
+    Document* const assembly = open(rigId);
     run("Store.Colleague release Rig");
     waitForUploads();
+    EXPECT_FALSE(assembly->isOvertaken());
+    EXPECT_TRUE(assembly->isCloudTipVersion());
+    addBody(assembly, L"Rib", 2);
+    save(assembly);
+    closeAll();
     run("KuCommands.WorkOffline 1");
     expectCopy();
 }
