@@ -229,11 +229,11 @@ private:
             return;
         endConversion(*file);
         Document* document = DocumentMgr::get()->document(event.filePath);
-        // A file that was uploaded to the design has replaced the cached one. The open document isn't that
-        // version.
         if (!document || event.versionUri.empty())
             return;
         if (document->replacesOtherWork()) {
+            // A file that was uploaded to the design has replaced the cached one. The open document isn't
+            // that version.
             if (!showsSeparateCopies(*document, ToHString(event.versionUri)))
                 return;
             document->base(DesignFile::contentOf(document->path()));

@@ -301,8 +301,8 @@ TEST_F(SavedTogether, AnAssemblyThatWaitsShowsTheSeparateCopyOfAComponentToo) {
     Document* const assembly = open(rigId);
     run("Store.Colleague release Rig");
     waitForUploads();
+    Tests::waitUntil([&] { return ToHString(assembly->url()) == service.item(rigId)->tipVersionId(); });
     EXPECT_FALSE(assembly->isOvertaken());
-    EXPECT_TRUE(assembly->isCloudTipVersion());
     addBody(assembly, L"Rib", 2);
     save(assembly);
     closeAll();
