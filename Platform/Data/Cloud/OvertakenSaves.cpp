@@ -206,6 +206,11 @@ static std::map<HString, Store::Item> separateCopies(const JSONRef& shown) {
     return copies;
 }
 
+/// Whether the link always shows the newest state of its component.
+static bool followsComponent(const LinkInfo& link) {
+    return !link.keepsGeometry() && !EarlierVersions::isPinned(link);
+}
+
 void followSeparateCopies(Document& opened) {
     const auto waiting = CloudFileStore::get()->queuedFiles(toPath(opened.path()));
     if (waiting.empty())
@@ -214,7 +219,7 @@ void followSeparateCopies(Document& opened) {
     const auto copies = separateCopies(waiting.back().arguments["properties"]["shown"]);
     for (const auto& [name, link] : LinkInfos(opened.linkMgr()->allLinkInfos())) {
         const auto copy = copies.find(ToHString(link->lineageId()));
-        if (copy == copies.end() || link->keepsGeometry() || EarlierVersions::isPinned(*link))
+        if (copy == copies.end() || !followsComponent(*link))
             continue;
         const IString lineage = ToIString(copy->second.id);
         link->lineageId(lineage);
@@ -225,6 +230,18 @@ void followSeparateCopies(Document& opened) {
     // The user has changed nothing.
     if (!hadChanges)
         opened.clearChange();
+}
+
+bool showsSeparateCopies(const Document& open, const HString& versionUrn) {
+    const auto file = EarlierVersions::openVersion(open);
+    const auto version = service().version(versionUrn);
+    if (!file || !version || file->versionUrn != versionUrn)
+        return false;
+    const JSONNode properties(version->properties);
+    const auto copies = separateCopies(properties["shown"]);
+    return std::ranges::none_of(open.linkMgr()->allLinkInfos(), [&](const auto& link) {
+        return followsComponent(*link.second) && copies.contains(ToHString(link.second->lineageId()));
+    });
 }
 
 bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file) {

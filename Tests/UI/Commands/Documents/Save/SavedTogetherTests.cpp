@@ -298,8 +298,14 @@ TEST_F(SavedTogether, AnAssemblyThatWaitsShowsTheSeparateCopyOfAComponentToo) {
         closeAll();
     };
     expectCopy();
+    Document* const assembly = open(rigId);
     run("Store.Colleague release Rig");
     waitForUploads();
+    Tests::waitUntil([&] { return ToHString(assembly->url()) == service.item(rigId)->tipVersionId(); });
+    EXPECT_FALSE(assembly->isOvertaken());
+    addBody(assembly, L"Rib", 2);
+    save(assembly);
+    closeAll();
     run("KuCommands.WorkOffline 1");
     expectCopy();
 }
