@@ -306,7 +306,13 @@ TEST_F(Recovery, NeedsNoCopyOfACancelledSaveAfterItsDesignWasSavedAgain) {
     // Inserting the design fetches the colleague's version.
     newDesign(L"Rack");
     run(R"(Commands.Start VeltraImportCommand path "item::CBNP:1:L=My First Project/Lever")");
-    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
+    ASSERT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
+    bool areShown = false;
+    Application::get()->tasks()->add([&] { areShown = true; });  // after the task that shows notices
+    Tests::waitUntil([&] { return areShown; });
+    EXPECT_FALSE(std::ranges::count(NotificationStore::get()->getNotifications(),
+                                    autoSave->getAllRecoverFiles()[0].autoSavedFile, &NotificationInfo::id))
+        << "the changes are still in their tab";
     activate(lever);
     Ku::ScriptedAnswers::get()->add(L"Save As Latest");
     run("Dashboard.SaveCmd Again");
