@@ -757,7 +757,10 @@ TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
     EXPECT_EQ(service.versions(pin).size(), 2u);
 }
 
-TEST_F(Recovery, OfAComponentCanBeSavedThoughAColleagueHasANewerVersion) {
+/// Whether the user works offline after the crash.
+class RecoveredComponent : public Recovery, public testing::WithParamInterface<const char*> {};
+
+TEST_P(RecoveredComponent, CanBeSavedThoughAColleagueHasANewerVersion) {
     const HString pin = ToHString(design("Pin")->lineageId());
     const HString holder = ToHString(design("Holder")->lineageId());
     closeAll();
@@ -766,14 +769,20 @@ TEST_F(Recovery, OfAComponentCanBeSavedThoughAColleagueHasANewerVersion) {
     run("Store.Colleague save Pin");
     PartNumbers::set(*componentOf(shown()), L"P-2");
     componentOf(shown())->markDirty(true);
+    run(HString("KuCommands.WorkOffline ") + GetParam());
     crash(shown());
+    open(pin);  // Offline, this is an earlier version.
+    closeAll();
     run("AutoSave.Recovery");
     open(holder);  // which the user can choose in the list though it is open
     run("Test.Answer \"Save As Latest\"");
     run("Dashboard.SaveCmd Saved");
+    run("KuCommands.WorkOffline 0");
     waitForUploads();
     EXPECT_EQ(partNumber(service.item(pin)->tipVersionId()), "P-2");
 }
+
+INSTANTIATE_TEST_SUITE_P(Offline, RecoveredComponent, testing::Values("0", "1"));
 
 TEST_F(Recovery, OfAComponentAlsoSavesWhatNeverArrivedOfItsAssembly) {
     const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
