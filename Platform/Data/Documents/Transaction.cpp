@@ -20,7 +20,9 @@ struct Step : Transaction {
     using Transaction::Transaction;
 
     int undoneAt = 0;
-    /// What undoes the step, if it does nothing but show or hide objects, or activate a configuration.
+    /// Whether the step does more than show or hide objects, or activate a configuration.
+    bool isEdit = false;
+    /// What undoes the step if it is no edit.
     ViewState view;
     PassiveRef<Document> place;
 };
@@ -150,12 +152,12 @@ void TransactionMgr::commit() {
     if (!open_.empty()) {
         auto& outer = open_.back()->edits_;
         outer.insert(outer.end(), done->edits_.begin(), done->edits_.end());
+        static_cast<Step&>(*open_.back()).isEdit |= static_cast<Step&>(*done).isEdit;
         return;
     }
     done->committed_ = true;
     auto& step = static_cast<Step&>(*done);
-    if (std::ranges::all_of(done->edits_,
-                            [](const auto& edit) { return edit.key == "visible" || edit.key == "active"; })) {
+    if (!step.isEdit) {
         for (const auto& edit : done->edits_)
             step.view.push_back({edit.entity, edit.key, edit.before});
     }
@@ -242,12 +244,13 @@ void TransactionMgr::renameLink(const HString& before, const HString& name) {
 void TransactionMgr::record(Transaction::Edit edit) {
     Asset* const asset = edit.asset();
     if (!open_.empty()) {
+        static_cast<Step&>(*open_.back()).isEdit |= edit.key != "visible" && edit.key != "active";
         open_.back()->edits_.push_back(std::move(edit));
         History::of(this).explain();
     } else if (edit.key.empty() && document_->open_) {
         // Outside a transaction, a new or deleted object gets a step of its own, since later steps refer to
         // it.
-        start(edit.addedTo ? L"Create" : L"Delete");
+        static_cast<Step&>(*start(edit.addedTo ? L"Create" : L"Delete")).isEdit = true;
         open_.back()->edits_.push_back(std::move(edit));
         History::of(this).explain();
         commit();
@@ -384,7 +387,9 @@ const Document* StepOrder::placeOf(const Transaction& step) {
 }
 
 bool StepOrder::areOfView(const Document& document) {
-    return History::of(const_cast<Document&>(document).transactionMgr()).isSaved(true);
+    const TransactionMgr& manager = *const_cast<Document&>(document).transactionMgr();
+    const auto* const running = static_cast<const Step*>(manager.currentTransaction());
+    return !(running && running->isEdit) && History::of(&manager).isSaved(true);
 }
 
 }  // namespace Ks

@@ -15,6 +15,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Collaboration.h"
@@ -50,8 +51,10 @@ struct OpenDesign {
     bool isUsed() const {
         return document->isDirty() || (!document->openedForReference() && !document->isNoUI());
     }
+    /// Whether the user has only hidden or shown something. Colleagues can go on with the design meanwhile.
+    bool isOnlyViewed() const { return document->isDirty() && StepOrder::areOfView(*document); }
     bool needsReservation() const {
-        return Utility::isImplicitReservationEnabled() && document->isDirty() &&
+        return Utility::isImplicitReservationEnabled() && document->isDirty() && !isOnlyViewed() &&
                document->isCloudTipVersion() && ICollaborationService::get()->canBeReserved(document.get());
     }
 };
@@ -197,6 +200,7 @@ void followReservation(const OpenDesign& design) {
 }
 
 class PresenceKeeper : public DocumentEventSite,
+                       public AssetEventSite,
                        public DRSEventSite,
                        public LocalServiceEventSite,
                        public ReservationEventSite,
@@ -206,6 +210,7 @@ class PresenceKeeper : public DocumentEventSite,
 public:
     PresenceKeeper() {
         DocumentEventSource::get()->subscribe(this);
+        AssetEventSource::get()->subscribe(this);
         DRSEventSource::get()->subscribe(this);
         LocalServiceEventSource::get()->subscribe(this);
         ReservationEventSource::get()->subscribe(this);
@@ -273,6 +278,13 @@ private:
         // A saved design counts as unchanged shortly before its upload is queued. An update at this moment
         // would release its reservation too early.
         event.document()->isDirty() ? update(ToHString(event.document()->lineageId())) : updateLater();
+    }
+    /// Who has hidden something already had changes before his first edit, so the event above doesn't report
+    /// it.
+    void entitiesChanged(EntitiesChangedEvent& event) override {
+        const Document& document = *event.asset()->document();
+        if (viewed_.contains(document.sessionWideID()) && !StepOrder::areOfView(document))
+            update(ToHString(document.lineageId()));
     }
     void readOnlyStateChanged(DRSEvent& event) override {
         if (event.kind() == ROType::markedReadOnly)
@@ -368,7 +380,10 @@ private:
             if (answers || CloudFileStore::get()->isOffline())
                 ICollaborationService::get()->refresh();
             std::vector<Document*> opened;
+            viewed_.clear();
             for (const OpenDesign& design : designs) {
+                if (design.isOnlyViewed())
+                    viewed_.insert(design.document->sessionWideID());
                 if (!known_.contains(design.document->sessionWideID()))
                     opened.push_back(design.document.get());
             }
@@ -392,6 +407,8 @@ private:
     std::set<HString> news_;
     /// The open designs that were updated at least once, by `sessionWideID`. Others were just opened.
     std::set<std::uint32_t> known_;
+    /// The open designs for which `isOnlyViewed` was true, by `sessionWideID`.
+    std::set<std::uint32_t> viewed_;
     bool left_ = false, waiting_ = false, asking_ = false, running_ = false, again_ = false;
 };
 

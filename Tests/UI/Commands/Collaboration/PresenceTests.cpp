@@ -143,6 +143,19 @@ TEST_F(WorkingTogether, the_first_edit_reserves_until_the_upload_has_arrived) {
     EXPECT_TRUE(current()->isCloudTipVersion());
 }
 
+TEST_F(WorkingTogether, hiding_something_reserves_nothing_until_the_first_edit) {
+    const auto set = [this](const char* property, const Ks::Property& value) {
+        Ks::TransactionScope step(current()->transactionMgr(), L"Step");
+        design()->rootComponent()->set(property, value);
+        step.commit();
+    };
+    set("visible", false);
+    EXPECT_TRUE(current()->isDirty());
+    EXPECT_EQ(holder(), "");
+    set("name", Ks::HString("Left hinge"));
+    EXPECT_EQ(holder(), me);
+}
+
 TEST_F(WorkingTogether, toolbars_follow_what_happens_to_a_design_without_a_command) {
     auto* const watch = Ku::CommandWatch::get();
     watch->tell();
