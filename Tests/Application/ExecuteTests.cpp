@@ -174,6 +174,7 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Test.Dialog CancelButton click", "Commands.Start OpenDesignCommand"}, "Canceled by the user"},
     {{"Test.Dialog CancelButton click", "Commands.Start VeltraImportCommand"}, "Canceled by the user"},
     {{"Test.Dialog cancelButton click", "KuCommands.UploadCmd"}, "Canceled by the user"},
+    {{"Commands.Start UploadCommand path string::/dev/null"}, "invalid file /dev/null"},
     {{"Test.Dialog cancelButton click", "KuCommands.SaveAsImageCmd"}, "Canceled by the user"},
     {{"Test.Dialog comboBoxSize Huge", "KuCommands.SaveAsImageCmd"}, "The entries of comboBoxSize are"},
     {{"Document.Rename Lamp2", "Test.Answer Cancel", "Commands.Start CloseDocumentCommand"}, "stays open"},

@@ -470,10 +470,11 @@ def edit_in_place(w):
     for _ in range(w.random.randint(1, 2)):
         if components(design):
             way.append(w.pick(components(design)))
-            design = design.parts[way[-1]][0]
+            holder, design = design, design.parts[way[-1]][0]
     w.do(f"Selections.Set {'/'.join(map(str, way))}", "Commands.Start EditInPlaceCmd")
     insert_mark_into(w, design)
     w.do("Commands.Start EndEditInPlaceCmd")
+    assembly.edited_through |= {(holder, design)}
     design.changed_in = design.context = assembly
     w.look()
 
@@ -538,7 +539,7 @@ def save_as(w):
     """Also saves the changes in components, but not those in the original."""
     design = work_on(w, lambda each: each.versions)
     copy = design.copy(f"D{w.number()}")
-    if any(each.changed and each.context == design for each in design.within(removed=True)):
+    if any(each.changed and each.context == design for each in w.saved_with(design)):
         w.do("Test.Answer Continue")
     pass_newer(w, w.changes(design) - {design})
     removed = [each for each in w.changes(design) - {design} - design.within() if each.changed]
@@ -547,6 +548,7 @@ def save_as(w):
     for each in copy.within():
         if each.context == design:
             each.context = copy
+    copy.edited_through = {(copy if holder == design else holder, part) for holder, part in design.edited_through}
     w.designs.append(copy)
     w.tabs[-1] = copy
     w.end_history(design)
@@ -741,8 +743,8 @@ def slow_service(w):
 
 @act(3)
 def save_in_trouble(w):
-    """The service refuses uploads for a while, or there is no network. The program tries again."""
-    trouble, end = w.pick([("Store.Answers 503 0 upload", "Store.Answers good"),
+    """The service refuses uploads for a while, its disk is full, or there is no network. The program tries again."""
+    trouble, end = w.pick([("Store.Answers 503 0 upload", "Store.Answers good"), ("Store.Disk full", "Store.Disk good"),
                            ("Service.Cable out", "Service.Cable in"), ("Service.Health outage", "Service.Health good")])
     work_on(w)
     if w.offline:
@@ -817,6 +819,17 @@ def crash(w):
         activate(w, design)
         w.do("Commands.Start AutoSaveFilesCommand")
     recover(w, "kill")
+
+
+@act(1)
+def crash_during_upload(w):
+    """The next start sends what was saved."""
+    if w.offline:
+        raise Impossible
+    work_on(w)
+    w.do("Store.Tree", "Store.Answers slow 60000 upload")
+    save(w)
+    crash(w)
 
 
 @act(1)

@@ -4,7 +4,6 @@ A design consists of components. Each is a mark, which is a small box with a num
 program shows can be written as the list of the marks in it, with the places that they were moved to."""
 import random
 from collections import namedtuple
-from itertools import takewhile
 
 PROJECT = "My First Project"
 
@@ -96,6 +95,7 @@ class Design:
         self.reserved = False  # for the user, since he began to change it
         self.changed_in = None  # the assembly in which the user has changed it in place since its last save
         self.context = None  # the same, also after that save
+        self.edited_through = set()  # each component that he changed in place here, with the design that shows it
 
     @property
     def changes_in_place(self):
@@ -257,15 +257,17 @@ class World:
         design.next += 1
 
     def next_step(self, tab, undo):
-        """The step that Undo or Redo reverses in a tab, or None. Steps of other tabs hide those before them."""
-        def in_reach(steps):
-            return takewhile(lambda step: tab in (step.design, step.tab), reversed(steps))
-        done = [step for design in self.designs for step in in_reach(design.done)]
-        undone = [step for design in self.designs for step in in_reach(design.undone)]
+        """The step that Undo or Redo reverses in a tab, or None. The program refuses one that later steps of other tabs
+        hold back."""
+        def steps(of):
+            return [step for design in self.designs for step in of(design) if tab in (step.design, step.tab)]
+        done, undone = steps(lambda design: design.done), steps(lambda design: design.undone)
         if undo:
-            return max(done, default=None)
-        last = max(step.number for step in done + undone) if undone else 0
-        return min((step for step in undone if step.undone_at >= last), default=None)
+            step = max(done, default=None)
+            return step if step and step.design.done[-1] == step else None
+        last = max((step.number for step in done + undone), default=0)
+        step = min((step for step in undone if step.undone_at >= last), default=None)
+        return step if step and step.design.undone[-1] == step else None
 
     def depend_on(self, design):
         """Those in a design that have no tab. Changes that were made in another open assembly belong to that."""
@@ -296,11 +298,12 @@ class World:
             shows_change = each == design or each in design.within() and changed & each.within(configured=False)
             if each in changed or shows_change and not each.is_overtaken:
                 each.store(description, time, self.offline)
-        # The assembly in which the design was changed in place can be saved with its new version, too, unless the
-        # design was saved because it closes.
+        # The design through which this one was changed in place can be saved with its new version, too, unless that was
+        # saved because it closes.
         if design.context in self.tabs and not closes:
             for each in {design.context} | design.context.within():
-                shows_it = any(what == design for what, _ in each.parts.values())
+                shows_it = ((each, design) in design.context.edited_through
+                            and any(what == design for what, _ in each.parts.values()))
                 if shows_it and not each.changed and not each.is_overtaken and each.versions[-1].time < time:
                     each.saved = dict(each.saved)
                     each.reserved |= not self.offline
@@ -332,6 +335,7 @@ class World:
             design.done, design.undone = [], []
             design.reserved &= self.offline
             design.context = None
+            design.edited_through = set()
             if not design.changed:  # which recovered designs still are
                 design.next = design.stored_next = design.versions[-1].next
                 design.known = len(design.versions)

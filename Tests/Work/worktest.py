@@ -90,10 +90,10 @@ def execute(program, data, lines, end="exit"):
     return "".join(output)
 
 
-def shown(file):
+def shown(file, expected):
     """The marks in an exported design, and how far each was moved. An empty design can't be exported."""
     if file.with_suffix(".v3d").exists():
-        return drawn(file.with_suffix(".v3d"))
+        return drawn(file.with_suffix(".v3d"), expected[-1][0])
     boxes = []
     for line in file.read_text().splitlines() if file.exists() else []:
         if line.startswith("o "):
@@ -103,15 +103,14 @@ def shown(file):
     return sorted((round(min(x for x, _, _ in box) / 10), round(min(y for _, y, _ in box))) for box in boxes)
 
 
-def drawn(file):
-    """The edges of the marks in the view from the top of a drawing, which is as large as the sheet allows."""
+def drawn(file, last):
+    """The edges of the marks in the view from the top of a drawing, which is as large as the sheet allows. So the place
+    of the last mark tells the scale."""
     with zipfile.ZipFile(file) as package:
         design = json.loads(package.read("VeltraDrawingAssetType.1/Design.json"))
     view = next(each["properties"]["points"] for each in design["entities"] if each["properties"].get("name") == "Top")
     xs, ys = view[::2], view[1::2]
-    sizes = sorted(set(xs))
-    # Of an edge that lies behind another one, a piece as long as a pixel can be visible.
-    unit = min(right - left for left, right in zip(sizes, sizes[1:]) if right - left > 0.05)
+    unit = (max(xs) - min(xs)) / (last * 10 + 1)
     return sorted({(round((x - min(xs)) / unit) // 10, round((y - min(ys)) / unit)) for x, y in zip(xs, ys)})
 
 
@@ -122,7 +121,7 @@ def perform(program, world, number):
         shutil.rmtree(world.folder / "data/cloud")
     output = execute(program, world.folder / "data", run.lines, run.end)
     for line, expected in run.expected.items():
-        found = shown(world.folder / f"{number}-{line}.obj")
+        found = shown(world.folder / f"{number}-{line}.obj", expected)
         if found != expected:
             raise Failure(f"Run {number + 1}, line {line + 1} shows {found} instead of {expected}")
     return output

@@ -137,14 +137,15 @@ private:
                                  .version = version};
     }
 
-    /// A copied file has the lineage of its original, but is another design. So it gets a new one.
+    /// A copied file has the lineage of its original, which can be another file or a design in a project. But
+    /// it is another design, so it gets a new one.
     HString lineageOf(const Document& document) {
         const HString own = ToHString(document.lineageId());
         if (!Utility::isPlainFile(document))
             return own;
         HString& lineage = lineages_[&document];
         if (lineage.empty())
-            lineage = fileLineages_.insert(own).second ? own : Store::newLineageId();
+            lineage = !service().item(own) && fileLineages_.insert(own).second ? own : Store::newLineageId();
         return lineage;
     }
 

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Archives/FileOnDiskBatchUpdater.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -188,25 +189,75 @@ void makeOwnDesign(Store::NewVersion& version, const HString& original, const st
     version.properties = properties.stringify();
 }
 
-std::optional<Store::Item> separateCopyOf(const JSONRef& component) {
-    const HString shown = component.asHString();
-    if (shown.empty() || Store::lineageOf(shown) == component.name())
-        return {};
-    const auto stored = service().version(shown);
-    return stored && stored->itemId != component.name() ? service().item(stored->itemId) : std::nullopt;
+/// Returns the separate copies that components have become after they were saved together with an assembly,
+/// by the former lineages of the components. `shown` comes from the assembly's save.
+static std::map<HString, Store::Item> separateCopies(const JSONRef& shown) {
+    std::map<HString, Store::Item> copies;
+    for (const JSONRef& component : shown.children()) {
+        const HString shownVersion = component.asHString();
+        if (Store::lineageOf(shownVersion) == component.name())
+            continue;
+        const auto stored = service().version(shownVersion);
+        const auto copy =
+            stored && stored->itemId != component.name() ? service().item(stored->itemId) : std::nullopt;
+        if (copy)
+            copies[component.name()] = *copy;
+    }
+    return copies;
+}
+
+/// Whether the link always shows the newest state of its component.
+static bool followsComponent(const LinkInfo& link) {
+    return !link.keepsGeometry() && !EarlierVersions::isPinned(link);
+}
+
+void followSeparateCopies(Document& opened) {
+    const auto waiting = CloudFileStore::get()->queuedFiles(toPath(opened.path()));
+    if (waiting.empty())
+        return;
+    const bool hadChanges = opened.isDirty();
+    const auto copies = separateCopies(waiting.back().arguments["properties"]["shown"]);
+    for (const auto& [name, link] : LinkInfos(opened.linkMgr()->allLinkInfos())) {
+        const auto copy = copies.find(ToHString(link->lineageId()));
+        if (copy == copies.end() || !followsComponent(*link))
+            continue;
+        const IString lineage = ToIString(copy->second.id);
+        link->lineageId(lineage);
+        link->lineageUrn(lineage);
+        link->attributeValue(LinkUtility::DocDisplayNameAttribute, ToIString(copy->second.name));
+        opened.linkMgr()->updateLinkName(link, lineage);
+    }
+    // The user has changed nothing.
+    if (!hadChanges)
+        opened.clearChange();
+}
+
+bool showsSeparateCopies(const Document& open, const HString& versionUrn) {
+    const auto file = EarlierVersions::openVersion(open);
+    const auto version = service().version(versionUrn);
+    if (!file || !version || file->versionUrn != versionUrn)
+        return false;
+    const JSONNode properties(version->properties);
+    const auto copies = separateCopies(properties["shown"]);
+    return std::ranges::none_of(open.linkMgr()->allLinkInfos(), [&](const auto& link) {
+        return followsComponent(*link.second) && copies.contains(ToHString(link.second->lineageId()));
+    });
 }
 
 bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file) {
-    std::map<HString, Store::Item> copies;
     const JSONNode properties(version.properties);
-    for (const JSONRef& component : properties["shown"].children()) {
-        if (const auto copy = separateCopyOf(component))
-            copies[component.name()] = *copy;
+    auto copies = separateCopies(properties["shown"]);
+    if (copies.empty())
+        return false;
+    const auto links = LinkMgr::readLinksFromDisk(ToIString(version.file));
+    for (const auto& link : links) {
+        if (EarlierVersions::isPinned(*link))
+            copies.erase(ToHString(link->lineageId()));
     }
     if (copies.empty() || FileUtil::copy(version.file, file).isError())
         return false;
     FileOnDiskBatchUpdater updater;
-    for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(version.file))) {
+    for (const auto& link : links) {
         if (const auto copy = copies.find(ToHString(link->lineageId())); copy != copies.end())
             updater.updateLinkInfoOnDisk(file, {.name = link->name(),
                                                 .lineageUrn = ToIString(copy->second.id),

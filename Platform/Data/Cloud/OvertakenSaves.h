@@ -4,6 +4,10 @@
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Service/Records.h"
 
+namespace Ks {
+class Document;
+}
+
 /// Handles changes that were made to a design elsewhere while a save of it waited for its upload.
 namespace Ks::CloudService {
 
@@ -52,9 +56,12 @@ QueueItem asSeparateCopy(QueueItem save);
 /// if it still has one of the original. Writes it to `file`. If that fails, the version keeps its content
 /// unchanged, so that the user's changes are not lost.
 void makeOwnDesign(Store::NewVersion& version, const HString& original, const std::filesystem::path& file);
-/// Returns the separate copy that a component has become after it was saved together with an assembly.
-/// `component` is its entry in "shown" of the assembly's save.
-std::optional<Store::Item> separateCopyOf(const JSONRef& component);
+/// Called when an assembly is opened whose save still waits. If a colleague has converted a component, and
+/// the user's changes to it have already arrived as a separate copy, the assembly shows this copy.
+void followSeparateCopies(Document& opened);
+/// Whether an open assembly differs from this version of it only because the upload has led links to separate
+/// copies, and shows these copies already.
+bool showsSeparateCopies(const Document& open, const HString& versionUrn);
 /// Makes an assembly refer to the separate copies that its components have become after they were saved
 /// together with it. Writes it to `file`. Returns false if nothing has changed.
 bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file);

@@ -12,6 +12,7 @@
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -107,6 +108,7 @@ private:
         document->setIsConfigMember(Store::isConfigurationFolder(file->parentFolderUrn));
         if (document->isConfigMember() || CloudFileStore::get()->isBeingConverted(file->lineageUrn))
             document->readOnly(ROType::noWritePermission, true);
+        followSeparateCopies(*document);
         markUnsent(*document, *file);
         if (!document->isNoUI())
             return;
@@ -227,10 +229,15 @@ private:
             return;
         endConversion(*file);
         Document* document = DocumentMgr::get()->document(event.filePath);
-        // A file that was uploaded to the design has replaced the cached one. The open document isn't that
-        // version.
-        if (!document || event.versionUri.empty() || document->replacesOtherWork())
+        if (!document || event.versionUri.empty())
             return;
+        if (document->replacesOtherWork()) {
+            // A file that was uploaded to the design has replaced the cached one. The open document isn't
+            // that version.
+            if (!showsSeparateCopies(*document, ToHString(event.versionUri)))
+                return;
+            document->base(DesignFile::contentOf(document->path()));
+        }
         document->url(event.versionUri);
         document->lineageUrl(event.lineageUri);
         document->isCloudTipVersion(true);

@@ -203,29 +203,41 @@ AutoSavedFileInfo recoveryOf(const CloudFile& cached) {
             .docHubId = cached.hubId};
 }
 
-void tellOfCopies(NotificationInfo notice) {
-    Application::get()->tasks()->add(
-        [notice = std::move(notice)] {
-            appLog(LogType::warning, notice.message);
-            if (CommandLineMgr::get()->actionInCommandLine("execute"))
-                CloudFileStore::fireErrorMessage(notice.message);
-            else
-                NotificationStore::get()->createNotification(notice);
-        },
-        "Recovery copies");
+/// Must be called on the user-interface thread.
+static void show(const NotificationInfo& notice) {
+    appLog(LogType::warning, notice.message);
+    if (CommandLineMgr::get()->actionInCommandLine("execute"))
+        CloudFileStore::fireErrorMessage(notice.message);
+    else
+        NotificationStore::get()->createNotification(notice);
 }
 
-/// Makes a recovery copy of a save in `file`, and tells the user `why`.
+void tellOfCopies(NotificationInfo notice) {
+    Application::get()->tasks()->add([notice = std::move(notice)] { show(notice); }, "Recovery copies");
+}
+
+/// Whether the open design still contains the save in this recovery copy. The next save then stores it, and a
+/// question says where it is if the user closes the design without saving.
+static bool isStillOpen(const fs::path& file, const IString& copy) {
+    const Document* const open = DocumentMgr::get()->document(file);
+    return open && open->isDirty() && open->base() == DesignFile::contentOf(copy);
+}
+
+/// Makes a recovery copy of a save in `file`, and tells the user `why` if he no longer has it open.
 static Status keepAndTell(const fs::path& file, const CloudFile& cached, const IString& why) {
-    IString copy;
-    const Status kept = keepForRecovery(file, recoveryOf(cached), &copy);
+    NotificationInfo notice{
+        .type = NotificationInfo::warning,
+        .presentation = NotificationInfo::stickyToast,
+        .heading = StringTable::getLocalizedString("KsData", "UnsentKeptTitle", "Changes kept for recovery"),
+        .message = L"\"" + Strings::sanitizeName(shownName(cached)) + L"\" " + why};
+    const Status kept = keepForRecovery(file, recoveryOf(cached), &notice.id);
     if (kept.isOk())
-        tellOfCopies({.type = NotificationInfo::warning,
-                      .presentation = NotificationInfo::stickyToast,
-                      .id = copy,
-                      .heading = StringTable::getLocalizedString("KsData", "UnsentKeptTitle",
-                                                                 "Changes kept for recovery"),
-                      .message = L"\"" + Strings::sanitizeName(shownName(cached)) + L"\" " + why});
+        Application::get()->tasks()->add(
+            [notice = std::move(notice), design = cached.localPath] {
+                if (!isStillOpen(design, notice.id))
+                    show(notice);
+            },
+            "Recovery copies");
     return kept;
 }
 

@@ -412,8 +412,7 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
             original.openArguments["copied"][original.versionUrn] = created.id;
         });
         // Assemblies show the copy from now on, also offline.
-        if (!known)
-            CloudFileStore::get()->downloadVersions({created.id});
+        CloudFileStore::get()->downloadVersions({created.id});
     }
     if (arguments["recent"].asBool())
         service->addRecent(item.lineageUrn);

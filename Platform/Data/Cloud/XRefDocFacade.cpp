@@ -65,7 +65,11 @@ int XRefDocFacade::getxRefDocCurrentVersion() const {
                          (shown->isDirty() || (!CloudService::lastSaveOf(lineage_).isInProject() &&
                                                !EarlierVersions::isBesideWorkingCopy(toPath(shown->path()))));
     const int number = isNewer ? 0 : Store::numberOfVersion(ToHString(version));
-    return number > 0 ? number : -1;
+    // The design will show the newest version when it is opened again, unless the user chooses to keep this
+    // one.
+    const bool isKept = used->keepsGeometry() || EarlierVersions::isPinned(*used) ||
+                        number >= EarlierVersions::newestVersion(lineage_);
+    return number > 0 && isKept ? number : -1;
 }
 
 bool XRefDocFacade::isUpdatedAnyway() const {

@@ -33,7 +33,7 @@ public:
     XRefDocFacade(Document* holder, const LinkInfo& link);
 
     const HString& getLineageUri() const { return lineage_; }
-    /// Returns -1 when the version is unknown.
+    /// Returns -1 when the version is unknown, or when the design shows it only until it is opened again.
     int getxRefDocCurrentVersion() const;
     /// Whether changing the version always updates the design, even if the present version is chosen. This
     /// applies to files of other programs, which are converted again.

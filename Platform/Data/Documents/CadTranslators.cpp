@@ -113,10 +113,7 @@ protected:
                       color.red < 0 ? std::nullopt : std::optional(color));
         }
         if (solids > 0 && fs::exists(folder / "incomplete"))
-            status.addWarning(StringTable::getLocalizedString(
-                                  "Platform", "CadFileIncomplete",
-                                  "The file has errors, so parts of the design may be missing or wrong: ") +
-                              path);
+            warnOfErrors(path, status);
         return solids > 0;
     }
 };

@@ -364,7 +364,7 @@ static bool hasComponentsInProjects(const std::vector<Document*>& saved, Status&
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
             const Document* const shown = link->toDocument();
             if (shown && !link->keepsGeometry() && Utility::isPlainFile(*shown) &&
-                !LocalService::get()->item(ToHString(link->lineageId())))
+                !LocalService::get()->item(ToHString(link->lineageUrn())))
                 names.emplace(link->name(), shown->displayName());
         }
         if (names.empty())

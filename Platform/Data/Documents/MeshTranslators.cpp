@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/Triangles.h"
 
 #include <charconv>
+#include <cmath>
 #include <cstring>
 
 namespace Ks {
@@ -111,6 +112,12 @@ private:
             std::all_of(corners.end() - triangle, corners.end(),
                         [](const auto& corner) { return corner == std::array<float, 3>{}; }))
             MeshReaders::warnOfEarlyEnd(path, status);
+        // Triangles with such corners are left out.
+        const auto isFinite = [](const auto& corner) {
+            return std::isfinite(corner[0]) && std::isfinite(corner[1]) && std::isfinite(corner[2]);
+        };
+        if (!std::ranges::all_of(corners, isFinite))
+            warnOfErrors(path, status);
         std::vector<Triangles> solids;
         solids.push_back(std::move(*binary));
         return solids;

@@ -126,8 +126,13 @@ void DeleteRequest::onExecute(Status& status) {
     }
 }
 
-PasteRequest::PasteRequest(Asset* asset, Entity* target, std::vector<ObjectPath> sources, bool cut)
-    : Request(asset, text("Paste", "Paste")), target_(target), sources_(std::move(sources)), cut_(cut) {}
+PasteRequest::PasteRequest(Asset* asset, Entity* target, std::vector<ObjectPath> sources, bool cut,
+                           const DrGeMatrix3d& space)
+    : Request(asset, text("Paste", "Paste")),
+      target_(target),
+      sources_(std::move(sources)),
+      cut_(cut),
+      space_(space) {}
 
 static Entity* copyInto(Asset* asset, const Entity* source, Entity* parent) {
     Entity* const copy = asset->create(source->typeName(), parent, source->name());
@@ -138,6 +143,27 @@ static Entity* copyInto(Asset* asset, const Entity* source, Entity* parent) {
     for (const Entity* child : source->children())
         copyInto(asset, child, copy);
     return copy;
+}
+
+/// Moves and turns an object within its component.
+static void transform(Entity& object, const DrGeMatrix3d& change) {
+    auto* const body = query<Geometry::Body>(&object);
+    if (!body) {
+        EntityValue<DrGeMatrix3d> place{&object, "transform"};
+        return place(change * place());
+    }
+    if (!body->mesh())
+        return;
+    const auto mesh = std::make_shared<Mesh>(*body->mesh());
+    for (auto& [x, y, z] : mesh->points) {
+        const DrGePoint3d point = change * DrGePoint3d(x, y, z);
+        x = float(point.x), y = float(point.y), z = float(point.z);
+    }
+    for (auto& [x, y, z] : mesh->normals) {
+        const DrGeVector3d normal = change * DrGeVector3d(x, y, z);
+        x = float(normal.x), y = float(normal.y), z = float(normal.z);
+    }
+    body->mesh(mesh);
 }
 
 /// Gives a pasted instance another number if the component that contains it has another one with this name.
@@ -185,6 +211,8 @@ void PasteRequest::onExecute(Status& status) {
         if (cut_)
             source->parent(target_.get());
         Entity* const pasted = cut_ ? source : copyInto(design, source, target_.get());
+        if (const DrGeMatrix3d change = space_.inverse() * path.transform(); change != DrGeMatrix3d())
+            transform(*pasted, change);
         if (instance)
             makeNameUnique(*query<Comp::ComponentInstance>(pasted));
     }

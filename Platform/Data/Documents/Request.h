@@ -61,10 +61,13 @@ private:
     const std::vector<ObjectPath> paths_;
 };
 
-/// Puts copies of objects into a component, or moves them there when they were cut.
+/// Puts copies of objects into a component, or moves them there when they were cut. On the screen, they keep
+/// their place.
 class PasteRequest : public Request {
 public:
-    PasteRequest(Asset* asset, Entity* target, std::vector<ObjectPath> sources, bool cut);
+    /// `space` transforms from the target component into the design.
+    PasteRequest(Asset* asset, Entity* target, std::vector<ObjectPath> sources, bool cut,
+                 const DrGeMatrix3d& space = {});
 
 protected:
     void onExecute(Status& status) override;
@@ -73,6 +76,7 @@ private:
     const StrongRef<Entity> target_;
     const std::vector<ObjectPath> sources_;
     const bool cut_;
+    const DrGeMatrix3d space_;
 };
 
 namespace DataModel {

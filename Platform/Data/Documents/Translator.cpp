@@ -106,6 +106,13 @@ StrongRef<Document> Translator::toDesign(const IString& path, Status& status) co
     return document;
 }
 
+void Translator::warnOfErrors(const IString& path, Status& status) {
+    status.addWarning(StringTable::getLocalizedString(
+                          "Platform", "CadFileIncomplete",
+                          "The file has errors, so parts of the design may be missing or wrong: ") +
+                      path);
+}
+
 bool Translator::save(Asset*, const IString& path, Status& status) const {
     status.addError(
         StringTable::getLocalizedString("Platform", "CantExport", "Files of this kind can't be written: ") +

@@ -51,6 +51,7 @@ public:
 protected:
     /// Runs as long work, on a worker thread.
     virtual bool read(const IString& path, Asset* into, Status& status) const = 0;
+    static void warnOfErrors(const IString& path, Status& status);
 
 private:
     const HString identifier_;

@@ -235,17 +235,20 @@ public:
 
     void refreshPermissions() { update(); }
 
-    void awaitNews() {
+    Status awaitNews() {
         update();
         if (!ICollaborationService::isConnected() || service().answersAtOnce(operation))
-            return;
+            return {};
         const auto answer = std::make_shared<std::optional<Status>>();
         CloudBrowser::Browser::get()->later(
             operation, [] { return Status(); }, [answer](const Status& status) { *answer = status; });
         const IString title =
             StringTable::getLocalizedString("KsData", "LookingForNews", "Looking for newer changes");
-        if (LongWork::wait(title, [answer] { return answer->has_value(); }) && (*answer)->isOk() && !left_)
+        if (!LongWork::wait(title, [answer] { return answer->has_value(); }))
+            return LongWork::cancelled();
+        if ((*answer)->isOk() && !left_)
             exchange(ICollaborationService::isConnected());
+        return **answer;
     }
 
 private:
@@ -404,8 +407,8 @@ void Presence::refreshPermissions() {
     keeper->refreshPermissions();
 }
 
-void Presence::awaitNews() {
-    keeper->awaitNews();
+Status Presence::awaitNews() {
+    return keeper->awaitNews();
 }
 
 }  // namespace Ks

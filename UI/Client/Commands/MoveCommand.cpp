@@ -240,6 +240,11 @@ private:
     bool onIsEIPSupported() const override { return false; }
     bool onAddToContextMenu(const CommandContext*) const override { return true; }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
+        // A script would move the component that is edited in place, not what it has selected in that.
+        if (const Ks::IString why = whyItWaits(); !why.empty()) {
+            cacheCommandStatus(Ks::StatusCode::makeError(why, "EDITED_IN_PLACE"));
+            return nullptr;
+        }
         const Ks::ObjectPath component = selectedComponent(context);
         if (component.isEmpty()) {
             cacheCommandStatus(Ks::StatusCode::makeError(

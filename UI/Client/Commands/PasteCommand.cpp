@@ -27,27 +27,34 @@ bool isOnClipboard(const Ks::Entity* object) {
         [object](const Clipboard::Entry& entry) { return entry.path.leaf() == object; });
 }
 
+struct Target {
+    Ks::Comp::Component* component;
+    DrGeMatrix3d space;
+};
+
 /// The component into which objects are pasted: the selected one, or else the one that contains the selected
 /// object. What was cut is often still selected, and inserted designs can't be changed here.
-Ks::Comp::Component* target(const CommandContext& context) {
+Target target(const CommandContext& context) {
     const auto selected = context.assetSession()->selectionManager()->selectionSet()->paths();
     auto path = selected.empty() ? std::vector<Ks::StrongRef<Ks::Entity>>() : selected[0].entities();
     // A component can't be put into itself, so what it contains doesn't count.
     if (const auto own = std::ranges::find_if(path, isOnClipboard, &Ks::StrongRef<Ks::Entity>::get);
         own != path.end())
         path.erase(own + 1, path.end());
-    for (const auto& object : std::views::reverse(path)) {
+    for (; !path.empty(); path.pop_back()) {
+        Ks::Entity* const object = path.back().get();
         if (object->asset() != context.asset())
             continue;
-        const auto* const instance = Ks::query<Ks::Comp::ComponentInstance>(object.get());
+        const DrGeMatrix3d space = Ks::ObjectPath(path).transform();
+        const auto* const instance = Ks::query<Ks::Comp::ComponentInstance>(object);
         Ks::Comp::Component* const component = instance ? instance->targetComponent() : nullptr;
         if (selected.size() == 1 && component && component->asset() == context.asset() &&
             !isOnClipboard(instance))
-            return component;
+            return {component, space * instance->transform()};
         if (auto* const holder = Ks::query<Ks::Comp::Component>(object->parent()))
-            return holder;
+            return {holder, space};
     }
-    return Ks::Comp::rootComponentOf(context.asset());
+    return {Ks::Comp::rootComponentOf(context.asset()), {}};
 }
 
 void paste(const CommandContext& context, Ks::Status& status) {
@@ -59,7 +66,8 @@ void paste(const CommandContext& context, Ks::Status& status) {
         sources.push_back(entry.path);
         cut |= entry.cut;
     }
-    auto* const request = new Ks::PasteRequest(context.asset(), target(context), std::move(sources), cut);
+    const auto [component, space] = target(context);
+    auto* const request = new Ks::PasteRequest(context.asset(), component, std::move(sources), cut, space);
     request->execute(status, L"PasteCommand");
     request->destroy();
     // Objects that were cut have been moved, so they can be pasted only once.

@@ -278,7 +278,9 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
 /// Waits for uploads that will bring newer versions of what the design shows.
 void awaitUploads(const Ks::Document& document, Ks::Status& status) {
     const Ks::LongWork::Series uploads(text("UpdateReferences", "Update References"));
-    Ks::Presence::awaitNews();
+    status += Ks::Presence::awaitNews();
+    if (status.isError())
+        return;
     bool anyUpload = false;
     for (const Ks::NewerWork& each : Ks::NewerWork::all(document)) {
         if (each.remedy != Ks::NewerWork::store || status.isError())
@@ -289,7 +291,7 @@ void awaitUploads(const Ks::Document& document, Ks::Status& status) {
     if (!anyUpload || status.isError())
         return;
     // A slow service tells only later what the uploads have brought.
-    Ks::Presence::awaitNews();
+    status += Ks::Presence::awaitNews();
     Ks::NewerWork::all(document);
 }
 

@@ -13,6 +13,7 @@
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
+#include "UI/Commands/Collaboration/Comments/CommentCommands.h"
 #include "UI/Commands/Collaboration/Comments/CommentImages.h"
 #include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
 
@@ -310,6 +311,30 @@ TEST_F(CommentsPanel, ACommentOnAnAssemblyKeepsTheNewerComponentThatTheUserSees)
     ASSERT_EQ(service.comments(assembly).size(), 1);
     const HString seen = Store::versionId(assembly, service.comments(assembly).front().version);
     EXPECT_EQ(Store::Composition::savedIn(seen).shown(lineage), Store::versionId(lineage, 2));
+}
+
+TEST_F(CommentsPanel, APointOnAComponentStaysMarkedWhenTheComponentIsUpdated) {
+    Document* const frame = design("Frame", {bracket});
+    bracket->close();
+    activate(frame);
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    lookDownOn(3, 1);
+    page->click("[name=point]");
+    page->see(".link", "Click a point");
+    clickCentre();
+    page->see(".link", "attached to a point");
+    run("Store.Colleague save Bracket");
+    waitUntil([&] { return attempt("Commands.Start XRefsBUComputeCmd").code == 0 && frame->isDirty(); });
+    ASSERT_TRUE(isRunning(L"CommentInteractiveCmd"));
+
+    const TemporaryFile picture("png");
+    QImage white(canvas().size(), QImage::Format_RGB32);
+    white.fill(Qt::white);
+    ASSERT_TRUE(white.save(toQString(picture.path().string())));
+    CommentCommands::addMarkerTo(picture.path());
+    EXPECT_NE(QImage(toQString(picture.path().string())).convertToFormat(white.format()), white);
+    page->see(".link", "attached to a point");
 }
 
 TEST_F(CommentsPanel, APostDoesNotWaitForASaveThatWentIntoACopy) {

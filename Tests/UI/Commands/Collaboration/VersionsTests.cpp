@@ -672,6 +672,12 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     choose(7);
     EXPECT_EQ(inserted(assembly)->linkInfo()->toDocument()->url(), ToIString(urn(7)));
     EXPECT_FALSE(EarlierVersions::isPinned(*inserted(assembly)->linkInfo()));
+
+    run("Store.Colleague save Bracket");
+    choose(7);
+    save(assembly);
+    closeAll();
+    EXPECT_EQ(shownVersion(open(frame)), urn(7)) << "the user has chosen to keep what the assembly showed";
 }
 
 TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
@@ -759,6 +765,9 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     run("Store.Colleague save Bracket");
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(shownVersion(assembly), urn(7)) << "a slow service reports the new version only later";
+    run("Store.Answers 503");
+    EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
+                testing::HasSubstr("does not answer"));
     run("Store.Answers good");
 
     choose(2);

@@ -161,6 +161,23 @@ TEST_F(CloudDocuments, stay_what_they_were_when_a_save_fails_and_can_be_saved_ag
     EXPECT_TRUE(current()->isDirty());
 }
 
+TEST_F(CloudDocuments, of_scripts_are_saved_when_the_list_of_projects_comes_late_but_not_without_it) {
+    for (const auto& [answers, code, message] :
+         {std::tuple(L"503 0", 1, "The service"), {L"slow 100", 0, ""}}) {
+        SCOPED_TRACE(Ks::ToHString(answers));
+        Tests::run(L"KuCommands.NewDocumentCmd");
+        Tests::run(std::wstring(L"Store.Answers ") + answers + L" projects");
+        // Online again, the program has to ask for the list.
+        Tests::run(L"KuCommands.WorkOffline 1");
+        Tests::run(L"KuCommands.WorkOffline 0");
+        const auto saved = tryTo(L"Dashboard.SaveCmd First Bracket");
+        Tests::run(L"Store.Answers good");
+        EXPECT_EQ(saved.code, code);
+        EXPECT_THAT(Ks::ToHString(saved.message), HasSubstr(message));
+        EXPECT_EQ(current()->isCloud(), code == 0);
+    }
+}
+
 TEST_F(CloudDocuments, on_this_computer_show_no_error_when_save_as_is_cancelled) {
     Tests::run(L"Document.Save " + Ks::Strings::quote(Ks::ToIString(Tests::newFolder() / "Lamp.v3d")));
     Ku::ScriptedAnswers::get()->add(L"");

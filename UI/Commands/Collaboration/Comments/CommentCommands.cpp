@@ -182,13 +182,14 @@ public:
 
     void paintMarker(QPainter& painter, const GraphicsView* view) const {
         const auto* const own = dynamic_cast<const AssetGraphicsView*>(view);
-        if (!own || own->assetSession() != assetSession() || !view->camera() || !object_.leaf())
+        const Ks::ObjectPath object = markedObject();
+        if (!own || own->assetSession() != assetSession() || !view->camera() || !object.leaf())
             return;
         const Ks::Scene::Camera& camera = *view->camera();
         const QSize size = view->size();
         const Ks::Scene::Projection projection(camera.shown(), {size.width(), size.height()},
                                                camera.mirrorX(), camera.mirrorY());
-        const DrGePoint3d place = projection.worldToScreen(markedPoint());
+        const DrGePoint3d place = projection.worldToScreen(pointOn(object));
         if (projection.isPerspective() && place.z <= 0)
             return;
         painter.save();
@@ -203,7 +204,7 @@ protected:
 
     /// `offset` is in the object's coordinates. Without it, the whole object is marked.
     void mark(const Ks::ObjectPath& object, const std::optional<DrGePoint3d>& offset) {
-        object_ = object;
+        object_ = object.toString();
         offset_ = offset;
         if (object.leaf() && !offset)
             selectionManager()->selectionSet()->set({Ks::LogicalSelection::make(object)});
@@ -212,7 +213,7 @@ protected:
     }
 
     /// Whether the marked object was deleted meanwhile.
-    bool isGone() const { return !object_.isEmpty() && !object_.leaf(); }
+    bool isGone() const { return !object_.empty() && !markedObject().leaf(); }
 
     void onBegin() override { running = this; }
     void onActivate() override {
@@ -229,18 +230,19 @@ protected:
             selection->highlightSet()->clear();
             // Deselects only the marked object. The user may have selected other objects in the browser for
             // the next command.
-            if (object_.leaf() && !offset_)
-                selection->selectionSet()->remove(Ks::LogicalSelection::make(object_).get());
+            if (const Ks::ObjectPath object = markedObject(); object.leaf() && !offset_)
+                selection->selectionSet()->remove(Ks::LogicalSelection::make(object).get());
         }
     }
     EStackingBehavior onStackingBehavior() const override { return pausesOthers; }
 
 private:
-    DrGePoint3d markedPoint() const {
+    Ks::ObjectPath markedObject() const { return Ks::ObjectPath::fromString(asset(), object_); }
+    DrGePoint3d pointOn(const Ks::ObjectPath& object) const {
         if (offset_)
-            return object_.transform() * *offset_;
+            return object.transform() * *offset_;
         Ks::BBox box;
-        return Ks::LogicalSelection::make(object_)->calculateBounds(box) ? box.midPt() : DrGePoint3d();
+        return Ks::LogicalSelection::make(object)->calculateBounds(box) ? box.midPt() : DrGePoint3d();
     }
     void mouseDown(MouseEvent& event) override { clicking_ = event.button() == Qt::LeftButton; }
     void mouseDrag(MouseEvent&) override { clicking_ = false; }
@@ -249,7 +251,9 @@ private:
             clicked(event);
     }
 
-    Ks::ObjectPath object_;
+    /// The ids of the object and the components around it. An updated component has new objects with these
+    /// ids.
+    Ks::HString object_;
     std::optional<DrGePoint3d> offset_;
     bool clicking_ = false;
 };

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -121,8 +122,9 @@ Result newComponent(Document& design, const Parameters& parameters) {
     const IString name = Ks::Strings::trimmed(parameters[0]);
     if (name.empty())
         return {1, L"The component needs a name."};
-    const IString& folder = parameters[1].empty() ? design.parentFolderUrn() : parameters[1];
-    return documentResult(Ks::LinkedDesigns::createInPlace(design, name, folder));
+    Document& edited = *Ks::EIPMgr::get()->editedAsset(design.activeAsset())->document();
+    const IString& folder = parameters[1].empty() ? edited.parentFolderUrn() : parameters[1];
+    return documentResult(Ks::LinkedDesigns::createInPlace(edited, name, folder));
 }
 
 Result partNumber(Document& design, const Parameters& parameters) {

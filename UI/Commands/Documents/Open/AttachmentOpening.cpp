@@ -380,13 +380,14 @@ void prepareAccess(AttachmentOpening& opening) {
 }
 
 /// Stores in the document whether it is the latest version. If there are later ones, its file becomes
-/// read-only.
+/// read-only, unless that would keep the user from saving his changes.
 void describeVersion(Ks::Document* document) {
     document->isCloudTipVersion(Ks::EarlierVersions::isLatest(*document));
     // The user knows these versions when he saves an earlier one as the latest.
     document->replaceableVersion(Ks::EarlierVersions::newestVersion(Ks::ToHString(document->lineageId())));
     const auto cached = CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
-    if (cached && !document->isCloudTipVersion() && Ks::EarlierVersions::isEarlier(*cached))
+    if (cached && !document->isCloudTipVersion() && Ks::EarlierVersions::isEarlier(*cached) &&
+        Ks::UnsavedWork(document).lost.empty())
         Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));
 }
 

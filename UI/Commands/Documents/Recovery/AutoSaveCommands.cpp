@@ -59,8 +59,8 @@ void tellWhetherBackupsWork() {
     Ks::NotificationStore::get()->createNotification(notice);
 }
 
-/// Backs up the current design at once, because the last backup has failed or the user wants it.
-void repeatBackup(const CommandContext& context) {
+/// Backs up the current design at once, because the last backup has failed, or the user or a script wants it.
+void repeatBackup(const CommandContext& context, Ks::Status& status) {
     Ks::Document* const document = context.asset() ? context.asset()->document() : nullptr;
     if (!document)
         return;
@@ -77,6 +77,9 @@ void repeatBackup(const CommandContext& context) {
     autoSave->removeAutoSaveFailingDoc(document);
     if (autoSave->trouble().isError() && context.commandAccessPoint() != CommandContext::programCode)
         tellWhetherBackupsWork();
+    if (failed)
+        status += autoSave->trouble();
+    status.reported(true);  // by the notice
 }
 
 /// Shows the dialog in which the user can open or delete recovery copies.

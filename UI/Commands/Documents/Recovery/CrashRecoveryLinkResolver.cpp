@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
@@ -37,6 +38,9 @@ void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
     document->projectId(ToIString(file->projectId));
     document->isCloudTipVersion(EarlierVersions::isLatest(*document));
     document->replaceableVersion(EarlierVersions::newestVersion(ToHString(document->lineageId())));
+    // The file may have been opened as an earlier version. But the recovered changes must be savable.
+    if (file->isWorkingCopy())
+        OS::platformRemoveReadOnly(file->localPath);
 }
 
 /// Whether the design itself has nothing to save: its project still has the version that was copied, and its

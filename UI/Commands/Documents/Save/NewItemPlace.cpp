@@ -96,6 +96,17 @@ static DocumentUtils::FolderPointer knownFolder(const Ks::HString& named) {
     return folder;
 }
 
+/// Why a script that names no project can't save a new design.
+static Ks::Status whyNoProject() {
+    const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
+    const Ks::Status listed = hub ? hub->awaitGroups() : Ks::Status();
+    return listed.isError() ? listed
+                            : Ks::StatusCode::makeError(localizedString(
+                                  "LastProjectGone",
+                                  "The project that was used last is not available. Choose another one "
+                                  "with Dashboard.ActivateProject."));
+}
+
 /// Returns a place to save to, and the options that the dialog offers. If no dialog is needed, the design is
 /// saved to that place.
 static CloudPlace proposePlace(Ks::Document* document, const SaveOptions& options, bool interactive) {
@@ -191,10 +202,7 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
     }
     if (result == SaveFileDialog::cancelled && !place.folder && Ks::TextCommandMgr::get()->runningTextCmds())
         status += options.parentFolder.empty()
-                      ? Ks::StatusCode::makeError(localizedString(
-                            "LastProjectGone",
-                            "The project that was used last is not available. Choose another one "
-                            "with Dashboard.ActivateProject."))
+                      ? whyNoProject()
                       : Ks::CloudBrowser::Browser::get()->getFolderById(options.parentFolder, place.folder);
     if (result != SaveFileDialog::confirmed)
         return result == SaveFileDialog::dontSave ? OpCode::dontSave : OpCode::keepOpen;

@@ -141,7 +141,7 @@ void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& 
         // Refused designs follow when they are saved elsewhere themselves.
         if (!file || !record || !record->isWorkingCopy() || Ks::CloudService::isRefused(record->localPath))
             continue;
-        const bool lacksIt = record->openArguments[savedWithout].exists(Ks::ToHString(formerLineageId));
+        const bool lacksIt = isSavedWithout(*holder, Ks::ToHString(formerLineageId));
         if (!lacksIt && !isPlaceClosed(record->lineageUrn))
             continue;
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {

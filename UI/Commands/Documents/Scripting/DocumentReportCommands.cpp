@@ -83,7 +83,6 @@ Result dumpData(const Parameters& parameters) {
 /// it.
 Ks::IString outOfDateReferences(const Ks::Document& document) {
     Ks::IString text;
-    Ks::Presence::awaitNews();
     for (const Ks::NewerWork& newer : Ks::NewerWork::all(document)) {
         const bool isDerived = newer.link->linkType() == Ks::LinkInfo::derived;
         const Ks::IString kind = !isDerived                       ? L"XREF"
@@ -98,6 +97,8 @@ Ks::IString outOfDateReferences(const Ks::Document& document) {
 }
 
 Result dumpOutOfDateReferences(const Parameters&) {
+    if (const Ks::Status answer = Ks::Presence::awaitNews(); answer.isError())
+        return {1, answer.toString()};
     const Subject subject(L"The active document is in closing process; no data dumped out");
     if (!subject.refusal.empty())
         return {1, subject.refusal};

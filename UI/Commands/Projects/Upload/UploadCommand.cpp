@@ -203,7 +203,8 @@ Ks::Status UploadCmd::readPaths() {
         std::filesystem::path file = Ks::toPath(each);
         if (isReplaying() && Ks::Test::TestMgr::get()->toAbsolutePath(file))
             each = Ks::ToIString(file);
-        if (!exists(file, error))
+        // Reading a pipe or a device may never end.
+        if (!exists(file, error) || is_other(file, error))
             return Ks::StatusCode::makeError(L"invalid file " + each);
     }
     return {};

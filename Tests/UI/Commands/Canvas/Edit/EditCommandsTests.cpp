@@ -22,6 +22,7 @@
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QTreeView>
 
+#include <numbers>
 #include <random>
 
 using Objects = std::vector<Ks::Entity*>;
@@ -517,10 +518,16 @@ TEST_F(Editing, WhatWasCutIsPastedIntoTheSelectedComponent) {
     EXPECT_FALSE(isOffered(L"PasteCommand"));
     click(at(7, 3));
     Tests::run(L"KuCommands.CutCmd");
+    design->left->transform(DrGeMatrix3d::translation({-4, 0, 1}) *
+                            DrGeMatrix3d::rotation(std::numbers::pi / 2, DrGeVector3d::kZAxis));
+    const Ks::BBox before = design->plate->bounds();
     auto* const selection = Ku::SelectionMgr::activeSessionSelectionSet();
     selection->set({Ks::LogicalSelection::make(Ks::ObjectPath({Ks::StrongRef<Ks::Entity>(design->left)}))});
     Tests::run(L"Commands.Start PasteCommand");
     EXPECT_EQ(design->plate->parent(), design->knob);
+    const Ks::BBox after = design->plate->bounds().transformedBy(design->left->transform());
+    EXPECT_LT((after.minPt() - before.minPt()).length(), 1e-5) << "it must stay in its place";
+    EXPECT_LT((after.maxPt() - before.maxPt()).length(), 1e-5);
     EXPECT_FALSE(isOffered(L"PasteCommand")) << "after a cut and a paste, there is nothing left to paste";
     Tests::run(L"Commands.Start UndoCommand");
     EXPECT_EQ(design->plate->parent(), design->root);

@@ -7,6 +7,7 @@
 #include "UI/Client/Sessions/SelectionMgr.h"
 
 using Ks::HString;
+using Ks::ToHString;
 using Ks::ToIString;
 
 namespace {
@@ -220,6 +221,13 @@ TEST_F(EditInPlace, AMoveThatWasSavedWithAnAssemblyCanNotBeCancelled) {
     attempt("Commands.Start CancelCommand");
     EXPECT_DOUBLE_EQ(moved->transform().origin().x, 50);
     EXPECT_FALSE(arm->isDirty());
+}
+
+TEST_F(EditInPlace, AScriptCanNotMoveTheEditedComponentByAnObjectInIt) {
+    startEditing();
+    run("Selections.Set " + Ks::ObjectPath(instance).child(root(arm)->bodies().front()).toString());
+    EXPECT_THAT(ToHString(attempt("Commands.Start MoveCommand").message),
+                testing::HasSubstr("Finish Edit in Place first"));
 }
 
 TEST_F(EditInPlace, WhatIsOnlyHiddenIsNotSavedByItself) {

@@ -580,6 +580,11 @@ TEST_F(LinkedDesignsTest, AnAutomatedDrawingIsAJobThatEndsWithItsDrawing) {
 
     activate(block);
     run("KuCommands.AutomatedDrawingCmd");
+    run("Commands.Start AutoSaveFilesCommand");
+    EXPECT_EQ(root(shown())->children().size(), 4u) << "a recovery copy has all views";
+
+    activate(block);
+    run("KuCommands.AutomatedDrawingCmd");
     run("Dashboard.SaveCmd Early Sheet");
     EXPECT_TRUE(job()->complete());
     run("Store.Tree");  // waits for the upload
@@ -1423,6 +1428,9 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     Status status;
     EIPMgr::get()->startEditInPlace(again, ObjectPath(instance), status);
     addBody(instance->targetComponent()->asset()->document(), L"Shaft", 3);
+    run("Document.NewComponentInPlace Nut");
+    EXPECT_EQ(instance->targetComponent()->instances().size(), 1u);
+    EXPECT_EQ(root(again)->instances().size(), 1u);
     const auto showTab = [](Document* document) {
         DocumentEvent shown(document, Event::after);
         DocumentEventSource::get()->fireDocumentPostActivate(shown);

@@ -306,7 +306,13 @@ TEST_F(Recovery, NeedsNoCopyOfACancelledSaveAfterItsDesignWasSavedAgain) {
     // Inserting the design fetches the colleague's version.
     newDesign(L"Rack");
     run(R"(Commands.Start VeltraImportCommand path "item::CBNP:1:L=My First Project/Lever")");
-    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
+    ASSERT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
+    bool areShown = false;
+    Application::get()->tasks()->add([&] { areShown = true; });  // after the task that shows notices
+    Tests::waitUntil([&] { return areShown; });
+    EXPECT_FALSE(std::ranges::count(NotificationStore::get()->getNotifications(),
+                                    autoSave->getAllRecoverFiles()[0].autoSavedFile, &NotificationInfo::id))
+        << "the changes are still in their tab";
     activate(lever);
     Ku::ScriptedAnswers::get()->add(L"Save As Latest");
     run("Dashboard.SaveCmd Again");
@@ -751,6 +757,33 @@ TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
     EXPECT_EQ(service.versions(pin).size(), 2u);
 }
 
+/// Whether the user works offline after the crash.
+class RecoveredComponent : public Recovery, public testing::WithParamInterface<const char*> {};
+
+TEST_P(RecoveredComponent, CanBeSavedThoughAColleagueHasANewerVersion) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString holder = ToHString(design("Holder")->lineageId());
+    closeAll();
+    open(holder);
+    run("Commands.Start VeltraImportCommand path string::" + pin);
+    run("Store.Colleague save Pin");
+    PartNumbers::set(*componentOf(shown()), L"P-2");
+    componentOf(shown())->markDirty(true);
+    run(HString("KuCommands.WorkOffline ") + GetParam());
+    crash(shown());
+    open(pin);  // Offline, this is an earlier version.
+    closeAll();
+    run("AutoSave.Recovery");
+    open(holder);  // which the user can choose in the list though it is open
+    run("Test.Answer \"Save As Latest\"");
+    run("Dashboard.SaveCmd Saved");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    EXPECT_EQ(partNumber(service.item(pin)->tipVersionId()), "P-2");
+}
+
+INSTANTIATE_TEST_SUITE_P(Offline, RecoveredComponent, testing::Values("0", "1"));
+
 TEST_F(Recovery, OfAComponentAlsoSavesWhatNeverArrivedOfItsAssembly) {
     const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
     closeAll();
@@ -1085,6 +1118,7 @@ TEST_F(Recovery, ABackupThatFailedIsReportedAndTriedAgainAfterTheNextCommand) {
                                           Ku::CommandContext::activeContext(Ku::CommandContext::shortcut));
     EXPECT_EQ(notice(), L"Your changes can't be backed up")
         << "the user has requested this backup, so the failure must be reported again";
+    EXPECT_NE(attempt("Commands.Start AutoSaveFilesCommand").code, 0) << "a script must learn of the failure";
     EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(loose));
     fs::remove(folder);
     run("Commands.Start FitCommand");

@@ -273,30 +273,69 @@ TEST_F(SavedTogether, AnAssemblyThatWaitsShowsTheSeparateCopyOfAComponentToo) {
     run("KuCommands.WorkOffline 1");
     addBody(rig, L"Rod", 2);
     activate(rig);
-    Status status;
-    EIPMgr::get()->startEditInPlace(rig, ObjectPath(root(rig)->instances().front()), status);
-    addBody(pin, L"Rod", 2);
-    EIPMgr::get()->endEditInPlace(rig);
-    run("Dashboard.SaveCmd Saved");
+    for (int save = 0; save < 2; ++save) {
+        Status status;
+        EIPMgr::get()->startEditInPlace(rig, ObjectPath(root(rig)->instances().front()), status);
+        addBody(pin, L"Rod", 2);
+        EIPMgr::get()->endEditInPlace(rig);
+        run("Dashboard.SaveCmd Saved");
+    }
     run("Store.Colleague convert Pin");
     run("Store.Colleague reserve Rig");
     closeAll();
     run("KuCommands.WorkOffline 0");
-    Tests::waitUntil([&] { return std::ranges::count(names(home), "Pin (2)") > 0; });
+    Tests::waitUntil([&] {
+        return std::ranges::count(names(home), "Pin (2)") > 0 && item("Pin (2)", home).tipVersion == 2;
+    });
+    open(pinId);  // An assembly uses components that are open, but not this one.
     const auto expectCopy = [&] {
         Document* const assembly = open(rigId);
         EXPECT_FALSE(assembly->isDirty());
         const Document* const component = root(assembly)->instances().front()->linkInfo()->toDocument();
         ASSERT_TRUE(component);
         EXPECT_EQ(component->displayName(), L"Pin (2)");
-        EXPECT_EQ(root(component)->bodies().size(), 2U);
+        EXPECT_EQ(root(component)->bodies().size(), 3U);
         closeAll();
     };
     expectCopy();
+    Document* const assembly = open(rigId);
     run("Store.Colleague release Rig");
     waitForUploads();
+    Tests::waitUntil([&] { return ToHString(assembly->url()) == service.item(rigId)->tipVersionId(); });
+    EXPECT_FALSE(assembly->isOvertaken());
+    addBody(assembly, L"Rib", 2);
+    save(assembly);
+    closeAll();
     run("KuCommands.WorkOffline 1");
     expectCopy();
+}
+
+TEST_F(SavedTogether, AChosenVersionOfAComponentStaysWhenItsNewestVersionBecomesASeparateCopy) {
+    addBody(pin, L"Rod", 2);
+    save(pin);
+    activate(top);
+    run("Selections.Set " + std::to_string(root(top)->instances().back()->id()));
+    run("Commands.Start ChooseVersionCmd");
+    run("Commands.SetInput ChosenVersion 1");
+    run("Commands.Start CommitCommand");
+    save(top);
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rib", 2);
+    activate(pin);
+    run("Dashboard.SaveCmd Saved");
+    addBody(top, L"Rib", 2);
+    activate(top);
+    run("Dashboard.SaveCmd Saved");
+    run("Store.Colleague convert Pin");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    closeAll();
+    Tests::clearCache();
+    const auto links = open(topId)->linkMgr()->allLinkInfos();
+    const auto chosen =
+        std::ranges::find_if(links, [](const auto& link) { return EarlierVersions::isPinned(*link.second); });
+    ASSERT_NE(chosen, links.end());
+    EXPECT_EQ(root(chosen->second->toDocument())->bodies().size(), 1U);
 }
 
 TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedComponent) {
@@ -616,6 +655,23 @@ TEST_F(SavedElsewhere, AnAssemblyKeepsChangesInsideItsComponents) {
         return root(holder)->instances().front()->linkInfo()->toDocument();
     };
     EXPECT_EQ(root(partOf(partOf(open(item("Other Top", home).id))))->bodies().size(), 2u);
+}
+
+TEST_F(SavedElsewhere, AnAssemblyKeepsItsComponentWhenItsLastSaveLackedNoChanges) {
+    Document* const pin = design("Pin");
+    const IString original = pin->lineageId();
+    Document* const top = design("Top", {pin});
+    run("Store.Colleague lock Pin");
+    addBody(pin, L"Rod", 2);
+    copyTo(top, L"Other Top");
+    pin->close();  // without its changes
+    addBody(top, L"Rail", 1);
+    save(top);
+    Document* const again = open(ToHString(original));
+    addBody(again, L"Rib", 2);
+    copyTo(again, L"Other Pin");
+    EXPECT_FALSE(top->isDirty());
+    EXPECT_EQ(root(top)->instances().front()->linkInfo()->lineageId(), original);
 }
 
 class SavedInTurn : public SavedElsewhere,

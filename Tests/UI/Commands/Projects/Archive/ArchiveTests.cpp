@@ -364,6 +364,27 @@ TEST_F(Archives, HoldAPartAndAChangedCopyOfItsFile) {
     }
 }
 
+TEST_F(Archives, HoldADesignAndAChangedCopyThatWasExportedFromItsProject) {
+    Document* const bolt = design("Bolt");
+    const HString file = (local / "Longer.v3d").string();
+    run("KuCommands.SaveDocumentCopyAsCmd " + file);
+    run("Document.Open " + file);
+    Document* const longer = shown();
+    addBody(longer, L"Shaft", 5);
+    run("Document.Save");
+    Document* const cart = newDesign(L"Cart");
+    for (Document* const part : {bolt, longer})
+        query<Comp::ComponentAssetAdapter>(cart->activeAsset()->adapter())->insert(part, root(cart), {});
+    EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved Cart").message), HasSubstr("in no project"))
+        << "others would see the bolt in place of its copy";
+    exported(cart);
+    upload({archive});
+    const auto parts = root(open(item("Cart", inbox.id).id))->instances();
+    ASSERT_EQ(parts.size(), 2u);
+    EXPECT_EQ(parts.at(0)->targetComponent()->bodies().size(), 1u);
+    EXPECT_EQ(parts.at(1)->targetComponent()->bodies().size(), 2u);
+}
+
 TEST_F(Archives, IsNotWrittenWithoutADesignThatItNeeds) {
     const HString cart = ToHString(design("Cart", {design("Bolt")})->lineageId());
     const HString bolt = item("Bolt", home).id;
