@@ -281,15 +281,18 @@ void awaitUploads(const Ks::Document& document, Ks::Status& status) {
     status += Ks::Presence::awaitNews();
     if (status.isError())
         return;
+    bool anyUpload = false;
     for (const Ks::NewerWork& each : Ks::NewerWork::all(document)) {
         if (each.remedy != Ks::NewerWork::store || status.isError())
             continue;
+        anyUpload = true;
         Ks::CloudService::awaitMissingSaves(each.urn, status);
-        // An open configuration hears of its new version a moment after the upload.
-        const Ks::PassiveRef<Ks::Document> row = each.link->toDocument();
-        if (Ks::CloudService::missingSave(each.urn).empty())
-            Ks::waitFor([&] { return !row || !row->isCloudTipVersion(); }, 1000);
     }
+    if (!anyUpload || status.isError())
+        return;
+    // A slow service tells only later what the uploads have brought.
+    status += Ks::Presence::awaitNews();
+    Ks::NewerWork::all(document);
 }
 
 /// Updates components, drawing views and derived components.

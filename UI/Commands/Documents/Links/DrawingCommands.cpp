@@ -2,6 +2,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -36,9 +37,12 @@ QObject* automations() {
     return &owner;
 }
 
-/// A job that adds the views to the sheet one by one, and the rest at once when the drawing is saved.
-/// Cancelling the job closes the drawing, and closing the drawing cancels the job.
-class Automation : public QTimer, private Ks::DocumentEventSite, private Ks::AssetEventSite {
+/// A job that adds the views to the sheet one by one, and the rest at once when the drawing is saved or
+/// backed up. Cancelling the job closes the drawing, and closing the drawing cancels the job.
+class Automation : public QTimer,
+                   private Ks::DocumentEventSite,
+                   private Ks::AssetEventSite,
+                   private Ks::AutoSaveEventSite {
 public:
     Automation(Ks::Document* document, Drawing drawing)
         : QTimer(automations()), document_(document), drawing_(std::move(drawing)) {
@@ -55,6 +59,7 @@ public:
         Ks::JobManager::Manager::get()->add(job_);
         Ks::DocumentEventSource::get()->subscribe(this);
         Ks::AssetEventSource::get()->subscribe(this);
+        Ks::AutoSaveEventSource::get()->subscribe(this);
         document->setCustomFlag(automatedFlag, "true");
         callOnTimeout(this, [this] { show(shown_ + 1); });
         start(1000);
@@ -68,8 +73,10 @@ private:
             end("cancelled");
     }
 
-    void assetSaving(Ks::AssetEvent& event) override {
-        if (event.asset()->document() == document_.get() && !job_->complete())
+    void assetSaving(Ks::AssetEvent& event) override { finish(event.asset()->document()); }
+    void autoSaveStarted(Ks::AutoSaveEvent& event) override { finish(event.document.get()); }
+    void finish(const Ks::Document* stored) {
+        if (stored == document_.get() && !job_->complete())
             show(int(drawing_.views.size()));
     }
 
@@ -105,8 +112,8 @@ private:
     int shown_ = 0;
 };
 
-/// A recovered drawing can still have the flag of a running job. Removes the flag when the drawing is opened,
-/// since the job doesn't continue.
+/// A drawing that an earlier version of the program has saved during its job still has the flag of a running
+/// job. Removes the flag when the drawing is opened, since the job doesn't continue.
 struct EndedAutomations : Ks::DocumentEventSite {
     EndedAutomations() { Ks::DocumentEventSource::get()->subscribe(this); }
     void documentFullyOpened(Ks::DocumentEvent& event) override {

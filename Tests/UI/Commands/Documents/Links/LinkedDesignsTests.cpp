@@ -234,6 +234,30 @@ TEST_F(LinkedDesignsTest, ANewDrawingShowsTheComponentsAsTheWindowDoes) {
     EXPECT_NEAR(frontShape(shown()), 2, 0.01);
 }
 
+TEST_F(LinkedDesignsTest, AnUpdateShowsANewConfigurationAlsoIfTheServiceIsSlow) {
+    Document* const kit = design("Kit");
+    activate(kit);
+    run("Configurations.Add Full");
+    run("Configurations.Add Empty");
+    run("Configurations.Show Empty Block off");
+    Ku::ScriptedAnswers::get()->add(L"OK");  // converts it
+    save(kit);
+    Document* const holder = newDesign(L"Holder");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(kit->lineageId()));
+    save(holder, "Holder");
+    Document* const drawing = drawingOf(holder, "Plan");
+    addBody(kit, L"Tower", 8);
+    activate(kit);
+    run("Store.Answers slow 1500");
+    run("Dashboard.SaveCmd Saved");
+    activate(drawing);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_NEAR(frontShape(drawing), 2, 0.01);
+    activate(holder);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(root(holder)->bounds().size().z, 8);
+}
+
 TEST_F(LinkedDesignsTest, AnUpdateKeepsWhatTheUserHasMadeOfViewsAndBodies) {
     Document* const pin = newDesign(L"Pin");
     const auto* const adapter = query<Comp::ComponentAssetAdapter>(pin->activeAsset()->adapter());
@@ -553,6 +577,11 @@ TEST_F(LinkedDesignsTest, AnAutomatedDrawingIsAJobThatEndsWithItsDrawing) {
     Tests::waitUntil([&] { return job()->complete(); });
     EXPECT_EQ(root(shown())->children().size(), 4u);
     EXPECT_EQ(shown()->getCustomFlag("IsAutomatedDrawing"), "");
+
+    activate(block);
+    run("KuCommands.AutomatedDrawingCmd");
+    run("Commands.Start AutoSaveFilesCommand");
+    EXPECT_EQ(root(shown())->children().size(), 4u) << "a recovery copy has all views";
 
     activate(block);
     run("KuCommands.AutomatedDrawingCmd");
