@@ -415,6 +415,18 @@ def insert_design(w):
 
 
 @act(3)
+def replace(w):
+    design = change(w, lambda each: each.parts)
+    number = w.pick(design.parts)
+    what = design.parts[number][0]
+    part = w.pick([each for each in w.insertable
+                   if each not in (design, what, getattr(what, "source", None)) and not each.contains(design)])
+    w.do(f"Selections.Set {number}", f"Commands.Start ReplaceComponentCommand path {path(part)}")
+    load_newest(w, part)
+    w.insert(design, part, number)
+
+
+@act(3)
 def delete(w):
     design = change(w, lambda each: each.parts)
     number = w.pick(design.parts)

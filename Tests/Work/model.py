@@ -249,12 +249,15 @@ class World:
         design.reserved |= not self.offline
         design.parts = parts
 
-    def insert(self, design, what):
+    def insert(self, design, what, number=None):
+        """Adds a component, or replaces the one with this number and keeps its place."""
         # A version that was chosen before also holds for the new instance.
         chosen = (part for part, _ in design.parts.values() if isinstance(part, Chosen) and part.source == what)
         what = next(chosen, Row(what) if what.table else what)
-        self.change(design, design.parts | {design.next: (what, 0)})
-        design.next += 1
+        if number is None:
+            number, design.next = design.next, design.next + 1
+        _, by = design.parts.get(number, (None, 0))
+        self.change(design, design.parts | {number: (what, by)})
 
     def next_step(self, tab, undo):
         """The step that Undo or Redo reverses in a tab, or None. The program refuses one that later steps of other tabs
