@@ -68,6 +68,16 @@ TEST_F(CloudJourney, the_next_design_goes_to_the_same_project_even_if_the_servic
     run({"Store.Colleague share Alpha", "Store.Answers slow 500", "Document.Create VeltraAssetType",
          "Dashboard.SaveCmd First Holder", "Store.Tree", "Document.Close",
          "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=My First Project/Holder\""});
+
+    // Each team has its own last project.
+    run({"Store.PersonalHub 1"});
+    const std::pair<QString, QString> teams[] = {{"personal", "Project 1"}, {"my-team", "My First Project"}};
+    for (const auto& [team, project] : teams) {
+        run({"Commands.Start UserHubsCommand hub string::" + team, "Document.Create VeltraAssetType",
+             "Dashboard.SaveCmd First Pin", "Store.Colleague share Aardvark",
+             "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bolt", "Store.Tree"});
+        run({"Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=" + project + "/Bolt\""});
+    }
 }
 
 TEST_F(CloudJourney, a_design_with_parts_out_of_reach_is_explained_not_opened_without_them) {

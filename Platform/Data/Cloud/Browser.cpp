@@ -33,7 +33,10 @@ public:
         static auto* instance = new PlaceOptions;
         return instance;
     }
-    Option<HString> lastProject{"LastUsedProject", "", this};
+    /// The project that was used last in each hub: {"<hub>": "<project>"}.
+    Option<HString> lastProjects{"LastUsedProjects", "{}", this};
+    /// The only project that earlier releases remembered. It holds for hubs that `lastProjects` doesn't have.
+    Option<HString> formerProject{"LastUsedProject", "", this};
     /// The ids of the folders from the root to the current one, for each hub: {"<hub>": ["<folder>", …]}.
     Option<HString> folderPaths{"CurrentFolderPaths", "{}", this};
 
@@ -422,9 +425,22 @@ static HString firstForSaving(const Collection<Group>& groups) {
     return {};
 }
 
+/// Returns the project that was used last in the current hub, even if it is gone.
+static HString lastProject() {
+    const JSONNode projects(PlaceOptions::get()->lastProjects());
+    return projects[Browser::get()->currentHubId()].asHString(PlaceOptions::get()->formerProject());
+}
+
+static void lastProject(const HString& id) {
+    const auto project = service().project(id);
+    const JSONNode projects(PlaceOptions::get()->lastProjects());
+    projects[project ? project->hubId : Browser::get()->currentHubId()] = id;
+    PlaceOptions::get()->lastProjects(projects.stringify());
+}
+
 HString Browser::getLastUsedProjectId() {
     const auto groups = getGroupsFromTenant(currentTenant());
-    const HString last = PlaceOptions::get()->lastProject();
+    const HString last = lastProject();
     return groups.find(last) ? last : firstForSaving(groups);
 }
 
@@ -435,7 +451,7 @@ std::shared_ptr<Folder> folderForNewFiles(std::shared_ptr<Folder> folder) {
 }
 
 HString projectForNewFiles() {
-    const HString last = PlaceOptions::get()->lastProject();
+    const HString last = lastProject();
     HString id = Browser::get()->getLastUsedProjectId();
     const auto groups = Browser::get()->getGroupsFromTenant(Browser::get()->currentTenant());
     const auto used = groups.find(id);
@@ -449,15 +465,16 @@ HString projectForNewFiles() {
 }
 
 void rememberProjectForNewFiles(const HString& id) {
-    if (!service().project(PlaceOptions::get()->lastProject()))
-        PlaceOptions::get()->lastProject(id);
+    const auto last = service().project(lastProject());
+    if (!last || last->hubId != Browser::get()->currentHubId())
+        lastProject(id);
 }
 
 void Browser::setLastUsedProjectId(const HString& id) {
-    const HString former = PlaceOptions::get()->lastProject();
+    const HString former = lastProject();
     if (former == bare(id))
         return;
-    PlaceOptions::get()->lastProject(HString(bare(id)));
+    lastProject(HString(bare(id)));
     std::shared_ptr<Group> project;
     if (getGroupById(former, project).isOk())
         Aggregator::get()->sendEvent(AggregatorGroupEvent("last_user_project_reset", project));

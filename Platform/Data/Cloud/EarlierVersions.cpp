@@ -609,13 +609,22 @@ bool hasNewerComponents(const HString& versionUrn) {
                        [](const HString& version) { return isEarlier(version); });
 }
 
-bool showsNewerComponents(const Document& document) {
+std::vector<HString> versionsNotShown(const Document& document) {
     const auto file = openVersion(document);
     const auto saved = Store::Composition::savedIn(file ? file->versionUrn : ToHString(document.url()));
-    return !saved.isNewest() && std::ranges::any_of(shownNow(document), [&](const auto& component) {
-        const auto& [lineage, version] = component;
-        return version != saved.shown(lineage) && version != saved.awaited(lineage);
-    });
+    std::vector<HString> versions;
+    if (saved.isNewest())
+        return versions;
+    for (const auto& [lineage, version] : shownNow(document)) {
+        const HString then = saved.shown(lineage);
+        if (version != then && version != saved.awaited(lineage))
+            versions.push_back(then);
+    }
+    return versions;
+}
+
+bool showsNewerComponents(const Document& document) {
+    return !versionsNotShown(document).empty();
 }
 
 std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn,

@@ -86,6 +86,9 @@ bool isEarlier(const HString& versionUrn);
 bool hasNewerComponents(const HString& versionUrn);
 /// The same for the components that an open design shows now. Saving it would make a version with them.
 bool showsNewerComponents(const Document& document);
+/// Returns the versions of components with which an open design was saved, but in whose place it shows
+/// others. For a component that wasn't there at that time, this is its lineage.
+std::vector<HString> versionsNotShown(const Document& document);
 
 /// Whether the link is fixed to one version. Other links to components follow the newest version.
 bool isPinned(const LinkInfo& link);

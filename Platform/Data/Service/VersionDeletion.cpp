@@ -4,16 +4,9 @@
 
 namespace Ks::Store {
 
-/// Whether any stored version shows this one, as `Composition` finds its components. Files in the trash count
-/// too, since they can be restored.
-static bool isShown(Database& db, const Version& version) {
-    constexpr const char* byReference = "SELECT 1 FROM refs WHERE toItem = ? AND toVersion = ?";
-    constexpr const char* byName =
-        "WITH names(known) AS MATERIALIZED (SELECT ?1 UNION ALL SELECT id FROM requests WHERE version = ?1) "
-        "SELECT 1 FROM names CROSS JOIN versions WHERE instr(properties, '\"' || known || '\"')";
-    // Everything that contained the component when it was saved, at any level, with the version that it
-    // names.
-    constexpr const char* byTime =
+/// Returns the stored versions that show this one only because it was the newest when they were saved.
+static std::vector<HString> shownByTime(Database& db, const Version& version) {
+    return db.values<HString>(
         "WITH RECURSIVE holders(id, item, number, created, named) AS ("
         "SELECT id, item, number, created, toVersion FROM refs JOIN versions ON id = fromVersion "
         "WHERE toItem = ?1 UNION "
@@ -22,12 +15,24 @@ static bool isShown(Database& db, const Version& version) {
         "fromVersion "
         "WHERE holders.number = CASE toVersion WHEN 0 THEN (SELECT max(number) FROM versions AS inner "
         "WHERE inner.item = holders.item AND inner.created <= versions.created) ELSE toVersion END) "
-        "SELECT 1 FROM holders WHERE named = 0 AND ?2 = (SELECT max(number) FROM versions "
+        "SELECT id FROM holders WHERE named = 0 AND ?2 = (SELECT max(number) FROM versions "
         "WHERE versions.item = ?1 AND versions.created <= holders.created) "
+        "AND NOT EXISTS (SELECT 1 FROM refs WHERE fromVersion = holders.id AND toItem = ?1 AND "
+        "kind = 'XREF' AND toVersion > 0) "
         "AND NOT EXISTS (SELECT 1 FROM versions WHERE versions.id = holders.id AND "
-        "instr(properties, '\"' || ?1 || '\"'))";
+        "instr(properties, '\"' || ?1 || '\"'))",
+        version.itemId, version.number);
+}
+
+/// Whether any stored version shows this one, as `Composition` finds its components. Files in the trash count
+/// too, since they can be restored.
+static bool isShown(Database& db, const Version& version) {
+    constexpr const char* byReference = "SELECT 1 FROM refs WHERE toItem = ? AND toVersion = ?";
+    constexpr const char* byName =
+        "WITH names(known) AS MATERIALIZED (SELECT ?1 UNION ALL SELECT id FROM requests WHERE version = ?1) "
+        "SELECT 1 FROM names CROSS JOIN versions WHERE instr(properties, '\"' || known || '\"')";
     return db.value<int>(byReference, version.itemId, version.number) || db.value<int>(byName, version.id) ||
-           db.value<int>(byTime, version.itemId, version.number);
+           !shownByTime(db, version).empty();
 }
 
 Status deleteVersion(const HString& versionId, bool force) {
@@ -39,6 +44,13 @@ Status deleteVersion(const HString& versionId, bool force) {
         const bool isUsed = isShown(change.db, version);
         if (version.number == item.tipVersion || (isUsed && !force))
             throw Refusal("IN_USE", L"This version is in use.");
+        // From now on, their time would lead to another version.
+        for (const HString& holder : isUsed ? shownByTime(change.db, version) : std::vector<HString>()) {
+            const HString known = change.need<Version>(holder).properties;
+            const JSONNode properties(known.empty() ? "{}" : known);
+            properties["shown"][version.itemId] = versionId;
+            change.db.run("UPDATE versions SET properties = ? WHERE id = ?", properties.stringify(), holder);
+        }
         change.release(version.content);
         change.release(version.thumbnail);
         change.db.run("DELETE FROM versions WHERE id = ?", versionId);

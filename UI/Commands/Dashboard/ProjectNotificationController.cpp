@@ -110,10 +110,14 @@ private:
     }
 
     void hubSwitched(Ks::CloudFileStoreEvent&) override {
+        visited_ = {Browser::get()->getLastUsedProjectId()};
+        visited_.erase(HString());
+        update();
+    }
+    void onSignOut(Ks::CloudFileStoreEvent&) override {
         visited_.clear();
         update();
     }
-    void onSignOut(Ks::CloudFileStoreEvent& event) override { hubSwitched(event); }
 
     /// Ids of the designs and projects that are subscribed to.
     std::set<HString> channels_;

@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/ProductData.h"
 #include "Platform/Data/Service/VersionDeletion.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
 
@@ -150,6 +151,29 @@ TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
         waitForUploads();
         closeAll();
         EXPECT_EQ(state(open(Store::lineageOfVersion(versions[i]))), saved[i]) << "saved as latest " << i + 1;
+    }
+}
+
+TEST_F(EarlierAssemblies, NameTheComponentsThatTheyCannotShowAnyMore) {
+    for (Document* const changed : {pin, rig, top, pin})
+        change(changed);
+    const struct {
+        HString version, shown, told;
+    } cases[] = {{versionOf(rig, 1), "1/1", ""},
+                 {versionOf(rig, 2), "2/3", "Pin v2"},
+                 {versionOf(top, 1), "1/1/1", ""},
+                 {versionOf(top, 2), "2/2/3", "Pin v2"}};
+    ASSERT_TRUE(Store::deleteVersion(versionOf(pin, 2), true).isOk());
+    for (const auto& each : cases) {
+        closeAll();
+        Tests::clearCache();
+        NotificationStore::get()->clearNotifications();
+        EXPECT_EQ(state(open(each.version)), each.shown) << each.version;
+        IString told;
+        for (const NotificationInfo& notice : NotificationStore::get()->getNotifications())
+            told += notice.message;
+        EXPECT_THAT(ToHString(told), testing::EndsWith(each.told));
+        EXPECT_EQ(told.empty(), each.told.empty()) << ToHString(told);
     }
 }
 
