@@ -94,7 +94,11 @@ TEST(TranscriptJourney, a_replay_changes_the_recorded_designs_and_not_those_that
                      "Assembly Design"},
                     {{"Commands.Start CloseDocumentTabCommand", "Commands.Start AddNamedViewCommand",
                       "Dashboard.SaveCmd Recorded"},
-                     "UnknownIntent Design"}};
+                     "UnknownIntent Design"},
+                    {QStringList{"Commands.Start CloseDocumentCommand", "Commands.Start CloseDocumentCommand",
+                                 "Commands.Start UndoCommand", "Commands.Start CloseDocumentCommand"} +
+                         newAssembly + QStringList{"Dashboard.SaveCmd Recorded Pair"},
+                     "Assembly Design"}};
     for (const auto& [steps, kind] : cases) {
         const QString script = textOf(Tests::newFolder() / "steps.txt");
         const auto recorded = Tests::execute(

@@ -84,7 +84,8 @@ private:
             if (!text.empty() && context.argumentTranscriptSupport(name))
                 line += L" " + quote(Ks::ToIString(name->name())) + L" " + quote(text);
         }
-        const bool recorded = !dropped && context.executionBehavior() != CommandTranscript::unrecorded;
+        const bool recorded =
+            !dropped && !lacksDesign() && context.executionBehavior() != CommandTranscript::unrecorded;
         if (recorded && held)
             return held->emplace_back(line, boxAnswers), false;
         if (recorded)
@@ -92,6 +93,15 @@ private:
         return recorded;
     }
 
+    /// Without an open design, a command like Undo does nothing. In a replay, it would change a design of the
+    /// user.
+    bool lacksDesign() const {
+        const CommandContext& context = command.commandContext();
+        return !hadDesign_ && !ActiveAssetUtils::assetSession() && !command.isInteractive() &&
+               context.argumentMap().empty() && !command.commandDefinition()->isApplicable(&context);
+    }
+
+    const bool hadDesign_ = ActiveAssetUtils::assetSession() != nullptr;
     std::map<const Ks::UniqueString*, std::pair<CommandContext::Argument, Ks::IString>> atBegin_;
 };
 
