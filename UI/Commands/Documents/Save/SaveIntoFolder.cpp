@@ -301,8 +301,14 @@ public:
         }
         if (document->description().empty())
             document->description(Ks::Document::defaultDescription());
-        const bool created = createCloudItemInFolder(
-            {.document = document, .name = document->documentName(), .folder = folder}, status);
+        // The folder can have a design of this name, such as another new component of the same assembly.
+        Ks::IString name = document->documentName();
+        for (int number = 2; Ks::CloudService::CloudFileStore::get()->isNameTaken(
+                 folder->id(), name, Ks::ToHString(document->documentType()->extension().substr(1)));
+             ++number)
+            name = document->documentName() + L" (" + std::to_wstring(number) + L")";
+        const bool created =
+            createCloudItemInFolder({.document = document, .name = name, .folder = folder}, status);
         if (created && status.isOk())
             DocumentUtils::updateLinks(document);
         event.addStatus(status);

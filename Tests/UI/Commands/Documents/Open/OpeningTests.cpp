@@ -891,6 +891,36 @@ TEST_F(Designs, WhoseProjectWasDeletedBeforeTheirFirstUploadCanBeAnsweredForToge
     EXPECT_EQ(questions.all[1].checkBoxText, L"") << "there are no others";
 }
 
+TEST_F(Designs, ThatTheUserMayNoLongerSaveShareOneAnswer) {
+    auto* const store = CloudFileStore::get();
+    const std::vector<Document*> parts{design("Pin"), design("Cap"), design("Nut")};
+    store->stopUploadThreads();
+    for (Document* const part : parts) {
+        addBody(part, L"Tip", 2);
+        activate(part);
+        run("Dashboard.SaveCmd Second");
+    }
+    run("Store.Colleague role Pin reader");
+    Questions questions;
+    Ku::ScriptedAnswers::get()->automated(false);
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [] {
+        const QWidget* const box = QApplication::activeModalWidget();
+        for (QAbstractButton* button :
+             box ? box->findChildren<QAbstractButton*>() : QList<QAbstractButton*>()) {
+            if (button->text() == "Open")
+                button->click();
+        }
+    });
+    user.start(10);
+    store->startUploadThreads();
+    Tests::waitUntil([&] { return std::ranges::all_of(parts, &Document::isDirty); });
+    Tests::waitUntil([] { return !QApplication::activeModalWidget(); });
+    Ku::ScriptedAnswers::get()->automated(true);
+    ASSERT_EQ(questions.all.size(), 1u);
+    EXPECT_THAT(ToHString(questions.all[0].checkBoxText), HasSubstr("(2)"));
+}
+
 TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
     auto* const store = CloudFileStore::get();
     const HString project = ownProject().id;
