@@ -20,6 +20,8 @@
 
 #include <boost/format.hpp>
 
+#include <span>
+
 namespace fs = std::filesystem;
 
 namespace Ks::EarlierVersions {
@@ -511,7 +513,8 @@ static void pinIfEarlier(LinkInfo& link, const std::vector<HString>& shown) {
 }
 
 void pinAsSaved(LinkInfo& link, const ShownDesign& component) {
-    if (component.reason != ShownDesign::asSaved || !Store::isVersionId(component.urn))
+    // The newest version takes the place of a deleted one.
+    if (component.reason != ShownDesign::asSaved || !LocalService::get()->version(component.urn))
         return;
     pinIfEarlier(link, followedFrom(component.urn, component.below));
 }
@@ -621,6 +624,33 @@ std::vector<HString> versionsNotShown(const Document& document) {
             versions.push_back(then);
     }
     return versions;
+}
+
+std::vector<HString> deletedComponents(const HString& versionUrn, const Store::Composition& composition) {
+    if (composition.isNewest())
+        return {};
+    auto versions = followedFrom(versionUrn, composition);
+    std::erase_if(versions, [](const HString& version) { return LocalService::get()->version(version); });
+    return versions;
+}
+
+void tellNotShown(const std::vector<HString>& versions) {
+    if (versions.empty())
+        return;
+    constexpr std::size_t mostNamed = 8;
+    IString names;
+    for (const HString& version : std::span(versions).first(std::min(versions.size(), mostNamed))) {
+        const int number = Store::numberOfVersion(version);
+        names += L"<br>" + Strings::sanitizeName(DesignStates::get()->ask(Store::lineageOf(version)).name) +
+                 (number > 0 ? L" v" + std::to_wstring(number) : L"");
+    }
+    if (versions.size() > mostNamed)
+        names += L"<br>...";
+    CloudFileStore::fireErrorMessage(
+        text("ComponentVersionsGone",
+             "These versions of components aren't available. Others are shown in their place:") +
+            names,
+        false, text("ComponentVersionsGoneTitle", "Other Versions of Components"));
 }
 
 bool showsNewerComponents(const Document& document) {
@@ -820,6 +850,8 @@ Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
         TransactionScope step(holder.transactionMgr(), text("ChooseVersion", "Choose Version"));
         holder.linkMgr()->addLink(chosen);
         step.commit();
+        if (isEarlier(versionUrn))
+            tellNotShown(versionsNotShown(*chosen->toDocument()));
     }
     if (closing.hasHappened())
         return {};

@@ -12,6 +12,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
@@ -123,21 +124,13 @@ void tellService(const std::vector<OpenDesign>& designs) {
     }
 }
 
-/// Whether the design has a later version that wasn't made from the open one: one of somebody else, or a file
-/// that the user has uploaded.
+/// Whether the design has a later version that the open document doesn't show.
 bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
     const HString open = ToHString(design.document->url());
     // A save that waits for its upload will be the latest version.
-    if (!Store::isVersionId(open) || Store::numberOfVersion(open) >= item.tipVersion ||
-        CloudFileStore::get()->isLineageQueued(design.lineage))
-        return false;
-    const auto latest = service().version(item.tipVersionId());
-    const auto cached = CloudFileStore::get()->fileByPath(toPath(design.document->path()));
-    // After the upload of the user's own save, the cache knows the new version shortly before the open design
-    // does.
-    const bool isOwnSave = latest && latest->createdBy == service().currentUserId() && cached &&
-                           cached->versionNumber >= item.tipVersion && !design.document->replacesOtherWork();
-    return latest && !isOwnSave;
+    return Store::isVersionId(open) && Store::numberOfVersion(open) < item.tipVersion &&
+           !CloudFileStore::get()->isLineageQueued(design.lineage) &&
+           !CloudService::showsVersion(*design.document, item.tipVersionId());
 }
 
 /// Tells the read-only banner and the save commands that the user's right to save an open design has changed.

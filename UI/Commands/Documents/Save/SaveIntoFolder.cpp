@@ -259,7 +259,8 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const VersionL
     options.push_back(L"converts:" + document->lineageId());
     const auto file = Ks::CloudService::CloudFileStore::get()->fileById(Ks::ToHString(document->lineageId()));
     const DocumentIdentity before(document);
-    Ks::IConfigMemberUtil::get()->takeSaveState(document, Ks::IConfigMemberUtil::convert);
+    const auto takeBack =
+        Ks::IConfigMemberUtil::get()->takeSaveState(document, Ks::IConfigMemberUtil::convert);
     if (DocumentUtils::saveDocumentAs({.document = document,
                                        .name = file ? file->name : document->documentName(),
                                        .folder = folder,
@@ -270,6 +271,7 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const VersionL
         Ks::CloudBrowser::Browser::get()->setFileStatus(former, Ks::CloudBrowser::File::deleting);
         return true;
     }
+    takeBack();
     before.restore();
     if (status.isOk())
         status.addError(
