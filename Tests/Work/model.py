@@ -272,9 +272,10 @@ class World:
         step = min((step for step in undone if step.undone_at >= last), default=None)
         return step if step and step.design.undone[-1] == step else None
 
-    def depend_on(self, design):
-        """Those in a design that have no tab. Changes that were made in another open assembly belong to that."""
-        others = [tab for tab in self.tabs if tab != design]
+    def depend_on(self, design, inside=()):
+        """Those in a design that have no tab. Changes that were made in another open assembly belong to that, unless
+        it is inside this one."""
+        others = [tab for tab in self.tabs if tab != design and tab not in inside]
         return {each for each in design.within(removed=True) - set(self.tabs) if each.changed_in not in others}
 
     def unsaved(self, design):
@@ -283,7 +284,8 @@ class World:
 
     def saved_with(self, design):
         """This design and those in it. Configured designs are saved only by themselves."""
-        return {design} | {each for each in design.within() | self.depend_on(design) if not each.is_configured}
+        inside = design.within()
+        return {design} | {each for each in inside | self.depend_on(design, inside) if not each.is_configured}
 
     def is_saved(self, design):
         return not any(each.changed for each in self.saved_with(design))

@@ -160,7 +160,7 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
 
     auto graph = std::make_shared<RelationshipGraph>();
     graph->nodes.push_back(nodeOf(*root));
-    std::set<HString> known{root->versionUrn};
+    std::set<HString> known{root->versionUrn}, components;
     // The newest version of a design shows the newest versions of its components.
     const bool isOpenedAsLatest =
         params.openAsLatest && !isThen && !EarlierVersions::isEarlier(graph->getRootNode()->versionUrn);
@@ -215,10 +215,16 @@ std::pair<std::shared_ptr<RelationshipGraph>, OperationResponseInfo> Relationshi
             node->links.emplace_back(reference,
                                      target && target->isReady() ? target->versionUrn : wanted[number],
                                      !isHere(target) || isGone);
+            if (isHere(target) && reference.kind == "XREF")
+                components.insert(target->versionUrn);
             if (isHere(target) && known.insert(target->versionUrn).second)
                 graph->nodes.push_back(nodeOf(*target));
         }
     }
+    // Geometry can come from another version of a design than the one that is shown as a component. Links to
+    // components find the first node of their design.
+    std::stable_partition(graph->nodes.begin() + 1, graph->nodes.end(),
+                          [&](const auto& node) { return components.contains(node->versionUrn); });
     response.downloadStatus = eDownloadStatus::rootFileOnDisk;
     return {graph, response};
 }

@@ -58,9 +58,23 @@ static bool isSavedAlong(const Document* holder, const std::vector<Document*>& c
            isSavedWithComponents(*holder);
 }
 
+/// The components whose changes a save stores. Those of a removed one are saved with the design inside which
+/// the user has made them.
+static std::vector<Document*> componentsToSave(Document* document) {
+    std::vector<Document*> components = getTopologicallySortedChildren(document);
+    std::vector<Document*> designs = getTopologicallySortedChildren(document, false);
+    const auto removed = components.begin() + std::ptrdiff_t(designs.size());
+    designs.push_back(topLevelOf(document));
+    const auto belongsElsewhere = [&](Document* component) {
+        return std::ranges::find(designs, topLevelOf(component)) == designs.end();
+    };
+    components.erase(std::remove_if(removed, components.end(), belongsElsewhere), components.end());
+    return components;
+}
+
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable, bool asLatest) {
     std::vector<Document*> savable;
-    for (Document* child : getTopologicallySortedChildren(document)) {
+    for (Document* child : componentsToSave(document)) {
         if (!child->isDirty() && !isSavedAlong(child, savable))
             continue;
         UnsavableReason reason = isDocumentSavable(child);

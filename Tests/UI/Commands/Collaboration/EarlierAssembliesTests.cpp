@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -85,6 +86,9 @@ TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
     for (const auto& changed : changes) {
         for (Document* const design : changed)
             change(design);
+        // The top also has a body of an older pin than the one that it shows.
+        if (saved.size() == 1)
+            ASSERT_TRUE(LinkedDesigns::derive(*top, ToHString(pin->lineageId())).isOk());
         change(top);
         saved.push_back(state(top));
     }

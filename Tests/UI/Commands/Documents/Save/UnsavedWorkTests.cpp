@@ -147,6 +147,28 @@ TEST_F(UnsavedWorkTest, IsSavedOrStaysOpenWhateverClosesTheDesign) {
     }
 }
 
+TEST_F(UnsavedWorkTest, OfARemovedComponentIsSavedWithTheDesignInsideWhichItWasMade) {
+    for (const bool isOwn : {true, false}) {
+        SCOPED_TRACE(isOwn ? "changed in the rack" : "changed in the shelf");
+        Document* const pin = part();
+        Document* const rack = assembly("Rack", pin);
+        Document* const shelf = assembly("Shelf", pin);
+        Document* const frame = assembly("Frame", rack);
+        pin->close();
+        changeInside(isOwn ? rack : shelf, true);
+        rack->activeAsset()->remove(root(rack)->instances().at(0));
+        const auto saves = [pin](Document* design) {
+            return std::ranges::count(Utility::getSavableDocuments(design), pin) > 0;
+        };
+        EXPECT_EQ(saves(rack), isOwn);
+        EXPECT_EQ(saves(frame), isOwn) << "which contains the rack";
+        EXPECT_TRUE(saves(shelf)) << "which still shows the pin";
+        save(frame);
+        EXPECT_EQ(pin->isDirty(), !isOwn);
+        closeAll();
+    }
+}
+
 TEST_F(UnsavedWorkTest, GetsTheNameOfANewVersionOrTheReasonWhyNot) {
     const HString answers = " isAccepted int::1 milestoneName string::Released";
     const auto isNamed = [this](const HString& lineage) {
