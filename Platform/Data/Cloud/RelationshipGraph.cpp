@@ -67,13 +67,16 @@ std::filesystem::path downloadDesign(const HString& urn, bool previousVersion,
     return {};
 }
 
-/// Downloads the wanted version of a reference. If that fails, `fileOf` uses another cached version. Returns
-/// false when the user has cancelled, which the download reports as `missingReferences`.
-bool fetchReference(const HString& urn) {
+/// Downloads the wanted version of a reference, or the newest one if that was deleted. If that fails,
+/// `fileOf` uses another cached version. Returns false when the user has cancelled, which the download
+/// reports as `missingReferences`.
+bool fetchReference(HString urn) {
     std::error_code error;
     const auto cached = Store::isVersionId(urn) ? CloudFileStore::get()->fileById(urn) : nullptr;
     if (cached && std::filesystem::exists(cached->localPath, error))
         return true;
+    if (Store::isVersionId(urn) && !LocalService::get()->version(urn))
+        urn = Store::lineageOfVersion(urn);
     auto content = CloudFileStore::contentReady;
     try {
         if (Store::isVersionId(urn))

@@ -155,14 +155,20 @@ TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
 }
 
 TEST_F(EarlierAssemblies, NameTheComponentsThatTheyCannotShowAnyMore) {
-    for (Document* const changed : {pin, rig, top, pin})
+    change(pin);
+    // Its links name the versions of the components.
+    Document* const kit = newDesign(L"Kit");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(pin->lineageId()));
+    save(kit, "Kit");
+    for (Document* const changed : {rig, top, pin, kit})
         change(changed);
     const struct {
         HString version, shown, told;
     } cases[] = {{versionOf(rig, 1), "1/1", ""},
                  {versionOf(rig, 2), "2/3", "Pin v2"},
                  {versionOf(top, 1), "1/1/1", ""},
-                 {versionOf(top, 2), "2/2/3", "Pin v2"}};
+                 {versionOf(top, 2), "2/2/3", "Pin v2"},
+                 {versionOf(kit, 1), "0/3", "Pin v2"}};
     ASSERT_TRUE(Store::deleteVersion(versionOf(pin, 2), true).isOk());
     for (const auto& each : cases) {
         closeAll();
@@ -174,6 +180,12 @@ TEST_F(EarlierAssemblies, NameTheComponentsThatTheyCannotShowAnyMore) {
             told += notice.message;
         EXPECT_THAT(ToHString(told), testing::EndsWith(each.told));
         EXPECT_EQ(told.empty(), each.told.empty()) << ToHString(told);
+    }
+    const HString version = cases[3].version;
+    EXPECT_EQ(exported([&](const auto& archive) { return archive.writeStored(version); }), "2/2/3");
+    for (const char* components : {"", R"("XREFS")"}) {
+        closeAll();
+        EXPECT_EQ(copied(version, components), "2/2/3") << components;
     }
 }
 
