@@ -571,14 +571,24 @@ Store::Composition compositionIn(const Document& document) {
                                                         : Store::Composition();
 }
 
+/// Returns the version of a component that a design with this composition shows. This is the newest one if
+/// the version of that time was deleted.
+static HString shownIn(const Store::Composition& composition, const HString& lineage) {
+    const auto& service = *LocalService::get();
+    const HString version = composition.shown(lineage);
+    const auto item =
+        Store::isVersionId(version) && !service.version(version) ? service.item(lineage) : std::nullopt;
+    return item ? item->tipVersionId() : version;
+}
+
 ShownDesign shownThrough(const LinkInfo& link, const Store::Composition& composition) {
     const HString version = ToHString(link.versionUrn()), lineage = ToHString(link.lineageId());
     if (isPinned(link) && !link.keptVersions().empty())
         return {ShownDesign::chosen, version, Store::Composition::of(link.keptVersions())};
     if (link.keepsGeometry() || isPinned(link))
         return {ShownDesign::chosen, version.empty() ? lineage : version, compositionOf(version)};
-    return {composition.isNewest() ? ShownDesign::newest : ShownDesign::asSaved, composition.shown(lineage),
-            composition};
+    return {composition.isNewest() ? ShownDesign::newest : ShownDesign::asSaved,
+            shownIn(composition, lineage), composition};
 }
 
 std::vector<std::pair<Store::Reference, ShownDesign>> shownBy(const HString& versionUrn,
@@ -601,15 +611,17 @@ std::vector<std::pair<Store::Reference, ShownDesign>> shownBy(const HString& ver
             shown.push_back({reference, shownThrough(*link->second, composition)});
         else
             shown.push_back(
-                {reference, {.urn = composition.shown(reference.toItemId), .below = composition}});
+                {reference, {.urn = shownIn(composition, reference.toItemId), .below = composition}});
     }
     return shown;
 }
 
 bool hasNewerComponents(const HString& versionUrn) {
-    const auto versions = followedFrom(versionUrn, Store::Composition::savedIn(versionUrn));
-    return std::any_of(versions.begin() + 1, versions.end(),
-                       [](const HString& version) { return isEarlier(version); });
+    const auto saved = Store::Composition::savedIn(versionUrn);
+    const auto versions = followedFrom(versionUrn, saved);
+    return std::any_of(versions.begin() + 1, versions.end(), [&](const HString& version) {
+        return isEarlier(saved.shown(Store::lineageOf(version)));
+    });
 }
 
 std::vector<HString> versionsNotShown(const Document& document) {

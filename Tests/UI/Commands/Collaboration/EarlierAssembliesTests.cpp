@@ -165,7 +165,12 @@ TEST_F(EarlierAssemblies, NameTheComponentsThatTheyCannotShowAnyMore) {
         void errorMessage(CloudFileStoreErrorEvent& event) override { text += ToHString(event.message); }
         HString text;
     };
-    for (Document* const changed : {pin, rig, top, pin, rig, top, pin})
+    change(pin);
+    // Its links name the versions of the components.
+    Document* const kit = newDesign(L"Kit");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(pin->lineageId()));
+    save(kit, "Kit");
+    for (Document* const changed : {rig, top, pin, rig, top, pin, kit})
         change(changed);
     const struct {
         HString version, shown, told;
@@ -174,7 +179,8 @@ TEST_F(EarlierAssemblies, NameTheComponentsThatTheyCannotShowAnyMore) {
                  {versionOf(rig, 2), "2/4", "Pin v2"},
                  {versionOf(rig, 3), "3/4", "Pin v3", true},
                  {versionOf(top, 1), "1/1/1", ""},
-                 {versionOf(top, 2), "2/2/4", "Pin v2"}};
+                 {versionOf(top, 2), "2/2/4", "Pin v2"},
+                 {versionOf(kit, 1), "0/4", "Pin v2"}};
     for (const int deleted : {2, 3})
         ASSERT_TRUE(Store::deleteVersion(versionOf(pin, deleted), true).isOk());
     for (const auto& each : cases) {
@@ -201,6 +207,10 @@ TEST_F(EarlierAssemblies, NameTheComponentsThatTheyCannotShowAnyMore) {
             EXPECT_EQ(told.text.empty(), each.told.empty()) << act << told.text;
         }
     }
+    const HString version = versionOf(top, 2);
+    EXPECT_EQ(exported([&](const auto& archive) { return archive.writeStored(version); }), "2/2/4");
+    closeAll();
+    EXPECT_EQ(copied(version, R"("XREFS")"), "2/2/4");
 }
 
 TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {
