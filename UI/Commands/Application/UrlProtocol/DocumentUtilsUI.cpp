@@ -130,9 +130,8 @@ void when(std::function<bool()> isReady, std::chrono::seconds limit, std::functi
     timer->start(0);
 }
 
-Ks::Status runCommand(const wchar_t* id, const LinkArguments& arguments = {},
-                      int accessPoint = CommandContext::programCode) {
-    CommandContext context = CommandContext::activeContext(accessPoint);
+Ks::Status runCommand(const wchar_t* id, const LinkArguments& arguments = {}) {
+    CommandContext context = CommandContext::activeContext(CommandContext::programCode);
     for (const auto& [name, value] : arguments)
         context.addArgument(Ks::UniqueString::find(Ks::ToHString(name), true), value);
     return CommandMgr::get()->executeCommand(id, context);
@@ -298,7 +297,7 @@ bool DocumentUtilsUI::openFromNimbo(const IString& url) {
     if (url.starts_with(L"urn:")) {
         // The command downloads a design that isn't in the cache, and tells the user if that fails.
         if (Ks::LinkUtility::isLineageURIOrVersionURI(url))
-            runCommand(L"CyclonOpenAttachmentCommand", {{L"fileUri", url}}, CommandContext::click);
+            runCommand(L"CyclonOpenAttachmentCommand", {{L"fileUri", url}});
         return true;
     }
     appLog(LogType::information, L"[openFromNimbo] url received: " + withoutSecrets(url));

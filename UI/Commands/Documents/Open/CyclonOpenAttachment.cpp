@@ -152,17 +152,18 @@ namespace {
 /// the order of his clicks, and the last one is in front.
 class Turn {
 public:
-    /// Returns false when the design has to wait. It is opened later.
+    /// Returns false when the design has to wait. It is opened later. Scripts don't wait, since they use the
+    /// design at once, and neither does the design of the selected component, which may change until then.
     bool begin(const CommandContext& context) {
-        const bool isClick = context.commandAccessPoint() != CommandContext::programCode &&
-                             context.commandAccessPoint() != CommandContext::noAccessPoint;
-        if (!current_.expired()) {
-            if (isClick)
-                waiting_.push_back(context);
-            return !isClick;
+        if (current_.expired()) {
+            current_ = own_ = std::make_shared<int>();
+            return true;
         }
-        current_ = own_ = std::make_shared<int>();
-        return true;
+        const bool waits =
+            !context.runAPIMode() && context.hasArgument(CyclonOpenAttachmentCmdDef::fileUri());
+        if (waits)
+            waiting_.push_back(context);
+        return !waits;
     }
     ~Turn() {
         if (own_ && !CloudFileStore::get()->isSignedIn())
