@@ -278,17 +278,11 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
 /// Waits for uploads that will bring newer versions of what the design shows.
 void awaitUploads(const Ks::Document& document, Ks::Status& status) {
     const Ks::LongWork::Series uploads(text("UpdateReferences", "Update References"));
-    status += Ks::Presence::awaitNews();
-    if (status.isError())
-        return;
-    bool anyUpload = false;
     for (const Ks::NewerWork& each : Ks::NewerWork::all(document)) {
-        if (each.remedy != Ks::NewerWork::store || status.isError())
-            continue;
-        anyUpload = true;
-        Ks::CloudService::awaitMissingSaves(each.urn, status);
+        if (each.remedy == Ks::NewerWork::store && !status.isError())
+            Ks::CloudService::awaitMissingSaves(each.urn, status);
     }
-    if (!anyUpload || status.isError())
+    if (status.isError())
         return;
     // A slow service tells only later what the uploads have brought.
     status += Ks::Presence::awaitNews();
