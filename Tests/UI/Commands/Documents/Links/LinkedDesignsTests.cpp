@@ -1456,6 +1456,13 @@ TEST_F(LinkedDesignsTest, NewComponentsWithTheNameOfAnotherDesignGetNumbers) {
     for (const char* name : {"Pin (2)", "Pin (3)"})
         EXPECT_EQ(service.usedBy(item(name, home).id).size(), 1u) << name;
     EXPECT_TRUE(service.usedBy(item("Pin", home).id).empty());
+
+    newDesign(L"Untitled");
+    run("Document.NewComponentInPlace Rack");
+    click({L"okButton"});
+    run("Dashboard.SaveCmd Saved Rack");
+    waitForUploads();
+    EXPECT_EQ(service.usedBy(item("Rack (2)", home).id).size(), 1u) << "the assembly must keep its name";
 }
 
 TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsComponent) {
