@@ -161,7 +161,7 @@ function goOnWith(team) {
     const chosen = () => [...controls.querySelectorAll("input:checked")].map(({ value }) => value);
     show(
         `Take projects to ${team.name}`,
-        "They move with all their versions and comments, and can't be moved back.",
+        "They move with all their versions and comments, and can't be moved back. People who aren't in the team lose access to them.",
         make("ul", { className: "long" }, choices.projects.map(row)),
         [
             { title: "Back", run: showTeams },

@@ -15,10 +15,13 @@ void giveOwnBlocks(const fs::path& file) {
         return;
     // If there is little room on the disk, the file stays shared, so that there is room for the next save.
     const bool hasRoom = fs::space(file, gone).available / 2 >= fs::file_size(file, gone);
-    const Status status =
-        hasRoom
-            ? FileUtil::writeFile(file, [&](const fs::path& beside) { return FileUtil::copy(file, beside); })
-            : FileUtil::failure(file, ENOSPC);
+    const auto copy = [&](const fs::path& beside) {
+        const Status copied = FileUtil::copy(file, beside);
+        // Whoever is reading the file, as for an archive, would take it for changed.
+        fs::last_write_time(beside, fs::last_write_time(file, gone), gone);
+        return copied;
+    };
+    const Status status = hasRoom ? FileUtil::writeFile(file, copy) : FileUtil::failure(file, ENOSPC);
     if (status.isError())
         appLog(LogType::warning, L"A file still shares its blocks with another one: " + status.toString());
 }

@@ -1,5 +1,6 @@
 #include "Platform/Scene/SceneAssetAdapter.h"
 
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Units.h"
 #include "Platform/Data/Documents/AssetSettings.h"
@@ -460,11 +461,11 @@ void SceneAssetAdapter::applyEmphases() {
 bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height) {
     bringUpToDate();
     const auto fragment = ViewFragment::make();
-    show(fragment.get());
     fragment->scene(design_.get());
     // With own settings, so that the picture doesn't depend on what the user is looking at.
     const auto params = makeRef<IRenderParams>();
-    params->sceneUp(fragment->renderParams()->sceneUp());
+    if (const auto* settings = CommonData::CommonDataAssetSettings::of(asset_))
+        params->sceneUp(settings->sceneUp());
     params->layoutGrid(false);
     params->ambientOcclusionEnabled(false);
     params->hiddenCategories({Category::workPlanes, Category::jointOrigins});
@@ -478,6 +479,12 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     Renderer::Picture options;
     options.transparentBackground = true;
     options.samples = 4;  // enough for smooth edges
+    // With thousands of components, tracing takes about as long as drawing. During a save, the window is
+    // painted in between.
+    if (LongWork::isRunning()) {
+        TracedScene::of(design_.get(), params->hiddenCategories());
+        LongWork::InSteps(IString()).goOn();
+    }
     colorByComponent(false);
     QImage picture = Renderer::picture(*view, {width, height}, options);
     markIfBlank(picture);

@@ -184,6 +184,8 @@ public:
     /// The names of copied designs with changes that had not arrived in the project, so that the copies lack
     /// them.
     const std::set<HString>& withoutLastSave() const { return withoutLastSave_; }
+    /// The versions of components that the originals had shown, but that were deleted since.
+    const std::vector<HString>& notShown() const { return notShown_; }
 
 private:
     /// Returns false if the design is copied already.
@@ -276,6 +278,8 @@ private:
             document = DesignFile::read(ToIString(version.file), status);
         if (document)
             pinWhatStays(*document, copy.composition);
+        std::ranges::copy(EarlierVersions::deletedComponents(copy.versionUrn, copy.composition),
+                          std::back_inserter(notShown_));
         for (Reference& reference : version.references) {
             const auto link =
                 document ? document->linkMgr()->linkInfo(ToIString(reference.toItemId)) : nullptr;
@@ -289,7 +293,7 @@ private:
             } else if (link && reference.kind == "XREF") {
                 // For the newest version this is 0, so that the copy refers to the one that is newest now.
                 reference.toVersion =
-                    numberOfVersion(EarlierVersions::shownThrough(*link, copy.composition).urn);
+                    EarlierVersions::isPinned(*link) ? numberOfVersion(ToHString(link->versionUrn())) : 0;
             }
         }
         // Damaged designs and files of other types are copied unchanged. With any other error, such as a
@@ -408,6 +412,7 @@ private:
     /// For `LinkInfo::keepCopies`.
     std::map<HString, HString> copiesByUrn_;
     std::set<HString> withoutLastSave_;
+    std::vector<HString> notShown_;
     Status status_;
 };
 
@@ -447,8 +452,10 @@ Status copy(const JSONRef& items, const HString& folderId, const std::set<HStrin
     }
     copier.addRelated(components, drawings);
     const Status status = copier.run();
-    if (status.isOk())
+    if (status.isOk()) {
         tellWhatIsMissing(copier.withoutLastSave());
+        EarlierVersions::tellNotShown(copier.notShown());
+    }
     return status;
 }
 

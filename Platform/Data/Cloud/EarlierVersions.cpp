@@ -20,6 +20,8 @@
 
 #include <boost/format.hpp>
 
+#include <span>
+
 namespace fs = std::filesystem;
 
 namespace Ks::EarlierVersions {
@@ -511,7 +513,8 @@ static void pinIfEarlier(LinkInfo& link, const std::vector<HString>& shown) {
 }
 
 void pinAsSaved(LinkInfo& link, const ShownDesign& component) {
-    if (component.reason != ShownDesign::asSaved || !Store::isVersionId(component.urn))
+    // The newest version takes the place of a deleted one.
+    if (component.reason != ShownDesign::asSaved || !LocalService::get()->version(component.urn))
         return;
     pinIfEarlier(link, followedFrom(component.urn, component.below));
 }
@@ -568,14 +571,24 @@ Store::Composition compositionIn(const Document& document) {
                                                         : Store::Composition();
 }
 
+/// Returns the version of a component that a design with this composition shows. This is the newest one if
+/// the version of that time was deleted.
+static HString shownIn(const Store::Composition& composition, const HString& lineage) {
+    const auto& service = *LocalService::get();
+    const HString version = composition.shown(lineage);
+    const auto item =
+        Store::isVersionId(version) && !service.version(version) ? service.item(lineage) : std::nullopt;
+    return item ? item->tipVersionId() : version;
+}
+
 ShownDesign shownThrough(const LinkInfo& link, const Store::Composition& composition) {
     const HString version = ToHString(link.versionUrn()), lineage = ToHString(link.lineageId());
     if (isPinned(link) && !link.keptVersions().empty())
         return {ShownDesign::chosen, version, Store::Composition::of(link.keptVersions())};
     if (link.keepsGeometry() || isPinned(link))
         return {ShownDesign::chosen, version.empty() ? lineage : version, compositionOf(version)};
-    return {composition.isNewest() ? ShownDesign::newest : ShownDesign::asSaved, composition.shown(lineage),
-            composition};
+    return {composition.isNewest() ? ShownDesign::newest : ShownDesign::asSaved,
+            shownIn(composition, lineage), composition};
 }
 
 std::vector<std::pair<Store::Reference, ShownDesign>> shownBy(const HString& versionUrn,
@@ -598,15 +611,17 @@ std::vector<std::pair<Store::Reference, ShownDesign>> shownBy(const HString& ver
             shown.push_back({reference, shownThrough(*link->second, composition)});
         else
             shown.push_back(
-                {reference, {.urn = composition.shown(reference.toItemId), .below = composition}});
+                {reference, {.urn = shownIn(composition, reference.toItemId), .below = composition}});
     }
     return shown;
 }
 
 bool hasNewerComponents(const HString& versionUrn) {
-    const auto versions = followedFrom(versionUrn, Store::Composition::savedIn(versionUrn));
-    return std::any_of(versions.begin() + 1, versions.end(),
-                       [](const HString& version) { return isEarlier(version); });
+    const auto saved = Store::Composition::savedIn(versionUrn);
+    const auto versions = followedFrom(versionUrn, saved);
+    return std::any_of(versions.begin() + 1, versions.end(), [&](const HString& version) {
+        return isEarlier(saved.shown(Store::lineageOf(version)));
+    });
 }
 
 std::vector<HString> versionsNotShown(const Document& document) {
@@ -621,6 +636,33 @@ std::vector<HString> versionsNotShown(const Document& document) {
             versions.push_back(then);
     }
     return versions;
+}
+
+std::vector<HString> deletedComponents(const HString& versionUrn, const Store::Composition& composition) {
+    if (composition.isNewest())
+        return {};
+    auto versions = followedFrom(versionUrn, composition);
+    std::erase_if(versions, [](const HString& version) { return LocalService::get()->version(version); });
+    return versions;
+}
+
+void tellNotShown(const std::vector<HString>& versions) {
+    if (versions.empty())
+        return;
+    constexpr std::size_t mostNamed = 8;
+    IString names;
+    for (const HString& version : std::span(versions).first(std::min(versions.size(), mostNamed))) {
+        const int number = Store::numberOfVersion(version);
+        names += L"<br>" + Strings::sanitizeName(DesignStates::get()->ask(Store::lineageOf(version)).name) +
+                 (number > 0 ? L" v" + std::to_wstring(number) : L"");
+    }
+    if (versions.size() > mostNamed)
+        names += L"<br>...";
+    CloudFileStore::fireErrorMessage(
+        text("ComponentVersionsGone",
+             "These versions of components aren't available. Others are shown in their place:") +
+            names,
+        false, text("ComponentVersionsGoneTitle", "Other Versions of Components"));
 }
 
 bool showsNewerComponents(const Document& document) {
@@ -820,6 +862,8 @@ Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
         TransactionScope step(holder.transactionMgr(), text("ChooseVersion", "Choose Version"));
         holder.linkMgr()->addLink(chosen);
         step.commit();
+        if (isEarlier(versionUrn))
+            tellNotShown(versionsNotShown(*chosen->toDocument()));
     }
     if (closing.hasHappened())
         return {};

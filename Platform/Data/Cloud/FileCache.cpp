@@ -147,9 +147,12 @@ FileCache::Path FileCache::folder() const {
 }
 
 std::optional<CloudFile> FileCache::byPath(const Path& file) const {
-    const Path plain = file.lexically_normal();
     std::lock_guard lock(mutex_);
-    if (folder_.empty() || plain.parent_path().parent_path() != folder_)
+    // Most other files are recognized without normalizing their paths, which takes long for a large assembly.
+    if (folder_.empty() || file.native().find(folder_.filename().native()) == HString::npos)
+        return {};
+    const Path plain = file.lexically_normal();
+    if (plain.parent_path().parent_path() != folder_)
         return {};
     const auto found = entries_.find(plain.parent_path().filename().native());
     return found != entries_.end() && found->file.localPath == plain ? std::optional(found->file)

@@ -51,7 +51,9 @@ QueueItem queueItemOf(const fs::path& source, const JSONNode& request, const Sto
         arguments["sources"].push_back(fs::absolute(each.toStdString()).string());
     arguments["description"] = request["versionNotes"].asHString();
     arguments["options"] = request["moreOptions"].asHString();
-    arguments["subfolders"] = request["subfolders"].asHString();
+    // New parts of an existing assembly are stored beside it.
+    const HString subfolders = request["subfolders"].asHString();
+    arguments["subfolders"] = existing && !subfolders.empty() ? "." : subfolders;
     if (existing)
         arguments["base"] = existing->tipVersion;
     arguments["isArchive"] = type == ImportType::archive;

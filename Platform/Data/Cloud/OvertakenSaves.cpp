@@ -232,11 +232,13 @@ void followSeparateCopies(Document& opened) {
         opened.clearChange();
 }
 
-bool showsSeparateCopies(const Document& open, const HString& versionUrn) {
+bool showsVersion(const Document& open, const HString& versionUrn) {
     const auto file = EarlierVersions::openVersion(open);
     const auto version = service().version(versionUrn);
     if (!file || !version || file->versionUrn != versionUrn)
         return false;
+    if (!open.replacesOtherWork())
+        return true;
     const JSONNode properties(version->properties);
     const auto copies = separateCopies(properties["shown"]);
     return std::ranges::none_of(open.linkMgr()->allLinkInfos(), [&](const auto& link) {

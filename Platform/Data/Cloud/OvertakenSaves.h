@@ -59,9 +59,10 @@ void makeOwnDesign(Store::NewVersion& version, const HString& original, const st
 /// Called when an assembly is opened whose save still waits. If a colleague has converted a component, and
 /// the user's changes to it have already arrived as a separate copy, the assembly shows this copy.
 void followSeparateCopies(Document& opened);
-/// Whether an open assembly differs from this version of it only because the upload has led links to separate
-/// copies, and shows these copies already.
-bool showsSeparateCopies(const Document& open, const HString& versionUrn);
+/// Whether an open design shows this version, although its URL may still name the one before its last upload.
+/// The version of an assembly may differ in the links that the upload has led to separate copies. Then the
+/// assembly must show these copies already.
+bool showsVersion(const Document& open, const HString& versionUrn);
 /// Makes an assembly refer to the separate copies that its components have become after they were saved
 /// together with it. Writes it to `file`. Returns false if nothing has changed.
 bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file);

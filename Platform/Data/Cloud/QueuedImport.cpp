@@ -65,12 +65,69 @@ Status findFolder(const QString& path, HString& parent) {
     return {};
 }
 
+/// Some programs count the versions of a file in its ending, as in "part.prt.3".
+bool isNumber(const HString& ending) {
+    return !ending.empty() && std::ranges::all_of(ending, [](char c) { return c >= '0' && c <= '9'; });
+}
+
+/// Returns the path from the assembly to the file of a part, by which the next upload recognises the part.
+HString placeOf(const QueueItem& item, std::size_t number) {
+    const fs::path place = sourceOf(item, number).lexically_relative(sourceOf(item).parent_path());
+    return (isNumber(extensionOf(place)) ? fs::path(place).replace_extension() : place).string();
+}
+
+/// Returns the parts that were uploaded with an assembly, by the places of their files. The newest version
+/// of the assembly may have been uploaded without some of them.
+std::map<HString, Store::Reference> partsOf(const HString& assembly) {
+    const LocalService& service = *LocalService::get();
+    std::map<HString, Store::Reference> parts;
+    std::set<HString> known;
+    for (const Store::Version& version : service.versions(assembly)) {
+        for (const Store::Reference& part : service.references(version.id)) {
+            const auto item = known.insert(part.toItemId).second ? service.item(part.toItemId) : std::nullopt;
+            const auto stored = service.version(Store::versionId(part.toItemId, part.toVersion));
+            if (item && !item->trashed && stored)
+                parts.try_emplace(JSONNode(stored->properties)["source"].asHString(), part);
+        }
+    }
+    return parts;
+}
+
+HString hashOf(const fs::path& file) {
+    HString hash;
+    Store::hashFile(file, hash);
+    return hash;
+}
+
+/// Whether the part was made from a file with the same content.
+bool isMadeFrom(const Store::Reference& part, const fs::path& file) {
+    const auto version = LocalService::get()->version(Store::versionId(part.toItemId, part.toVersion));
+    return JSONNode(version->properties)["sourceHash"].asHString(version->content) == hashOf(file);
+}
+
+/// The part number of an item that gets a new version. The new version keeps it, since other systems may use
+/// it. Empty for a new item.
+IString formerPartNumber(const HString& itemId) {
+    const auto item = LocalService::get()->item(itemId);
+    const auto former = item ? LocalService::get()->version(item->tipVersionId()) : std::nullopt;
+    return JSONNode(former ? former->properties : "{}")["partNumber"].asIString();
+}
+
+/// Whether the user may replace the part, and nobody has changed it since its file was uploaded.
+bool isReplaceable(const Store::Reference& part, const Store::Item& item) {
+    const LocalService& service = *LocalService::get();
+    const auto newest = service.version(item.tipVersionId());
+    return item.subType.empty() && service.role(item.folderId) >= Store::Role::editor &&
+           (newest->number == part.toVersion ||
+            (newest->createdBy == service.currentUserId() && JSONNode(newest->properties).exists("source")));
+}
+
 }  // namespace
 
 Status QueuedImport::prepare() {
     existing_ = LocalService::get()->item(item_.lineageUrn);
     // An earlier session has stored the item, but ended before it removed the import from the queue.
-    if (existing_ && item_.target == QueueItem::Target::newItem)
+    if (existing_ && (item_.target == QueueItem::Target::newItem || LocalService::get()->version(item_.id)))
         return {};
     const fs::path top = presentContentOf(item_);
     if (std::error_code error; !fs::is_regular_file(top, error))
@@ -83,13 +140,31 @@ Status QueuedImport::prepare() {
     // Files that an assembly needs are stored first, so that the assembly can refer to them.
     Status status;
     std::vector<Store::Reference> parts;
+    const auto formerParts = partsOf(item_.lineageUrn);
     for (std::size_t i = 1; i < item_.arguments["sources"].size(); ++i) {
         const fs::path file = presentContentOf(item_, i);
-        const Store::Reference part{
+        Store::Reference part{
             .toItemId = Store::newLineageId(), .toVersion = 1, .name = file.stem().string()};
+        const auto former = formerParts.find(placeOf(item_, i));
+        const bool isKnown = former != formerParts.end();
+        if (isKnown && isMadeFrom(former->second, file)) {
+            parts.push_back(former->second);
+            continue;
+        }
+        const auto item = isKnown ? LocalService::get()->item(former->second.toItemId) : std::nullopt;
+        if (item && isReplaceable(former->second, *item)) {
+            part = {.toItemId = item->id, .toVersion = item->tipVersion + 1, .name = item->name};
+            newVersions_.push_back(part);
+        } else if (item) {
+            status.addWarning(
+                ToIString(item->name) +
+                StringTable::getLocalizedString("KsData", "ImportPartChanged",
+                                                ": This part was changed in its project since its last "
+                                                "upload, so the new file was stored beside it."));
+        }
         std::error_code error;
         const Status own = fs::is_regular_file(file, error)
-                               ? prepareFile({.itemId = part.toItemId, .name = part.name, .file = file})
+                               ? prepareFile({.itemId = part.toItemId, .name = part.name, .file = file}, i)
                                : unreadable(sourceOf(item_, i));
         if (Progress::current().isCancelled())
             return LongWork::cancelled();
@@ -106,7 +181,8 @@ Status QueuedImport::prepare() {
         FileImportEventSource::get()->fireZipWrapperFailed(event);
     }
     return status += prepareFile(
-               {.itemId = item_.lineageUrn, .name = ToHString(item_.name), .file = top, .references = parts});
+               {.itemId = item_.lineageUrn, .name = ToHString(item_.name), .file = top, .references = parts},
+               0);
 }
 
 Status QueuedImport::prepareDesigns(const fs::path& source) {
@@ -118,21 +194,15 @@ Status QueuedImport::prepareDesigns(const fs::path& source) {
         if (status.isError())
             return status;
         Store::NewVersion version = archive_.versionOf(*design);
-        if (version.itemId == item_.lineageUrn && existing_)
-            status += keepPartNumber(version);
+        status += keepPartNumber(version);
         status += Progress::current().isCancelled() ? LongWork::cancelled()
                                                     : add(std::move(version), archive_.membersOf(*design));
     }
     return status;
 }
 
-IString QueuedImport::formerPartNumber() const {
-    const auto former = LocalService::get()->version(existing_->tipVersionId());
-    return JSONNode(former ? former->properties : "{}")["partNumber"].asIString();
-}
-
-Status QueuedImport::keepPartNumber(Store::NewVersion& version) const {
-    const IString number = formerPartNumber(), path = ToIString(version.file);
+Status QueuedImport::keepPartNumber(Store::NewVersion& version) {
+    const IString number = formerPartNumber(version.itemId), path = ToIString(version.file);
     Status status;
     const StrongRef<Document> design = number.empty() ? nullptr : DesignFile::read(path, status);
     if (!design || PartNumbers::of(*design) == number)
@@ -144,12 +214,15 @@ Status QueuedImport::keepPartNumber(Store::NewVersion& version) const {
     return DesignFile::write(*design, path, status) ? Status() : status;
 }
 
-Status QueuedImport::prepareFile(Store::NewVersion version) {
+Status QueuedImport::prepareFile(Store::NewVersion version, std::size_t number) {
     const IString path = ToIString(version.file);
-    const bool isTop = version.itemId == item_.lineageUrn,
-               wantsDesign = item_.arguments["wantsDesign"].asBool();
-    const Translator* const translator = wantsDesign ? TranslatorFileRecognizer().translator(path) : nullptr;
+    const bool wantsDesign = item_.arguments["wantsDesign"].asBool();
+    const Translator* const translator =
+        wantsDesign || number > 0 ? TranslatorFileRecognizer().translator(path) : nullptr;
+    const JSONNode properties;
+    properties["source"] = placeOf(item_, number);
     if (!translator) {
+        version.properties = properties.stringify();
         version.extension = extensionOf(version.file);
         version.shareFile = true;
         isUntranslated_ |=
@@ -162,10 +235,14 @@ Status QueuedImport::prepareFile(Store::NewVersion version) {
         return status;
     design->lineageId(ToIString(version.itemId));
     design->setDocumentNameSilently(ToIString(version.name));
-    const IString former = isTop && existing_ ? formerPartNumber() : IString();
+    const IString former = formerPartNumber(version.itemId);
     PartNumbers::set(*design, former.empty() ? PartNumbers::next() : former);
     version.extension = "v3d";
-    version.properties = PartNumbers::versionProperties(*design);
+    for (const JSONNode numbers(PartNumbers::versionProperties(*design));
+         const JSONRef& each : numbers.children())
+        properties[each.name()] = each;
+    properties["sourceHash"] = hashOf(version.file);
+    version.properties = properties.stringify();
     version.file = designs_.emplace_back(version.extension).path();
     version.shareFile = true;
     translated_.push_back(design);
@@ -174,19 +251,14 @@ Status QueuedImport::prepareFile(Store::NewVersion version) {
 
 Status QueuedImport::add(Store::NewVersion version, std::map<HString, HString> members) {
     const bool isTop = version.itemId == item_.lineageUrn;
-    if (isTop && existing_) {
-        // Some programs count the versions of a file in its ending, as in "part.prt.3".
-        const auto isNumber = [](const HString& ending) {
-            return !ending.empty() &&
-                   std::ranges::all_of(ending, [](char c) { return c >= '0' && c <= '9'; });
-        };
-        if (!Strings::equalIgnoringCase(ToIString(version.extension), ToIString(existing_->extension)) &&
-            !(isNumber(version.extension) && isNumber(existing_->extension)))
+    if (const auto existing = LocalService::get()->item(version.itemId)) {
+        if (!Strings::equalIgnoringCase(ToIString(version.extension), ToIString(existing->extension)) &&
+            !(isNumber(version.extension) && isNumber(existing->extension)))
             return refusal("ImportOtherKind", "The file can't be made into the kind of this item: ",
-                           ToIString(existing_->name + "." + existing_->extension));
+                           ToIString(existing->name + "." + existing->extension));
         // A configured design neither replaces another item nor is replaced by one, since other designs can
         // refer to its configurations and would lose these references.
-        if (!version.subType.empty() || !existing_->subType.empty())
+        if (!version.subType.empty() || !existing->subType.empty())
             return refusal("ImportConfigured",
                            "A configured design can't be replaced by a file, nor replace another design.");
         version.name.clear();
@@ -201,7 +273,7 @@ Status QueuedImport::add(Store::NewVersion version, std::map<HString, HString> m
         properties["isTemporary"] = true;
     version.properties = properties.stringify();
     version.description = item_.arguments["description"].asHString();
-    version.requestId = item_.id + "." + std::to_string(versions_.size());
+    version.requestId = isTop ? item_.id : item_.id + "." + std::to_string(versions_.size());
     subfolders_.push_back(subfoldersOf(item_, 0));
     return versions_.emplace_back(std::move(version), HString(), std::move(members)).prepare();
 }
@@ -225,6 +297,12 @@ Status QueuedImport::store(Store::Version& created) {
     if (status.isOk())
         status = service.atomically([&] {
             Status status;
+            for (const Store::Reference& part : newVersions_) {
+                // The next attempt finds what was changed meanwhile.
+                if (const auto item = service.item(part.toItemId); item->tipVersion + 1 != part.toVersion)
+                    return refusal("ImportPartNewer",
+                                   "A part was changed in its project: ", ToIString(item->name));
+            }
             auto place = subfolders_.begin();
             for (Store::DesignVersion& version : versions_) {
                 if (status.isOk())

@@ -50,11 +50,9 @@ public:
 
 private:
     Status prepareDesigns(const std::filesystem::path& source);
-    Status prepareFile(Store::NewVersion version);
-    /// The part number of the item that gets a new version. The new version keeps it, since other systems may
-    /// use it.
-    IString formerPartNumber() const;
-    Status keepPartNumber(Store::NewVersion& version) const;
+    /// `number` is the position of the file among those of the import.
+    Status prepareFile(Store::NewVersion version, std::size_t number);
+    static Status keepPartNumber(Store::NewVersion& version);
     Status add(Store::NewVersion version, std::map<HString, HString> members = {});
 
     const QueueItem item_;
@@ -63,6 +61,8 @@ private:
     std::list<TemporaryFile> designs_;
     std::vector<StrongRef<Document>> translated_;
     std::list<Store::DesignVersion> versions_;
+    /// The new versions of parts that an earlier upload of their assembly has stored.
+    std::vector<Store::Reference> newVersions_;
     /// The folder of each version, below the one that the user has chosen.
     std::vector<std::filesystem::path> subfolders_;
     /// Empty for a new version of an item.

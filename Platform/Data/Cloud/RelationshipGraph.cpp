@@ -67,8 +67,9 @@ std::filesystem::path downloadDesign(const HString& urn, bool previousVersion,
     return {};
 }
 
-/// Downloads the wanted version of a reference. If that fails, `fileOf` uses another cached version. Returns
-/// false when the user has cancelled, which the download reports as `missingReferences`.
+/// Downloads the wanted version of a reference, or the newest one if that was deleted. If that fails,
+/// `fileOf` uses another cached version. Returns false when the user has cancelled, which the download
+/// reports as `missingReferences`.
 bool fetchReference(const HString& urn) {
     std::error_code error;
     const auto cached = Store::isVersionId(urn) ? CloudFileStore::get()->fileById(urn) : nullptr;
@@ -76,10 +77,10 @@ bool fetchReference(const HString& urn) {
         return true;
     auto content = CloudFileStore::contentReady;
     try {
-        if (Store::isVersionId(urn))
+        if (LocalService::get()->version(urn))
             CloudFileStore::get()->downloadVersion(urn, content);
         else
-            CloudFileStore::get()->downloadLatest(urn, content);
+            CloudFileStore::get()->downloadLatest(Store::lineageOf(urn), content);
     } catch (const std::runtime_error& error) {
         appLog(LogType::warning, std::string("The wanted version of a reference: ") + error.what());
     }

@@ -234,7 +234,7 @@ private:
         if (document->replacesOtherWork()) {
             // A file that was uploaded to the design has replaced the cached one. The open document isn't
             // that version.
-            if (!showsSeparateCopies(*document, ToHString(event.versionUri)))
+            if (!showsVersion(*document, ToHString(event.versionUri)))
                 return;
             document->base(DesignFile::contentOf(document->path()));
         }

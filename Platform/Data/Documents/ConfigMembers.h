@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Singleton.h"
 
+#include <functional>
+
 namespace Ks {
 
 class Document;
@@ -25,7 +27,8 @@ public:
     /// How the design is to be saved. With `apiMode`, which scripts use, the user never has to be asked.
     virtual int saveState(Document* document, bool apiMode);
     /// Prepares the design for the chosen state, right before it is saved. A standard design loses its table.
-    virtual void takeSaveState(Document* document, int state);
+    /// If the save fails, the caller has to call the returned function, which takes this back.
+    [[nodiscard]] virtual std::function<void()> takeSaveState(Document* document, int state);
 };
 
 }  // namespace Ks

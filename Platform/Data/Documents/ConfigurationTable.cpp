@@ -125,19 +125,26 @@ int IConfigMemberUtil::saveState(Document* document, bool apiMode) {
     return apiMode ? convert : hasColumns ? mustConvert : mayConvert;
 }
 
-void IConfigMemberUtil::takeSaveState(Document* document, int state) {
+std::function<void()> IConfigMemberUtil::takeSaveState(Document* document, int state) {
     ConfigurationTable* const table = ConfigurationTable::of(document);
     if (!table || document->isConfiguredDesign())
-        return;
+        return [] {};
+    TransactionMgr* const history = document->transactionMgr();
     if (state == standard) {
-        TransactionScope step(document->transactionMgr(), L"Delete");
+        TransactionScope step(history, L"Delete");
         table->asset()->remove(table);
-        return step.commit();
+        step.commit();
+        return [history, removal = history->sessionTransaction()->doneChanges().back()] {
+            const Changes& done = history->sessionTransaction()->doneChanges();
+            if (!done.empty() && done.back() == removal && history->undo())
+                history->trimRedo();
+        };
     }
     ConfigurationTable::markConfigured(*document, true);
     // Other designs will refer to the rows, so the table must not disappear through undo or redo.
-    document->transactionMgr()->trimUndo();
-    document->transactionMgr()->trimRedo();
+    history->trimUndo();
+    history->trimRedo();
+    return [document] { ConfigurationTable::markConfigured(*document, false); };
 }
 
 }  // namespace Ks

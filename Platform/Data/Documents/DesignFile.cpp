@@ -460,9 +460,11 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
         MeshParts meshes(root->addFolder(folder));
         std::map<HString, json> segments;
         for (const auto& [id, entity] : asset.entities()) {
-            json properties = json::object();
+            json::object_t properties;
+            // A growing object would copy its members each time.
+            properties.reserve(entity->properties().size());
             for (const auto& [key, value] : entity->properties())
-                properties[key] = toJson(value, meshes);
+                properties.emplace(key, toJson(value, meshes));
             segments[asset.segmentOf(entity.get())->name()].push_back(
                 {{"id", id}, {"type", entity->type_}, {"properties", std::move(properties)}});
         }

@@ -77,16 +77,17 @@ struct NoticeWatch : DocumentEventSite, AssetEventSite {
     /// Ends the editing inside the closed design. If the closed design is itself being edited inside another
     /// one, that goes on, since the other one still shows it.
     void documentClosing(DocumentEvent& event) override { EIPMgr::get()->endEditInPlace(event.document()); }
-    /// The edited component can be deleted, which ends the editing until an undo brings the component back.
+    /// The edited component, or one that contains it, can be deleted or replaced. That ends the editing until
+    /// an undo brings the component back.
     void entitiesChanged(EntitiesChangedEvent& event) override {
         Document* const document = event.asset()->document();
         const Asset* const edited = EIPMgr::get()->editingAsset(document);
-        const auto isEdited = [document](const StrongRef<Entity>& entity) {
-            return EIPMgr::get()->isEdited(document, ObjectPath(entity.get()));
+        const auto leadsThere = [document](const StrongRef<Entity>& entity) {
+            return EIPMgr::get()->leadsToEdited(document, entity.get());
         };
-        if (!edited && !event.removed.empty())
+        if (!edited)
             EIPMgr::hideNotice(document);
-        else if (edited && std::ranges::any_of(event.added, isEdited))
+        else if (std::ranges::any_of(event.added, leadsThere))
             showNotice(document, edited->document());
     }
 };
@@ -120,7 +121,7 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
     // Also forgets a deleted component, so that an undo which brings it back doesn't go on with its editing.
     std::erase_if(sessions_, [document](const Session& former) { return former.document.get() == document; });
     const EntityChange change(path.leaf());
-    sessions_.push_back({document, query<Comp::ComponentInstance>(path.leaf())});
+    sessions_.push_back({document, {path.entities().begin(), path.entities().end()}});
     edited->contextDocumentForRWOpen(document);
     [[maybe_unused]] static const auto* const watch = new NoticeWatch;
     showNotice(document, edited);
@@ -156,17 +157,27 @@ void EIPMgr::endEditInPlace(Document* document) {
     if (edited && edited->document()->isDirty() && !edited->document()->contextDocumentForRWOpen())
         edited->document()->contextDocumentForRWOpen(document);
     std::erase_if(sessions_, [document](const Session& session) {
-        return !session.document || !session.instance || session.document.get() == document;
+        return !session.document || session.document.get() == document;
     });
 }
 
+const EIPMgr::Session* EIPMgr::session(const Document* document) const {
+    const auto found = std::ranges::find_if(
+        sessions_, [document](const Session& each) { return document && each.document.get() == document; });
+    return found == sessions_.end() ? nullptr : &*found;
+}
+
 const Comp::ComponentInstance* EIPMgr::editedInstance(const Document* document) const {
-    for (const Session& session : sessions_) {
-        if (document && session.document.get() == document && session.instance &&
-            !session.instance->isDeleted())
-            return session.instance.get();
+    const Session* const current = session(document);
+    const Comp::ComponentInstance* instance = nullptr;
+    for (std::size_t i = 0; current && i < current->path.size(); ++i) {
+        Entity* const entity = current->path[i].get();
+        const Comp::Component* const around = instance ? instance->targetComponent() : nullptr;
+        if (!entity || entity->isDeleted() || (i > 0 && !(around && around->asset() == entity->asset())))
+            return nullptr;
+        instance = query<Comp::ComponentInstance>(entity);
     }
-    return nullptr;
+    return instance;
 }
 
 Asset* EIPMgr::editingAsset(const Document* document) const {
@@ -184,6 +195,11 @@ bool EIPMgr::isEdited(const Document* document, const ObjectPath& path) const {
     const Entity* const instance = editedInstance(document);
     return instance && std::any_of(path.entities().begin(), path.entities().end(),
                                    [instance](const auto& entity) { return entity.get() == instance; });
+}
+
+bool EIPMgr::leadsToEdited(const Document* document, const Entity* object) const {
+    const Session* const current = session(document);
+    return current && std::ranges::count(current->path, object, &PassiveRef<Entity>::get) > 0;
 }
 
 bool EIPMgr::hasUnsavedCtxChanges(Document* document) {

@@ -37,15 +37,19 @@ public:
     Asset* editedAsset(Asset* shown) const;
     /// Whether the object belongs to what is being edited inside this design.
     bool isEdited(const Document* document, const ObjectPath& path) const;
+    /// Whether the object is or contains what is being edited inside this design.
+    bool leadsToEdited(const Document* document, const Entity* object) const;
     /// Whether a component that was edited inside this design has unsaved changes.
     static bool hasUnsavedCtxChanges(Document* document);
 
 private:
     struct Session {
         PassiveRef<Document> document;
-        PassiveRef<Comp::ComponentInstance> instance;
+        /// The edited instance, after those that contain it.
+        std::vector<PassiveRef<Entity>> path;
     };
     EIPMgr() = default;
+    const Session* session(const Document* document) const;
     const Comp::ComponentInstance* editedInstance(const Document* document) const;
 
     std::vector<Session> sessions_;

@@ -123,6 +123,16 @@ Status changeRole(const Item& item, const HString& name, bool onlyInFolder) {
     return status += service().setMember(project->hubId, {localUser, runsAll ? role->second : Role::editor});
 }
 
+/// Moves the file's project into the colleague's team.
+Status transfer(const Item& item, const Hub& hub) {
+    Status status;
+    {
+        const LocalServiceActor user(service().localUserId());
+        status = service().setMember(item.projectId, {colleagueId, Role::administrator});
+    }
+    return status.isError() ? status : service().moveProject(item.projectId, hub.id);
+}
+
 /// Moves an item into the project's folder with this name, which is created if needed.
 Status move(const Item& item, const HString& folderName) {
     const HString root = service().project(item.projectId).value_or(Project()).rootFolderId;
@@ -258,6 +268,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return service().renameItem(item->id, text);
     if (what == "move")
         return move(*item, text);
+    if (what == "transfer")
+        return transfer(*item, hub);
     if (what == "convert")
         return CloudService::convertToConfiguredDesign(*item);
     if (what == "trash")
@@ -272,8 +284,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     }
     return StatusCode::makeError(
         L"invite, admit, share, dismiss, accept, decline, open, close, reserve, save, type, release, lock, "
-        L"unlock, milestone, revision, convert, rename, move, trash, trashFolder, role, folderRole, comment, "
-        L"reply or uncomment");
+        L"unlock, milestone, revision, convert, rename, move, transfer, trash, trashFolder, role, "
+        L"folderRole, comment, reply or uncomment");
 }
 
 const TextCommandFunction colleagueCommand(
@@ -284,10 +296,10 @@ const TextCommandFunction colleagueCommand(
     "closes, reserves, saves, releases, locks, unlocks, renames, moves, trashes (alone or with its folder) "
     "or comments on a file of yours; replies to its newest comment or deletes her own last one; makes it a "
     "milestone, a revision or a configured design, or a file of another system, like "
-    "application/vnd.varnholt.step; or changes your role in its project or folder: none, reader, editor or "
-    "administrator.",
+    "application/vnd.varnholt.step; transfers its project to her team; or changes your role in its project "
+    "or folder: none, reader, editor or administrator.",
     "Store.Colleague invite [project] | admit|dismiss|accept|decline | share <project> [kind] | "
-    "open|close|reserve|save|type|release|lock|unlock|milestone|revision|convert|rename|move|trash|"
+    "open|close|reserve|save|type|release|lock|unlock|milestone|revision|convert|rename|move|transfer|trash|"
     "trashFolder|role|folderRole|comment|reply|uncomment <file> [text]",
     [](const TextCommandParameters& parameters) {
         return TextCommandResult(

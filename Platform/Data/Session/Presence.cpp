@@ -12,6 +12,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
@@ -42,6 +43,11 @@ LocalService& service() {
     return *LocalService::get();
 }
 
+/// Whether the user has only hidden or shown something. Colleagues can go on with the design meanwhile.
+bool isOnlyViewed(const Document& document) {
+    return document.isDirty() && StepOrder::areOfView(document);
+}
+
 /// An open design that belongs to a project. A new one has no `lineageUrl` until its first upload has
 /// arrived.
 struct OpenDesign {
@@ -51,10 +57,8 @@ struct OpenDesign {
     bool isUsed() const {
         return document->isDirty() || (!document->openedForReference() && !document->isNoUI());
     }
-    /// Whether the user has only hidden or shown something. Colleagues can go on with the design meanwhile.
-    bool isOnlyViewed() const { return document->isDirty() && StepOrder::areOfView(*document); }
     bool needsReservation() const {
-        return Utility::isImplicitReservationEnabled() && document->isDirty() && !isOnlyViewed() &&
+        return Utility::isImplicitReservationEnabled() && document->isDirty() && !isOnlyViewed(*document) &&
                document->isCloudTipVersion() && ICollaborationService::get()->canBeReserved(document.get());
     }
 };
@@ -94,8 +98,9 @@ std::set<HString> claimedDesigns() {
     return lineages;
 }
 
-void tellService(const std::vector<OpenDesign>& designs) {
-    std::set<HString> used, edited;
+/// `edited` are designs to reserve, in addition to the open ones with changes.
+void tellService(const std::vector<OpenDesign>& designs, std::set<HString> edited) {
+    std::set<HString> used;
     for (const OpenDesign& design : designs) {
         if (!design.isUsed())
             continue;
@@ -123,21 +128,13 @@ void tellService(const std::vector<OpenDesign>& designs) {
     }
 }
 
-/// Whether the design has a later version that wasn't made from the open one: one of somebody else, or a file
-/// that the user has uploaded.
+/// Whether the design has a later version that the open document doesn't show.
 bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
     const HString open = ToHString(design.document->url());
     // A save that waits for its upload will be the latest version.
-    if (!Store::isVersionId(open) || Store::numberOfVersion(open) >= item.tipVersion ||
-        CloudFileStore::get()->isLineageQueued(design.lineage))
-        return false;
-    const auto latest = service().version(item.tipVersionId());
-    const auto cached = CloudFileStore::get()->fileByPath(toPath(design.document->path()));
-    // After the upload of the user's own save, the cache knows the new version shortly before the open design
-    // does.
-    const bool isOwnSave = latest && latest->createdBy == service().currentUserId() && cached &&
-                           cached->versionNumber >= item.tipVersion && !design.document->replacesOtherWork();
-    return latest && !isOwnSave;
+    return Store::isVersionId(open) && Store::numberOfVersion(open) < item.tipVersion &&
+           !CloudFileStore::get()->isLineageQueued(design.lineage) &&
+           !CloudService::showsVersion(*design.document, item.tipVersionId());
 }
 
 /// Tells the read-only banner and the save commands that the user's right to save an open design has changed.
@@ -259,7 +256,14 @@ public:
 private:
     void documentFullyOpened(DocumentEvent&) override { update(); }
     void documentAlreadyOpen(DocumentEvent&) override { update(); }
-    void documentSaved(DocumentEvent&) override { updateLater(); }
+    void documentSaved(DocumentEvent& event) override {
+        if (!viewed_.contains(event.document()->sessionWideID()))
+            return updateLater();
+        // Nobody has reserved the design yet, and it may close before a later update.
+        const HString lineage = ToHString(event.document()->lineageId());
+        savedViews_.insert(lineage);
+        update(lineage);
+    }
     void documentClosed(DocumentEvent& event) override {
         const Document& closed = *event.document();
         known_.erase(closed.sessionWideID());
@@ -279,11 +283,10 @@ private:
         // would release its reservation too early.
         event.document()->isDirty() ? update(ToHString(event.document()->lineageId())) : updateLater();
     }
-    /// Who has hidden something already had changes before his first edit, so the event above doesn't report
-    /// it.
+    /// The event above doesn't report the first edit after something was hidden, nor that it was undone.
     void entitiesChanged(EntitiesChangedEvent& event) override {
         const Document& document = *event.asset()->document();
-        if (viewed_.contains(document.sessionWideID()) && !StepOrder::areOfView(document))
+        if (document.isCloud() && viewed_.contains(document.sessionWideID()) != isOnlyViewed(document))
             update(ToHString(document.lineageId()));
     }
     void readOnlyStateChanged(DRSEvent& event) override {
@@ -382,7 +385,7 @@ private:
             std::vector<Document*> opened;
             viewed_.clear();
             for (const OpenDesign& design : designs) {
-                if (design.isOnlyViewed())
+                if (isOnlyViewed(*design.document))
                     viewed_.insert(design.document->sessionWideID());
                 if (!known_.contains(design.document->sessionWideID()))
                     opened.push_back(design.document.get());
@@ -396,8 +399,12 @@ private:
                     followItem(design, wasKnown);
                 followReservation(design);
             }
-            if (answers)
-                tellService(designs);
+            if (!answers)
+                continue;
+            std::erase_if(savedViews_, [](const HString& lineage) {
+                return !CloudFileStore::get()->isLineageQueued(lineage);
+            });
+            tellService(designs, savedViews_);
         }
         running_ = false;
     }
@@ -409,6 +416,8 @@ private:
     std::set<std::uint32_t> known_;
     /// The open designs for which `isOnlyViewed` was true, by `sessionWideID`.
     std::set<std::uint32_t> viewed_;
+    /// The designs that were saved in this state, until their uploads have arrived.
+    std::set<HString> savedViews_;
     bool left_ = false, waiting_ = false, asking_ = false, running_ = false, again_ = false;
 };
 

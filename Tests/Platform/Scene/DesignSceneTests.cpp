@@ -6,6 +6,7 @@
 #include "Tests/Support/Designs.h"
 #include "Tests/Support/TestSupport.h"
 
+#include <QtCore/QTimer>
 #include <QtGui/QImage>
 
 using namespace Ks;
@@ -163,6 +164,17 @@ TEST_F(DesignScene, ThumbnailsShowTheDesignOnClearGround) {
     adapter->saveThumbnail(ToIString(file), 256, 256);
     EXPECT_EQ(QImage(QString::fromStdString(file.string())), picture)
         << "the selection must not be visible in the picture";
+}
+
+TEST_F(DesignScene, AChangeWhileTheThumbnailIsDrawnIsInTheSavedFile) {
+    QTimer::singleShot(0, [&] { plate->name(L"Changed"); });
+    const IString saved = ToIString(Tests::newFolder() / "saved.v3d");
+    Status status;
+    ASSERT_TRUE(DesignFile::write(*asset->document(), saved, status));
+    ASSERT_EQ(plate->name(), L"Changed") << "the window must be painted while the thumbnail is drawn";
+    const auto stored = DesignFile::read(saved, status);
+    ASSERT_TRUE(stored) << ToHString(status.toString());
+    EXPECT_EQ(stored->activeAsset()->entity(plate->id())->name(), L"Changed");
 }
 
 TEST_F(DesignScene, NamedViewsAreChangedByRequestsAndUndone) {

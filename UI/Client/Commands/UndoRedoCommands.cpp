@@ -215,6 +215,9 @@ std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session,
     };
     for (const Ks::Document* const document : Ks::DocumentMgr::get()->openDocuments()) {
         const Ks::Transaction& all = *document->transactionMgr()->sessionTransaction();
+        // Most components of a large assembly have none.
+        if (all.doneChanges().empty() && all.undoneChanges().empty())
+            continue;
         const bool areLeftOut = knownObstacles.contains({shown, nextOf(all, isUndo)});
         take(document, all.doneChanges(), isUndo && !areLeftOut);
         take(document, all.undoneChanges(), !isUndo && !areLeftOut);

@@ -56,7 +56,7 @@ std::optional<std::vector<std::pair<Ks::IString, BoxAnswers>>> held;
 /// Records the run of a command as a line that runs it again.
 class CommandTrigger : public Ks::TranscriptTrigger {
 public:
-    explicit CommandTrigger(const CommandBase& command) : command(command) {
+    explicit CommandTrigger(const CommandBase& command) : command(command), lacksDesign_(lacksDesign()) {
         // While an interactive command is open, the user can start others, which get lines of their own. An
         // ordinary command starts others itself, also in a replay, so these get none.
         setIgnoreNestedTrigger(!command.isInteractive());
@@ -85,7 +85,7 @@ private:
                 line += L" " + quote(Ks::ToIString(name->name())) + L" " + quote(text);
         }
         const bool recorded =
-            !dropped && !lacksDesign() && context.executionBehavior() != CommandTranscript::unrecorded;
+            !dropped && !lacksDesign_ && context.executionBehavior() != CommandTranscript::unrecorded;
         if (recorded && held)
             return held->emplace_back(line, boxAnswers), false;
         if (recorded)
@@ -97,11 +97,12 @@ private:
     /// user.
     bool lacksDesign() const {
         const CommandContext& context = command.commandContext();
-        return !hadDesign_ && !ActiveAssetUtils::assetSession() && !command.isInteractive() &&
+        return !ActiveAssetUtils::assetSession() && !command.isInteractive() &&
                context.argumentMap().empty() && !command.commandDefinition()->isApplicable(&context);
     }
 
-    const bool hadDesign_ = ActiveAssetUtils::assetSession() != nullptr;
+    /// Determined before the command runs, since Full Screen doesn't apply any more when it is done.
+    const bool lacksDesign_;
     std::map<const Ks::UniqueString*, std::pair<CommandContext::Argument, Ks::IString>> atBegin_;
 };
 

@@ -171,7 +171,7 @@ public:
     /// Called before the page is deleted.
     void release() {
         browser_ = nullptr;
-        setWebChannel(nullptr);
+        closeChannel();
         if (object)
             object->deleteLater();
         object = nullptr;
@@ -189,8 +189,12 @@ public:
 
     /// Only our own pages get a channel to the application.
     void openChannel(const QUrl& url) {
-        setWebChannel(object && FrameworkJavaScriptHandler::get()->isAllowed(url) ? &channel : nullptr);
+        if (object && FrameworkJavaScriptHandler::get()->isAllowed(url))
+            setWebChannel(&channel);
+        else
+            closeChannel();
     }
+    bool hasChannel() const { return webChannel() == &channel; }
 
     QPointer<JavaScriptObject> object;
     /// The last address that was found to be allowed, since checking its path for each event takes long.
@@ -238,6 +242,13 @@ protected:
     }
 
 private:
+    /// The web engine crashes if a page connects just when its channel has been removed. So the page gets an
+    /// empty channel instead, which its scripts don't see.
+    void closeChannel() {
+        if (hasChannel())
+            setWebChannel(&noChannel_, QWebEngineScript::ApplicationWorld);
+    }
+
     void adopt(JavaScriptObject* newObject) {
         object = newObject;
         object->setParent(this);
@@ -343,6 +354,7 @@ private:
     }
 
     SingleTabBrowser* browser_;
+    QWebChannel noChannel_;
 };
 
 SingleTabBrowser::SingleTabBrowser(const WebBrowserSettings* settings, QWidget* parent)
@@ -391,7 +403,7 @@ std::uint64_t SingleTabBrowser::load(const Ks::IString& address, const WebBrowse
     // If the previous page had no channel, the channel is opened now. `acceptNavigationRequest` also opens
     // it, but possibly only after the new page's process has started, and the page wouldn't find the channel
     // then.
-    if (!page_->url().isEmpty() && !page_->webChannel())
+    if (!page_->url().isEmpty() && !page_->hasChannel())
         page_->openChannel(url);
     view_->load(url);
     return ++lastNumber;

@@ -63,20 +63,24 @@ private:
     }
 
     void documentFullyOpened(Ks::DocumentEvent&) override { update(); }
-    void documentSaved(Ks::DocumentEvent&) override { update(); }
-    void documentLineageIdChanged(Ks::DocumentEvent&) override { update(); }
-    /// For references, the update is delayed, since thousands of components may close together with their
-    /// assembly.
+    void documentSaved(Ks::DocumentEvent&) override { updateLater(); }
+    void documentLineageIdChanged(Ks::DocumentEvent&) override { updateLater(); }
     void documentClosed(Ks::DocumentEvent& event) override {
-        if (!event.document()->openedForReference())
+        if (event.document()->openedForReference())
+            updateLater();
+        else
             update();
-        else if (!std::exchange(isUpdateQueued_, true))
-            Ks::Application::get()->tasks()->add(
-                [this] {
-                    isUpdateQueued_ = false;
-                    update();
-                },
-                "Subscriptions of closed designs");
+    }
+    /// Updates once for all the designs that are saved or closed together, which may be thousands.
+    void updateLater() {
+        if (std::exchange(isUpdateQueued_, true))
+            return;
+        Ks::Application::get()->tasks()->add(
+            [this] {
+                isUpdateQueued_ = false;
+                update();
+            },
+            "Subscriptions of saved and closed designs");
     }
 
     void onlineStatusChanged(Ks::OnlineStatusChangeEvent& event) override {

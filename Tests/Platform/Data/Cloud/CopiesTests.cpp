@@ -129,7 +129,11 @@ protected:
 TEST_F(Copies, ThatAreOverwrittenLeaveTheStoredVersionAlone) {
     save("stored");
     waitForUploads();
+    const fs::path stored = service.content(service.versions(lineage).front().id);
+    const auto written = fs::last_write_time(stored);
     Ks::SharedFiles::get()->finish();
+    EXPECT_FALSE(fs::equivalent(cached, stored));
+    EXPECT_EQ(fs::last_write_time(stored), written) << "an archive that reads the file would fail";
     overwrite(cached, "zeros");
     EXPECT_TRUE(service.check().isOk());
     EXPECT_EQ(open(), "stored");

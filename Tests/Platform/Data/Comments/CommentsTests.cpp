@@ -92,9 +92,12 @@ TEST_F(Comments, AreWrittenAnsweredAndErasedWithTheirAnswers) {
     EXPECT_EQ(listener.changes, "1:Too thin 1:Thicker now 1:Thanks 1:Fine ");
     EXPECT_EQ(listener.tokens, (std::vector<HString>{"token", "answer", "thanks", "token"}));
 
-    // Makes the answer a minute older than its comment, as if the clock had been set back.
+    // Makes the first comment a minute older than the last, since both can have been written in the same
+    // millisecond. Its answer gets a minute older than itself, as if the clock had been set back.
     Ks::Store::Database(Ks::PathInfo::userDataDirectory() / "service" / "service.db", false)
-        .script(("UPDATE comments SET created = created - 60000 WHERE id = '" + answer + "'").c_str());
+        .script(("UPDATE comments SET created = created - 60000 WHERE id = '" + first +
+                 "'; UPDATE comments SET created = created - 120000 WHERE id = '" + answer + "'")
+                    .c_str());
     service.query(design, {}, status, listener.id()).get();
     Tests::waitUntil([&] { return !listener.answers.empty(); });
     const Ks::JSONNode shown = TreeNode::sort(listener.answers[0], DateCompare())->toJson();

@@ -66,6 +66,25 @@ TEST(CommandTranscripts, ReplayWhatTheUserDidAndNotWhatCameOfIt) {
     EXPECT_EQ(runs, first);
 }
 
+/// Like Full Screen, applies only until it has run.
+class OnceDef : public NoteDef {
+public:
+    using NoteDef::NoteDef;
+    bool onIsApplicable(const Ku::CommandContext*) const override { return runs.empty(); }
+};
+
+TEST(CommandTranscripts, LeaveOutOnlyWhatHasDoneNothingWithoutADesign) {
+    runs.clear();
+    Ku::Info info(L"Once", L"");
+    const OnceDef once(&info);
+    const auto file = Tests::newFolder() / "steps.txt";
+    ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(file).isOk());
+    for (int i = 0; i < 2; ++i)
+        Ku::CommandMgr::get()->executeCommand(L"Once", Ku::CommandContext());
+    Ks::TranscriptMgr::get()->endRecording();
+    EXPECT_EQ(*Ks::FileUtil::readTextFile(file), "Commands.Start \"Once\"\n");
+}
+
 TEST(CommandTranscripts, ReplaysAnswerTheQuestionsOfTheirOwnLineAlone) {
     runs.clear();
     Ku::Info info(L"Asking", L"");

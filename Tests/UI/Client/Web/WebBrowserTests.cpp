@@ -51,6 +51,10 @@ Ks::IString page(const std::string& script) {
         script + "</script>");
 }
 
+/// A page whose title tells whether it has got a channel to the application.
+constexpr char showsChannel[] =
+    R"(<script>document.title = globalThis.qt?.webChannelTransport ? "open" : "closed"</script>)";
+
 struct Browser {
     explicit Browser(const Ks::IString& url, bool allowed = true) : settings(testPage()) {
         if (allowed)
@@ -175,11 +179,33 @@ TEST(WebBrowser, APageMayCloseItselfAndHearsNothingAfterwards) {
     EXPECT_FALSE(listener.heard("late {}"));
 }
 
+TEST(WebBrowser, APageMayBeClosedOrReplacedWhileItConnects) {
+    struct Observer : Ku::IWebBrowserObserver {
+        void titleChanged(const Ks::IString& text) override { title = text; }
+        Ks::IString title;
+    } observer;
+    const Ks::IString busy = pageOf(
+        "<title>Busy</title><script>for (const end = Date.now() + 100; Date.now() < end;);"
+        "new QWebChannel(qt.webChannelTransport)</script>");
+    Browser browser(busy);
+    browser.browser->subscribe(&observer);
+    Tests::waitUntil([&] { return observer.title == L"Busy"; });
+    browser.browser->load(pageOf(showsChannel));
+    Tests::waitUntil([&] { return observer.title == L"closed"; });
+    browser.browser->load(busy);
+    Tests::waitUntil([&] { return observer.title == L"Busy"; });
+    // During an event, as in the application, since the page then lives until the event is over.
+    QTimer::singleShot(0, [&] {
+        browser.browser.reset();
+        Ks::waitFor([] { return false; }, 300);
+        observer.title.clear();
+    });
+    Tests::waitUntil([&] { return observer.title.empty(); });
+}
+
 TEST(WebBrowser, OnlyListedPagesGetTheScriptObject) {
     Listener listener;
-    Browser stranger(
-        pageOf(R"(<script>document.title = globalThis.qt?.webChannelTransport ? "open" : "closed"</script>)"),
-        false);
+    Browser stranger(pageOf(showsChannel), false);
     Tests::waitUntil([&] { return stranger.browser->loaded(); });
     struct Collector : Ku::IWebBrowserDataCollector {
         void onGetHtmlContent(const Ks::HString& key, const Ks::IString& text) override {

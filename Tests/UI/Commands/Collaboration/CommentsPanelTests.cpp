@@ -254,7 +254,7 @@ TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
 TEST_F(CommentsPanel, WhoeverLeavesIsAskedAboutCommentsThatHaveNotArrived) {
     const auto isAsked = [] { return QTShutdownMenu(nullptr).hasEntries(); };
     auto& drafts = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
-    drafts(LR"([["1","Too thin\n"],["2","Too thick"]])");
+    drafts(ToIString(R"([["other","Too thin"],[")" + lineage + R"(","Too thin\n"],["2","Too thick"]])"));
     run("Store.Answers slow 60000 upload");
     addBody(bracket, L"Rib", 2);
     say("Comments.postText", R"({"comment": "Too thin"})");
@@ -265,7 +265,7 @@ TEST_F(CommentsPanel, WhoeverLeavesIsAskedAboutCommentsThatHaveNotArrived) {
     waitUntil([&] { return !isAsked(); });
     EXPECT_EQ(service.comments(lineage).size(), 1);
     // If he leaves now, the page has no time to delete the draft.
-    EXPECT_EQ(drafts(), LR"([["2","Too thick"]])");
+    EXPECT_EQ(drafts(), LR"([["other","Too thin"],["2","Too thick"]])");
 
     run("Store.Answers 503 0 comments");
     say("Comments.postText", R"({"comment": "Much too thin"})");

@@ -1,5 +1,6 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
@@ -8,7 +9,6 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/ProductData.h"
 #include "Platform/Data/Service/VersionDeletion.h"
-#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
 
@@ -58,7 +58,8 @@ protected:
                                     version + R"(", "includes": [)" + includes + "]}]",
                                 browser->getCachedFolderById(folder.id)->mergedProjectJson().toIString());
         EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
-        return state(open(item("Top", folder.id).id));
+        const HString name = service.item(Store::lineageOfVersion(version)).value().name;
+        return state(open(item(name, folder.id).id));
     }
     /// Opens the version, saves it as a new design, and returns what that shows when it is opened again.
     HString savedElsewhere(const HString& version, const std::function<void(const HString& name)>& save) {
@@ -159,26 +160,57 @@ TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
 }
 
 TEST_F(EarlierAssemblies, NameTheComponentsThatTheyCannotShowAnyMore) {
-    for (Document* const changed : {pin, rig, top, pin})
+    struct Told : CloudFileStoreEventSite {
+        Told() { CloudFileStoreEventSource::get()->subscribe(this); }
+        void errorMessage(CloudFileStoreErrorEvent& event) override { text += ToHString(event.message); }
+        HString text;
+    };
+    change(pin);
+    // Its links name the versions of the components.
+    Document* const kit = newDesign(L"Kit");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(pin->lineageId()));
+    save(kit, "Kit");
+    for (Document* const changed : {rig, top, pin, rig, top, pin, kit})
         change(changed);
     const struct {
         HString version, shown, told;
+        bool isNewest = false;
     } cases[] = {{versionOf(rig, 1), "1/1", ""},
-                 {versionOf(rig, 2), "2/3", "Pin v2"},
+                 {versionOf(rig, 2), "2/4", "Pin v2"},
+                 {versionOf(rig, 3), "3/4", "Pin v3", true},
                  {versionOf(top, 1), "1/1/1", ""},
-                 {versionOf(top, 2), "2/2/3", "Pin v2"}};
-    ASSERT_TRUE(Store::deleteVersion(versionOf(pin, 2), true).isOk());
+                 {versionOf(top, 2), "2/2/4", "Pin v2"},
+                 {versionOf(kit, 1), "0/4", "Pin v2"}};
+    for (const int deleted : {2, 3})
+        ASSERT_TRUE(Store::deleteVersion(versionOf(pin, deleted), true).isOk());
     for (const auto& each : cases) {
-        closeAll();
-        Tests::clearCache();
-        NotificationStore::get()->clearNotifications();
-        EXPECT_EQ(state(open(each.version)), each.shown) << each.version;
-        IString told;
-        for (const NotificationInfo& notice : NotificationStore::get()->getNotifications())
-            told += notice.message;
-        EXPECT_THAT(ToHString(told), testing::EndsWith(each.told));
-        EXPECT_EQ(told.empty(), each.told.empty()) << ToHString(told);
+        const HString lineage = Store::lineageOfVersion(each.version);
+        std::vector<std::pair<const char*, std::function<HString()>>> acts{
+            {"opened", [&] { return state(open(each.version)); }}};
+        // The newest version is copied and inserted with the newest components.
+        if (!each.isNewest) {
+            acts.push_back({"copied", [&] { return copied(each.version, ""); }});
+            acts.push_back({"chosen", [&] {
+                                Document* const holder = design("Holder " + Store::newId(), {open(lineage)});
+                                const auto link = root(holder)->instances().at(0)->linkInfo();
+                                EXPECT_TRUE(EarlierVersions::show(*holder, *link, each.version).isOk());
+                                return state(holder).substr(2);
+                            }});
+        }
+        for (const auto& [act, show] : acts) {
+            closeAll();
+            Tests::clearCache();
+            const Told told;
+            EXPECT_EQ(show(), each.shown) << each.version << " " << act;
+            Application::get()->runPending();
+            EXPECT_THAT(told.text, testing::EndsWith(each.told)) << act;
+            EXPECT_EQ(told.text.empty(), each.told.empty()) << act << told.text;
+        }
     }
+    const HString version = versionOf(top, 2);
+    EXPECT_EQ(exported([&](const auto& archive) { return archive.writeStored(version); }), "2/2/4");
+    closeAll();
+    EXPECT_EQ(copied(version, R"("XREFS")"), "2/2/4");
 }
 
 TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {

@@ -143,7 +143,7 @@ TEST_F(WorkingTogether, the_first_edit_reserves_until_the_upload_has_arrived) {
     EXPECT_TRUE(current()->isCloudTipVersion());
 }
 
-TEST_F(WorkingTogether, hiding_something_reserves_nothing_until_the_first_edit) {
+TEST_F(WorkingTogether, hiding_something_reserves_only_its_save) {
     const auto set = [this](const char* property, const Ks::Property& value) {
         Ks::TransactionScope step(current()->transactionMgr(), L"Step");
         design()->rootComponent()->set(property, value);
@@ -154,6 +154,17 @@ TEST_F(WorkingTogether, hiding_something_reserves_nothing_until_the_first_edit) 
     EXPECT_EQ(holder(), "");
     set("name", Ks::HString("Left hinge"));
     EXPECT_EQ(holder(), me);
+    current()->transactionMgr()->undo();
+    EXPECT_EQ(holder(), "");
+
+    CloudFileStore::get()->stopUploadThreads();
+    run(L"Dashboard.SaveCmd Second");
+    current()->close();
+    Ks::Application::get()->tasks()->executeAll();
+    EXPECT_NE(codeOf(L"Store.Colleague save Hinge"), 0);
+    CloudFileStore::get()->startUploadThreads();
+    waitUntil([this] { return holder().empty(); });
+    EXPECT_THAT(authors(), ElementsAre(me, me));
 }
 
 TEST_F(WorkingTogether, toolbars_follow_what_happens_to_a_design_without_a_command) {

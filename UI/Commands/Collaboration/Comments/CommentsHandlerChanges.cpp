@@ -103,14 +103,20 @@ void removeNotices(const std::optional<HString>& urn) {
 
 /// Deletes the stored draft of a comment that was posted. The page does this, too, but if the user has quit,
 /// the program ends before that, and would show the text again as a comment that still has to be posted.
-void deleteDraft(const IString& text) {
+void deleteDraft(const Comments::Comment& comment) {
     auto& option = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
-    const JSONNode drafts(Ks::ToHString(option())), others("[]");
-    for (const Ks::JSONRef& draft : drafts.children()) {
-        if (Ks::Strings::trimmed(draft[1].asIString()) != text)
-            others.push_back(draft);
+    const JSONNode drafts(Ks::ToHString(option()));
+    // The page keeps the draft for an earlier version under the id of that version.
+    for (const HString& id :
+         {Ks::Store::versionId(comment.record().itemId, comment.record().version), comment.parentUrn()}) {
+        for (std::size_t i = 0; i < drafts.size(); ++i) {
+            if (drafts[i][0].asHString() == id &&
+                Ks::Strings::trimmed(drafts[i][1].asIString()) == comment.body()) {
+                drafts.remove(i);
+                return option(drafts.toIString());
+            }
+        }
     }
-    option(others.toIString());
 }
 
 }  // namespace
@@ -165,7 +171,7 @@ void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
         if (isShown)
             showOwnChange(design, *node, type, event.requestToken);
         if (type == Comments::added && !event.requestToken.empty()) {
-            deleteDraft(node->comment()->body());
+            deleteDraft(*node->comment());
             reportPostingProxyStatus(event.requestToken, ePosted);
         }
     }

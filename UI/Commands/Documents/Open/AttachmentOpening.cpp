@@ -417,7 +417,7 @@ void detach(Ks::Document* document) {
 }
 
 /// Adds the warning to the status, and shows it to the user with the first designs that it names.
-void warn(Ks::Status& status, const Ks::StatusCode& warning, const wchar_t* id = L"designInOtherTeam") {
+void warn(Ks::Status& status, const Ks::StatusCode& warning) {
     std::vector<Ks::IString> lines;
     for (const Ks::StatusCode& design : warning.getChildStatusCodes()) {
         lines.push_back(design.message());
@@ -427,7 +427,7 @@ void warn(Ks::Status& status, const Ks::StatusCode& warning, const wchar_t* id =
     Ks::IString text = warning.message();
     if (!lines.empty())
         text += L"\n" + MissingXRefDIUtil::listOf(lines, L"\n");
-    notify(id, Ks::NotificationInfo::warning, Ks::NotificationInfo::unstickyToast, {},
+    notify(L"designInOtherTeam", Ks::NotificationInfo::warning, Ks::NotificationInfo::unstickyToast, {},
            Ks::ToIString(Ks::toQString(text).replace("\n", "<br>").toStdString()));
     status.add(warning);
 }
@@ -480,22 +480,6 @@ void warnOfOtherTeams(Ks::Document* document, const CommandContext* context, Ks:
     warn(status, warning);
 }
 
-/// Warns the user if an earlier version can't show the components with which it was saved. They may be
-/// deleted or, while he works offline, not on this computer.
-void warnOfOtherVersions(const Ks::Document& document, Ks::Status& status) {
-    auto warning = Ks::StatusCode::makeWarning(
-        localizedString("ComponentVersionsGone",
-                        "These versions of components aren't available. Others are shown in their place:"));
-    for (const Ks::HString& version : Ks::EarlierVersions::versionsNotShown(document)) {
-        const Ks::IString name = Ks::DesignStates::get()->ask(Ks::Store::lineageOf(version)).name;
-        const int number = Ks::Store::numberOfVersion(version);
-        warning.addChild(Ks::StatusCode::makeWarning(
-            Ks::Strings::sanitizeName(number > 0 ? name + L" v" + std::to_wstring(number) : name)));
-    }
-    if (warning.hasChildren())
-        warn(status, warning, L"ComponentVersionsGone");
-}
-
 void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
     if (opening.context) {
         OpenAttachmentPostOpenEvent event(*opening.context);
@@ -528,7 +512,7 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
     }
     DataPanel::documentOpened(document->url(), document->lineageUrl());
     if (opening.earlier)
-        warnOfOtherVersions(*document, opening.status);
+        Ks::EarlierVersions::tellNotShown(Ks::EarlierVersions::versionsNotShown(*document));
     if (document->isReadOnly(Ks::ROType::sample))
         return;
     warnOfOtherTeams(document, opening.context, opening.status);

@@ -36,6 +36,8 @@
 #include "UI/Commands/Support/StepLog.h"
 #include "UI/Commands/Support/VersionTexts.h"
 
+#include <deque>
+
 namespace Ku::Commands {
 
 using Ks::CloudBrowser::Browser;
@@ -144,7 +146,50 @@ void CyclonOpenAttachmentCmd::onBegin() {
     cancelAndEndCommand();
 }
 
+namespace {
+
+/// Lets the user open several designs quickly: while one is being opened, the others wait. So their tabs get
+/// the order of his clicks, and the last one is in front.
+class Turn {
+public:
+    /// Returns false when the design has to wait. It is opened later. Scripts don't wait, since they use the
+    /// design at once, and neither does the design of the selected component, which may change until then.
+    bool begin(const CommandContext& context) {
+        if (current_.expired()) {
+            current_ = own_ = std::make_shared<int>();
+            return true;
+        }
+        const bool waits =
+            !context.runAPIMode() && context.hasArgument(CyclonOpenAttachmentCmdDef::fileUri());
+        if (waits)
+            waiting_.push_back(context);
+        return !waits;
+    }
+    ~Turn() {
+        if (own_ && !CloudFileStore::get()->isSignedIn())
+            waiting_.clear();
+        if (!own_ || waiting_.empty())
+            return;
+        Ks::Application::get()->tasks()->add([turn = own_]() mutable {
+            turn.reset();
+            const CommandContext next = waiting_.front();
+            waiting_.pop_front();
+            CommandDefinitionMgr::get()->executeCommand(CyclonOpenAttachmentCmdDef::info()->key(), next);
+        });
+    }
+
+private:
+    std::shared_ptr<int> own_;
+    static inline std::weak_ptr<int> current_;
+    static inline std::deque<CommandContext> waiting_;
+};
+
+}  // namespace
+
 void CyclonOpenAttachmentCmd::onExecute(Ks::Status& status) {
+    Turn turn;
+    if (!turn.begin(commandContext()))
+        return;
     const StepLog log("Selworth :: Open Documents Workflow - Start",
                       "Selworth :: Open Documents Workflow - End");
     CommandContext& context = commandContext();

@@ -21,7 +21,6 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       folderUrn_(document->parentFolderUrn()),
       projectId_(document->projectId()),
       base_(document->base()),
-      isConfigured_(document->isConfiguredDesign()),
       hasRules_(Ks::ConfigurationTable::of(document) && Ks::ConfigurationTable::of(document)->hasRules()),
       onDisk_(document->isOnDisk()),
       isCloud_(document->isCloud()),
@@ -63,7 +62,6 @@ void DocumentIdentity::restore() const {
     document_->newRootPartNumber({});
     Ks::PartNumbers::set(*document_, partNumber_);
     numbering_.restore();
-    Ks::ConfigurationTable::markConfigured(*document_, isConfigured_);
     if (auto* const table = Ks::ConfigurationTable::of(document_.get()))
         table->hasRules(hasRules_);
     // The attempt to save a copy of an earlier version has pinned these links. They follow the newest

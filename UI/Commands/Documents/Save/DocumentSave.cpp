@@ -83,8 +83,11 @@ void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& sav
 bool write(Ks::Document* document, const SaveOptions& options, ConfigurationState state, Ks::Status& status) {
     if (options.kind == SaveKind::asLatest)
         return document->saveAsLatest(status, options.info);
-    Ks::IConfigMemberUtil::get()->takeSaveState(document, int(state));
-    return document->save(status, options.info);
+    const auto takeBack = Ks::IConfigMemberUtil::get()->takeSaveState(document, int(state));
+    const bool isWritten = document->save(status, options.info);
+    if (!isWritten || status.isError())
+        takeBack();
+    return isWritten;
 }
 
 /// Writes the new versions of the design and of its changed components.

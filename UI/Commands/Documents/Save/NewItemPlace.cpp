@@ -222,7 +222,7 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
     const DocumentIdentity before(document);
     MovedComponents components(*document);
     document->clearPath();
-    Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
+    const auto takeBack = Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
     if (isCopy)
         applyChoices(document, place);
     Ks::Status created;
@@ -239,6 +239,7 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
         return OpCode::done;
     }
     Ks::DocumentSaveAsMgr::get()->removeDocument(document->path());
+    takeBack();
     before.restore();
     status += created;
     return OpCode::saveFailed;

@@ -259,7 +259,8 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const VersionL
     options.push_back(L"converts:" + document->lineageId());
     const auto file = Ks::CloudService::CloudFileStore::get()->fileById(Ks::ToHString(document->lineageId()));
     const DocumentIdentity before(document);
-    Ks::IConfigMemberUtil::get()->takeSaveState(document, Ks::IConfigMemberUtil::convert);
+    const auto takeBack =
+        Ks::IConfigMemberUtil::get()->takeSaveState(document, Ks::IConfigMemberUtil::convert);
     if (DocumentUtils::saveDocumentAs({.document = document,
                                        .name = file ? file->name : document->documentName(),
                                        .folder = folder,
@@ -270,6 +271,7 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const VersionL
         Ks::CloudBrowser::Browser::get()->setFileStatus(former, Ks::CloudBrowser::File::deleting);
         return true;
     }
+    takeBack();
     before.restore();
     if (status.isOk())
         status.addError(
@@ -301,8 +303,14 @@ public:
         }
         if (document->description().empty())
             document->description(Ks::Document::defaultDescription());
-        const bool created = createCloudItemInFolder(
-            {.document = document, .name = document->documentName(), .folder = folder}, status);
+        // The folder can have a design of this name, such as another new component of the same assembly.
+        Ks::IString name = document->documentName();
+        for (int number = 2; Ks::CloudService::CloudFileStore::get()->isNameTaken(
+                 folder->id(), name, Ks::ToHString(document->documentType()->extension().substr(1)));
+             ++number)
+            name = document->documentName() + L" (" + std::to_wstring(number) + L")";
+        const bool created =
+            createCloudItemInFolder({.document = document, .name = name, .folder = folder}, status);
         if (created && status.isOk())
             DocumentUtils::updateLinks(document);
         event.addStatus(status);

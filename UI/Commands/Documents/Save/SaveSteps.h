@@ -107,8 +107,7 @@ private:
     const boost::uuids::uuid identifier_;
     const Ks::IString path_, name_, url_, lineageUrl_, lineageId_, partNumber_, folderUrn_, projectId_;
     const Ks::HString base_;
-    const bool isConfigured_, hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, isRecovered_, dirty_,
-        hadChanges_;
+    const bool hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, isRecovered_, dirty_, hadChanges_;
     const Ks::ProductData::Numbering numbering_;
     /// The links that followed the newest versions before the save, with the versions that they led to.
     std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;

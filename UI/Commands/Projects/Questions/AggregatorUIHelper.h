@@ -95,9 +95,9 @@ public:
 
 private:
     bool uploadAbortedDialogShown_ = false;
-    /// The user's answer for designs that can't be uploaded since their projects are gone, by their files:
-    /// the number of the button Save As or Open.
-    std::map<std::filesystem::path, int> answersForGoneProjects_;
+    /// The user's answer for further designs that can't be uploaded, by their files: the number of the button
+    /// Save As or Open.
+    std::map<std::filesystem::path, int> answersForOthers_;
 };
 
 }  // namespace Ku::Commands

@@ -114,18 +114,14 @@ Ks::Status openLocally(const Ks::IString& path) {
     return CommandDefinitionMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
 }
 
-/// Whether the service no longer knows the project, because it was deleted or a backup was put back.
-bool isProjectGone(const Ks::HString& projectId) {
-    return !Ks::LocalService::get()->project(projectId);
-}
-
-/// Returns the files of other designs that are waiting for their upload to projects that are gone. The user
-/// will be asked about each of them.
-std::set<std::filesystem::path> othersWithoutProject(const Ks::IString& path) {
+/// Returns the files of other designs whose uploads will be refused too, such as the components that were
+/// saved together with an assembly.
+std::set<std::filesystem::path> othersToBeRefused(const Ks::IString& path) {
     std::set<std::filesystem::path> files;
     for (const auto& save : Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
         if (!isImport(save) && save.state != Ks::CloudService::QueueItem::State::failed &&
-            save.localPath != Ks::toPath(path) && isProjectGone(save.projectId))
+            save.localPath != Ks::toPath(path) &&
+            Ks::DesignStates::get()->ask(save.lineageUrn).has(Ks::DesignState::onlyReadable))
             files.insert(save.localPath);
     }
     return files;
@@ -321,18 +317,19 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
     box.icon(MessageBox::errorIcon);
     const int saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
     box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"));
-    const bool isGone = isProjectGone(Ks::ToHString(design.projectId()));
-    const auto known = answersForGoneProjects_.extract(Ks::toPath(design.designFilePath()));
+    const auto known = answersForOthers_.extract(Ks::toPath(design.designFilePath()));
     const auto others =
-        isGone && !known ? othersWithoutProject(design.designFilePath()) : std::set<std::filesystem::path>();
+        known ? std::set<std::filesystem::path>() : othersToBeRefused(design.designFilePath());
     if (!others.empty())
-        box.checkBox(localizedString("UploadProjectGoneForAll",
-                                     "Do the same with all other designs whose project no longer exists"),
-                     false);
-    const int answer = known && isGone ? known.mapped() : box.show();
-    if (!others.empty() && box.isChecked()) {
+        box.checkBox(
+            localizedString("UploadRefusedForAll",
+                            "Do the same with all other designs that can't be uploaded (%1%)", others.size()),
+            true);
+    const int answer = known ? known.mapped() : box.show();
+    // A script answers for each design.
+    if (box.isChecked() && !ScriptedAnswers::get()->automated()) {
         for (const auto& file : others)
-            answersForGoneProjects_[file] = answer;
+            answersForOthers_[file] = answer;
     }
     // The file stays in the upload queue until the design is saved elsewhere, since it may be the only copy.
     if (answer == saveAs)

@@ -55,8 +55,10 @@ std::optional<UploadProblem> findUploadProblem(const UploadFiles& files, const U
         return UploadProblem{localizedQString("QTUploadFileOptionsIdentify1P", "Identify one part file")};
 
     const Ks::IString& wanted = types.rootFileExtension;
+    // The parts of an assembly can have other types.
     const auto isOfWantedType = [&](const UploadFile& file) {
-        return Ks::Strings::equalIgnoringCase(file.fileType, wanted);
+        return Ks::Strings::equalIgnoringCase(file.fileType, wanted) ||
+               (hasTop && !file.isTopLevel && isForeignDesign(file));
     };
     if (!wanted.empty() && !std::ranges::all_of(files, isOfWantedType))
         return UploadProblem{localizedQString(

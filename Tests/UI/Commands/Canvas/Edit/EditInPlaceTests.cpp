@@ -173,6 +173,27 @@ TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows
     EXPECT_TRUE(saysWhere("Commands.Start UndoCommand")) << "after a new step, the user is told again";
 }
 
+TEST_F(EditInPlace, LastsAsLongAsTheAssemblyShowsTheComponentInItsPlace) {
+    const auto insert = [](const Ks::Document* part) {
+        run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(part->lineageId()));
+    };
+    Ks::Document* const hall = design("Hall");
+    insert(rig);
+    const Ks::ObjectPath place(root(hall)->instances().front());
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(place.child(instance))});
+    run("Commands.Start EditInPlaceCmd");
+    run("Commands.Start UndoCommand");
+    EXPECT_FALSE(isOffered(L"EndEditInPlaceCmd"));
+    run("Commands.Start RedoCommand");
+    insert(nut);
+    EXPECT_EQ(root(arm)->instances().size(), 1u) << "the component is back, and with it the editing";
+    run("Commands.Start UndoCommand");
+    run("Commands.Start UndoCommand");
+    insert(nut);
+    EXPECT_EQ(root(arm)->instances().size(), 0u) << "the user would not see what he has inserted";
+    EXPECT_EQ(root(hall)->instances().size(), 1u);
+}
+
 TEST_F(EditInPlace, WhateverInterruptsADialogKeepsItsValueOrLeavesItOpen) {
     const struct {
         const char* interruption;

@@ -94,6 +94,20 @@ TEST_F(TransferWizard, MakesATeamSavesMovesAndRetries) {
     EXPECT_EQ(service.versions(bracket).at(0).description, "Automatic save before project transfer");
 }
 
+TEST_F(TransferWizard, NamesThePeopleWhoWillLoseTheProjects) {
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    CloudBrowser::Browser::get()->switchHub(CloudBrowser::Browser::get()->getTenantByHubId(project.hubId));
+    for (const bool isInTeam : {false, true}) {
+        ASSERT_TRUE(service.saveUser({"robin", "Robin", "Berg", "robin.berg@varn.local"}).isOk());
+        ASSERT_TRUE(service.setMember(project.id, {"robin", Store::Role::editor}).isOk());
+        if (isInTeam)
+            ASSERT_TRUE(service.setMember(team.id, {"robin", Store::Role::reader}).isOk());
+        start(std::make_unique<QTTransferProjectsWizard>(nullptr));
+        EXPECT_EQ(shownText().find("Robin Berg") == HString::npos, isInTeam);
+    }
+}
+
 TEST_F(TransferWizard, SavesWhatWasChangedInsideAnAssembly) {
     Store::Hub team;
     ASSERT_TRUE(service.createHub("Team", "business", team).isOk());

@@ -1447,6 +1447,17 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     EXPECT_EQ(service.item(pin)->tipVersion, 2);
 }
 
+TEST_F(LinkedDesignsTest, NewComponentsWithTheNameOfAnotherDesignGetNumbers) {
+    design("Pin");
+    Document* const holder = design("Holder");
+    run("Document.NewComponentInPlace Pin");
+    run("Document.NewComponentInPlace Pin");
+    save(holder);
+    for (const char* name : {"Pin (2)", "Pin (3)"})
+        EXPECT_EQ(service.usedBy(item(name, home).id).size(), 1u) << name;
+    EXPECT_TRUE(service.usedBy(item("Pin", home).id).empty());
+}
+
 TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsComponent) {
     Document* const pin = design("Pin");
     Document* const hinge = design("Hinge");

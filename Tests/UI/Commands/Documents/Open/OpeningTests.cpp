@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignExperience.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
@@ -207,6 +208,25 @@ TEST_F(Opening, CancellingTheDownloadOfTheNewestVersionNeedsNoMessage) {
     EXPECT_FALSE(allAnswered()) << "there was a message";
     EXPECT_TRUE(shown());
     run("Store.Answers good");
+}
+
+TEST_F(Opening, SeveralDesignsGetTabsInTheOrderOfTheClicks) {
+    const std::vector<IString> designs{design("Ada")->lineageId(), design("Bob")->lineageId(),
+                                       design("Cyd")->lineageId()};
+    closeAll();
+    Tests::clearCache();
+    run("Store.Answers slow 300 download");
+    for (const IString& clicked : designs)
+        Application::get()->tasks()->add([clicked] {
+            Ku::CommandContext context(Ku::CommandContext::page);
+            context.addArgument("fileUri", clicked);
+            Ku::CommandDefinitionMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
+        });
+    Tests::waitUntil([&] { return shown() && shown()->lineageId() == designs.back(); });
+    std::vector<IString> tabs;
+    for (const auto& session : Ku::SessionMgr::documentSessions())
+        tabs.push_back(session->document()->lineageId());
+    EXPECT_EQ(tabs, designs);
 }
 
 TEST_F(Opening, DrawsAPictureAgainThatAPowerFailureHasCutOff) {
@@ -682,22 +702,32 @@ TEST_F(Opening, ADesignThatIsClosedWhileItsDamagedComponentComesAnewStaysClosed)
 
 using Designs = Opening;
 
-TEST_F(Designs, KeepTheTypedNameWhenTheirSaveFails) {
+TEST_F(Designs, KeepTheTypedNameAndTheirConfigurationsWhenTheirSaveFails) {
     Document* const lever = newDesign(L"Untitled");
     addBody(lever, L"Block", 1);
+    run("Configurations.Add Long");
+    run("Test.Answer Standard");
     const auto cache = CloudFileStore::get()->cacheDirectory();
     std::filesystem::remove_all(cache);
     FileUtil::writeFile(cache, "in the way");
     run("Test.Dialog editName Lever");
     click({L"SaveButton"});
     EXPECT_EQ(attempt("Commands.Start CyclonSaveCommand").code, 1);
+    EXPECT_TRUE(ConfigurationTable::of(lever));
 
     std::filesystem::remove(cache);
     std::filesystem::create_directories(cache);
+    run("Test.Answer Standard");
     click({L"SaveButton"});
     run("Commands.Start CyclonSaveCommand");
     waitForUploads();
     EXPECT_THAT(names(home), testing::Contains("Lever"));
+    EXPECT_FALSE(ConfigurationTable::of(lever));
+
+    run("Configurations.Add Long");
+    run("Test.Answer Standard");
+    withoutQueue([] { EXPECT_EQ(attempt("Dashboard.SaveCmd Second").code, 1); });
+    EXPECT_TRUE(ConfigurationTable::of(lever));
 }
 
 TEST_F(Designs, GetTheirOwnPicturesWhileAnotherOneIsShown) {
@@ -889,6 +919,36 @@ TEST_F(Designs, WhoseProjectWasDeletedBeforeTheirFirstUploadCanBeAnsweredForToge
         EXPECT_THAT(ToHString(question.text), HasSubstr("The project was deleted"));
     EXPECT_THAT(ToHString(questions.all[0].checkBoxText), HasSubstr("all other designs"));
     EXPECT_EQ(questions.all[1].checkBoxText, L"") << "there are no others";
+}
+
+TEST_F(Designs, ThatTheUserMayNoLongerSaveShareOneAnswer) {
+    auto* const store = CloudFileStore::get();
+    const std::vector<Document*> parts{design("Pin"), design("Cap"), design("Nut")};
+    store->stopUploadThreads();
+    for (Document* const part : parts) {
+        addBody(part, L"Tip", 2);
+        activate(part);
+        run("Dashboard.SaveCmd Second");
+    }
+    run("Store.Colleague role Pin reader");
+    Questions questions;
+    Ku::ScriptedAnswers::get()->automated(false);
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [] {
+        const QWidget* const box = QApplication::activeModalWidget();
+        for (QAbstractButton* button :
+             box ? box->findChildren<QAbstractButton*>() : QList<QAbstractButton*>()) {
+            if (button->text() == "Open")
+                button->click();
+        }
+    });
+    user.start(10);
+    store->startUploadThreads();
+    Tests::waitUntil([&] { return std::ranges::all_of(parts, &Document::isDirty); });
+    Tests::waitUntil([] { return !QApplication::activeModalWidget(); });
+    Ku::ScriptedAnswers::get()->automated(true);
+    ASSERT_EQ(questions.all.size(), 1u);
+    EXPECT_THAT(ToHString(questions.all[0].checkBoxText), HasSubstr("(2)"));
 }
 
 TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {

@@ -141,6 +141,8 @@ TEST_F(UploadDialog, SaysWhatKeepsTheFilesFromGoing) {
     check({"a.STP"}, plain, "The selected file type is different than the original. Please use the STEP",
           false);
     check({"a.Step"}, plain, "", true);
+    check({"a.asm", "b.prt"}, UploadFileTypes(true, L"*", L"asm"), "Assembly a.asm will be uploaded", true);
+    check({"a.sldasm", "b.par"}, UploadFileTypes(true, L"*", L"asm"), "The selected file type is", false);
     check({"a.txt", "b.txt"}, UploadFileTypes(true, L"*", L"txt"), "Please select a single file.", false);
     check({longName.c_str()}, any, "The following file name(s) are too long", false);
     check({"a\tb.txt"}, any, "The highlighted files have invalid characters", false);
@@ -404,6 +406,53 @@ TEST_F(Upload, AnAssemblyRefersToItsPartsAndTheOtherFilesArriveWithoutIt) {
     EXPECT_EQ(job("Other.stl")["status"].asHString(), "failed");
     EXPECT_THAT(job("Other.stl")["workerLog"].asHString(), HasSubstr((local / "Other.stl").string()))
         << "several files can have this name";
+}
+
+TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) {
+    const auto triangle = [](const HString& size) {
+        return "solid w\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex " + size +
+               " 0 0\nvertex 0 1 0\nendloop\nendfacet\nendsolid w\n";
+    };
+    const Path press = file("Press.asm", "Bolt.sldprt Nut.prt Wedge.stl"),
+               bolt = file("Parts/Bolt.sldprt", "1"), nut = file("Parts/Nut.prt.1", "1"),
+               wedge = file("Parts/Wedge.stl", triangle("1"));
+    upload({press, bolt, nut, wedge});
+    const HString id = item("Press", inbox.id).id;
+    const std::vector<Path> all{press, bolt, nut, wedge};
+    const struct {
+        const char* what;
+        std::function<void()> change;
+        std::vector<Path> files;
+        HString versions;
+    } rows[] = {
+        {"nothing", [] {}, all, "Bolt 1, Nut.prt 1, Press 2, Wedge 1"},
+        {"two files", [&] { file("Parts/Bolt.sldprt", "2"), file("Parts/Wedge.stl", triangle("2")); }, all,
+         "Bolt 2, Nut.prt 1, Press 3, Wedge 2"},
+        {"a file with a number",
+         [&] { file("Parts/Nut.prt.2", "2"); },
+         {press, bolt, local / "Parts/Nut.prt.2"},
+         "Bolt 2, Nut.prt 2, Press 4, Wedge 2"},
+        {"a part by a colleague", [&] { run("Store.Colleague save Wedge"); }, all,
+         "Bolt 2, Nut.prt 3, Press 5, Wedge 3"},
+        {"her part and its file",
+         [&] { file("Parts/Wedge.stl", triangle("3")); },
+         {press, wedge},
+         "Bolt 2, Nut.prt 3, Press 6, Wedge 3, Wedge (2) 1"},
+        {"the file beside hers", [&] { file("Parts/Wedge.stl", triangle("4")); }, all,
+         "Bolt 2, Nut.prt 3, Press 7, Wedge 3, Wedge (2) 2"},
+        {"a part that was deleted", [&] { EXPECT_TRUE(service.trashItem(item("Bolt", inbox.id).id).isOk()); },
+         all, "Bolt 1, Nut.prt 3, Press 8, Wedge 3, Wedge (2) 2"}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        row.change();
+        upload(row.files, {{"reImport", "true"}, {"dmsId", id}});
+        HString versions;
+        for (const HString& name : names(inbox.id))
+            versions +=
+                (versions.empty() ? "" : ", ") + name + " " + std::to_string(item(name, inbox.id).tipVersion);
+        EXPECT_EQ(versions, row.versions);
+        EXPECT_EQ(service.references(item("Press", inbox.id).tipVersionId()).size(), row.files.size() - 1);
+    }
 }
 
 TEST_F(Upload, AnAssemblyAmongManyFoldersFindsItsOwnPartsAndMovesNone) {

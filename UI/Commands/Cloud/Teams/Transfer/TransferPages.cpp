@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/WizardControls.h"
@@ -212,12 +213,10 @@ void QTChooseHubPage::onNewHubError(bool offline) {
 QTTransferProjectsPage::QTTransferProjectsPage(QTTransferProjectsWizard* wizard, const QString& objectName)
     : QTWizardPage(wizard, objectName),
       infoLabel_(addText("link_label")),
-      projectSelector_(new QTProjectSelector([this] {
-          wizard_->setButtonEnabled(
-              Next, transfer_->targetHub && !projectSelector_->selectedProjects().empty(), this);
-      })),
+      projectSelector_(new QTProjectSelector([this] { onSelectionChanged(); })),
       transfer_(wizard) {
     column_->addWidget(projectSelector_);
+    peopleLabel_ = addText("peopleLabel");
     resultLabel_ = addText("resultLabel");
     resultLabel_->hide();
     column_->addStretch(1);
@@ -232,6 +231,38 @@ QTTransferProjectsPage::QTTransferProjectsPage(QTTransferProjectsWizard* wizard,
 
 QString QTTransferProjectsPage::hubName() const {
     return transfer_->targetHub ? Ks::toQString(transfer_->targetHub->name()).toHtmlEscaped() : QString();
+}
+
+QStringList QTTransferProjectsPage::peopleLeftBehind() const {
+    const Ks::LocalService& service = *Ks::LocalService::get();
+    const auto membersOf = [&](const HString& place) {
+        std::set<HString> ids;
+        for (const Ks::Store::Member& member : service.members(place)) {
+            if (member.role != Ks::Store::Role::none && member.status == "ACTIVE")
+                ids.insert(member.userId);
+        }
+        return ids;
+    };
+    std::set<HString> people;
+    for (const QTProjectItem* project : projectSelector_->selectedProjects())
+        people.merge(membersOf(project->info.id));
+    for (const HString& member : membersOf(transfer_->targetHub ? transfer_->targetHub->id() : HString()))
+        people.erase(member);
+    QStringList names;
+    for (const HString& person : people)
+        names << Ks::toQString(service.user(person).value_or(Ks::Store::User()).name()).toHtmlEscaped();
+    return names;
+}
+
+void QTTransferProjectsPage::onSelectionChanged() {
+    wizard_->setButtonEnabled(Next, transfer_->targetHub && !projectSelector_->selectedProjects().empty(),
+                              this);
+    const QStringList names = peopleLeftBehind();
+    peopleLabel_->setVisible(!names.isEmpty());
+    peopleLabel_->setText(localizedQString("transferProjectsPagePeople",
+                                           "These people aren't in the <b>%1</b> Hub and will lose access to "
+                                           "the projects, unless you invite them to it: %2")
+                              .arg(hubName(), names.join(", ")));
 }
 
 QString QTTransferProjectsPage::learnMoreLink() {

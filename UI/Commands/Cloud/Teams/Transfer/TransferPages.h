@@ -72,8 +72,12 @@ private:
     void end(QTProjectItem* project, int state);
     void onProjectsTransferProcessDone();
 
+    /// Returns the names of the people who can open the selected projects now, but aren't in the target hub.
+    QStringList peopleLeftBehind() const;
+    void onSelectionChanged();
+
     QTTransferProjectsWizard* const transfer_;
-    QLabel* resultLabel_ = nullptr;
+    QLabel *peopleLabel_ = nullptr, *resultLabel_ = nullptr;
     QTimer progressTimer_;
     /// The transfers that are running in the service.
     std::map<QTProjectItem*, Move> moves_;
