@@ -1126,7 +1126,7 @@ TEST_F(LinkedDesignsTest, ATableWithoutColumnsIsKeptOnlyOnRequest) {
         ASSERT_TRUE(ConfigurationTable::of(plain));
         EXPECT_EQ(ConfigurationTable::of(plain)->rows().size(), 1u)
             << "creating the table must be one step of the history";
-        IConfigMemberUtil::get()->takeSaveState(plain, IConfigMemberUtil::configured);
+        std::ignore = IConfigMemberUtil::get()->takeSaveState(plain, IConfigMemberUtil::configured);
         EXPECT_FALSE(plain->transactionMgr()->canRedo()) << "Redo would delete the table";
     }
 }
