@@ -462,7 +462,9 @@ def take_back(w, undo):
     design, before = step.design, step.design.within()
     former, design.parts = design.parts, step.before if undo else step.after
     lost = [each for each in before - design.within() if each.changed and each not in w.tabs]
-    if lost or design in design.within():  # the program refuses that
+    # The program refuses the first two. Open assemblies don't show changes of a configured design.
+    if (lost or design in design.within()
+            or design.is_configured and any(design in each.within() for each in w.tabs)):
         design.parts = former
         raise Impossible
     w.do(f"Commands.Start {'UndoCommand' if undo else 'RedoCommand'}")
@@ -508,8 +510,9 @@ def choose_version(w):
     if version < len(part.versions):
         chosen = Chosen(part, version)  # for all instances in this assembly
         w.change(design, {each: (chosen if what == part else what, by) for each, (what, by) in design.parts.items()})
-    else:  # which also brings a colleague's version
+    elif part.is_overtaken:  # brings a colleague's version, which is a change of the assembly
         part.known = version
+        w.change(design, dict(design.parts))
     w.look()
 
 

@@ -113,23 +113,23 @@ static Status checkIsStored(const HString& lineage) {
     return status;
 }
 
-bool isMadeOf(const HString& versionUrn, const HString& lineageUrn) {
+bool isMadeOf(const HString& urn, const HString& lineageUrn) {
     // Nothing can contain a design that hasn't reached its project yet.
     if (lineageUrn.empty())
         return false;
     const auto* const service = LocalService::get();
-    std::set<HString> seen{versionUrn};
-    for (std::vector<HString> next{versionUrn}; !next.empty();) {
-        const HString version = next.back();
+    std::set<HString> seen;
+    for (std::vector<HString> next{urn}; !next.empty();) {
+        const HString design = next.back();
         next.pop_back();
-        for (const Store::Reference& reference : service->references(version)) {
-            const auto item = service->item(reference.toItemId);
-            if (reference.toItemId == lineageUrn ||
-                (item && Store::designOfConfigurations(item->folderId) == lineageUrn))
-                return true;
-            if (item && seen.insert(item->tipVersionId()).second)
-                next.push_back(item->tipVersionId());
-        }
+        const auto item = service->item(Store::lineageOf(design));
+        if (!item || !seen.insert(item->id).second)
+            continue;
+        if (item->id == lineageUrn || Store::designOfConfigurations(item->folderId) == lineageUrn)
+            return true;
+        const HString version = Store::isVersionId(design) ? design : item->tipVersionId();
+        for (const Store::Reference& reference : service->references(version))
+            next.push_back(reference.toItemId);
     }
     return false;
 }

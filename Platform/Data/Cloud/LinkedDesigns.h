@@ -22,8 +22,9 @@ struct Drawing {
 };
 Status draw(const HString& sourceUrn, Drawing& drawing);
 
-/// Whether a stored version contains another design or geometry from it, at any depth.
-bool isMadeOf(const HString& versionUrn, const HString& lineageUrn);
+/// Whether a stored design is another one, or contains it or geometry from it, at any depth. `urn` is a
+/// version, or the design for its newest one.
+bool isMadeOf(const HString& urn, const HString& lineageUrn);
 /// Inserts the bodies of a design, or of a file of another program, as one step that can be undone. Returns
 /// an error if the newest version is wanted and the project doesn't have all of the user's work on the
 /// source.

@@ -166,7 +166,7 @@ void showFile(Response& response, const Item& item, const PublicLink& link, cons
 HString missingIn(const Item& item, std::set<HString>& seen) {
     HString list;
     for (const Reference& reference : service().references(item.tipVersionId())) {
-        if (!seen.insert(reference.toItemId).second || reference.kind == "DERIVED")
+        if (reference.kind == "DERIVED" || !seen.insert(reference.toItemId).second)
             continue;
         DesignState state = DesignStates::inService(reference.toItemId);
         state.mayRestore = false;

@@ -30,6 +30,7 @@
 
 #include <QtCore/QDir>
 
+#include <ranges>
 #include <set>
 
 /// Commands for designs in projects: opening them, inserting them, and replacing components by them.
@@ -92,16 +93,34 @@ Ks::HString designOf(const Ks::Document& document) {
     return configured.empty() ? Ks::ToHString(document.lineageUrl()) : configured;
 }
 
-/// Whether a design contains any version of another one, at any depth.
-bool shows(const Ks::Document* design, const Ks::Document* wanted, std::set<const Ks::Document*>& seen) {
-    if (design == wanted ||
-        (design && !design->lineageUrl().empty() && designOf(*design) == designOf(*wanted)))
-        return true;
-    if (!design || !seen.insert(design).second)
-        return false;
-    const auto& links = design->linkMgr()->allLinkInfos();
-    return std::any_of(links.begin(), links.end(),
-                       [&](const auto& link) { return shows(link.second->toDocument(), wanted, seen); });
+/// Whether a design contains any version of another one or geometry from it, at any depth. Open designs can
+/// have changes that their projects lack, so these are asked only about the others. With `orDid`, the last
+/// saves count too, since the user can go back to them.
+bool shows(const Ks::Document& design, const Ks::Document& wanted, bool orDid) {
+    const Ks::HString lineage = designOf(wanted);
+    const auto isStoredWith = [&](const Ks::IString& urn) {
+        return Ks::LinkedDesigns::isMadeOf(Ks::ToHString(urn), lineage);
+    };
+    std::set<const Ks::Document*> seen;
+    for (std::vector next{&design}; !next.empty();) {
+        const Ks::Document* const each = next.back();
+        next.pop_back();
+        if (!seen.insert(each).second)
+            continue;
+        if (each == &wanted || (!lineage.empty() && designOf(*each) == lineage) ||
+            (Ks::EarlierVersions::isOutdated(*each) && isStoredWith(each->lineageId())))
+            return true;
+        auto links = orDid && each->isDirty() ? Ks::LinkMgr::readLinksFromDisk(each->path())
+                                              : std::vector<std::shared_ptr<Ks::LinkInfo>>();
+        std::ranges::copy(each->linkMgr()->allLinkInfos() | std::views::values, std::back_inserter(links));
+        for (const auto& link : links) {
+            if (const Ks::Document* const component = link->toDocument())
+                next.push_back(component);
+            else if (isStoredWith(link->lineageId()))
+                return true;
+        }
+    }
+    return false;
 }
 
 void tellOlderInserted(const Ks::Document& component, const Ks::Status& why) {
@@ -189,18 +208,16 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
                  "The open design is derived from this one, and can't have it as a component too."));
         return nullptr;
     }
-    std::set<const Ks::Document*> seen;
-    const auto isDerived = [&] {
-        return into->isCloud() &&
-               Ks::LinkedDesigns::isMadeOf(Ks::ToHString(component->url()), designOf(*into));
-    };
-    if (!component || (!shows(component, into, seen) && !isDerived())) {
+    if (!component || !shows(*component, *into, true)) {
         if (component && whyOlder.isError())
             tellOlderInserted(*component, whyOlder);
         return component;
     }
     const Ks::IString circle =
-        text("InsertCircle", "This design contains %1%, and can't be inserted into it.");
+        shows(*component, *into, false)
+            ? text("InsertCircle", "This design contains %1%, and can't be inserted into it.")
+            : text("InsertFormerCircle",
+                   "This design contained %1% when it was last saved. Save it before you insert it.");
     const bool isSame =
         component == into || (!into->lineageUrl().empty() && designOf(*component) == designOf(*into));
     status.addError(isSame ? text("InsertItself", "A design can't be inserted into itself.")

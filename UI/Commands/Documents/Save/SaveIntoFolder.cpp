@@ -281,6 +281,26 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const VersionL
 
 namespace {
 
+/// Returns the name of a new component. If its folder has another design of this name, such as the assembly
+/// that is just being saved for the first time, adds a number.
+Ks::IString freeName(const Ks::Document& component) {
+    const Ks::IString folder = component.parentFolderUrn(),
+                      extension = component.documentType()->extension().substr(1);
+    const auto isTaken = [&](const Ks::IString& name) {
+        const auto hasIt = [&](const Ks::Document* open) {
+            return !open->path().empty() && open->parentFolderUrn() == folder &&
+                   Ks::Strings::equalIgnoringCase(open->documentName(), name);
+        };
+        return Ks::CloudService::CloudFileStore::get()->isNameTaken(Ks::ToHString(folder), name,
+                                                                    Ks::ToHString(extension)) ||
+               std::ranges::any_of(Ks::DocumentMgr::get()->openDocuments(), hasIt);
+    };
+    Ks::IString name = component.documentName();
+    for (int number = 2; isTaken(name); ++number)
+        name = component.documentName() + L" (" + std::to_wstring(number) + L")";
+    return name;
+}
+
 /// Saves designs that were created inside another one, when that one is saved.
 class InPlaceCreatedXRefSaver : public Ks::DocumentEventSite {
 public:
@@ -303,14 +323,8 @@ public:
         }
         if (document->description().empty())
             document->description(Ks::Document::defaultDescription());
-        // The folder can have a design of this name, such as another new component of the same assembly.
-        Ks::IString name = document->documentName();
-        for (int number = 2; Ks::CloudService::CloudFileStore::get()->isNameTaken(
-                 folder->id(), name, Ks::ToHString(document->documentType()->extension().substr(1)));
-             ++number)
-            name = document->documentName() + L" (" + std::to_wstring(number) + L")";
-        const bool created =
-            createCloudItemInFolder({.document = document, .name = name, .folder = folder}, status);
+        const bool created = createCloudItemInFolder(
+            {.document = document, .name = freeName(*document), .folder = folder}, status);
         if (created && status.isOk())
             DocumentUtils::updateLinks(document);
         event.addStatus(status);

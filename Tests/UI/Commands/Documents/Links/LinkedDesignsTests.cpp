@@ -116,6 +116,38 @@ TEST_F(LinkedDesignsTest, AnAssemblyCanBeInsertedIntoADesignWhoseFirstUploadWait
     EXPECT_EQ(root(shown())->instances().size(), 1u);
 }
 
+TEST_F(LinkedDesignsTest, ADesignThatWouldContainItselfIsFoundWhileUploadsWait) {
+    const struct {
+        const char *name, *change;
+        bool isSaved;
+        const char* refusal;
+    } cases[] = {{"Removed", "Commands.Start DeleteCommand", true, ""},
+                 {"Unsaved", "Commands.Start DeleteCommand", false, "when it was last saved"},
+                 {"Derived", "Document.Derive Pin", true, "can't be inserted into it"}};
+    Document* const pin = design("Pin");
+    auto* const store = CloudService::CloudFileStore::get();
+    for (const auto& [name, change, isSaved, refusal] : cases) {
+        SCOPED_TRACE(name);
+        const bool isDerived = HString(name) == "Derived";
+        Document* const rig = isDerived ? design(name) : design(name, {pin});
+        activate(rig);
+        if (!isDerived)
+            Ku::SelectionMgr::activeSessionSelectionSet()->set(
+                {LogicalSelection::make(ObjectPath(root(rig)->instances().at(0)))});
+        store->stopUploadThreads();
+        run(change);
+        if (isSaved)
+            run("Dashboard.SaveCmd Saved");
+        activate(pin);
+        const auto result = attempt("Commands.Start VeltraImportCommand DashboardImportFile string::" +
+                                    ToHString(rig->lineageId()));
+        EXPECT_THAT(ToHString(result.message), HasSubstr(refusal));
+        EXPECT_EQ(result.code == 0, !*refusal);
+        store->startUploadThreads();
+        waitForUploads();
+    }
+}
+
 TEST_F(LinkedDesignsTest, ADesignIsDerivedByNameWhileItsFirstUploadIsRunning) {
     run("Store.Answers slow 300 upload");
     addBody(newDesign(L"Rod"), L"Block", 1);
@@ -1094,7 +1126,7 @@ TEST_F(LinkedDesignsTest, ATableWithoutColumnsIsKeptOnlyOnRequest) {
         ASSERT_TRUE(ConfigurationTable::of(plain));
         EXPECT_EQ(ConfigurationTable::of(plain)->rows().size(), 1u)
             << "creating the table must be one step of the history";
-        IConfigMemberUtil::get()->takeSaveState(plain, IConfigMemberUtil::configured);
+        std::ignore = IConfigMemberUtil::get()->takeSaveState(plain, IConfigMemberUtil::configured);
         EXPECT_FALSE(plain->transactionMgr()->canRedo()) << "Redo would delete the table";
     }
 }
@@ -1456,6 +1488,13 @@ TEST_F(LinkedDesignsTest, NewComponentsWithTheNameOfAnotherDesignGetNumbers) {
     for (const char* name : {"Pin (2)", "Pin (3)"})
         EXPECT_EQ(service.usedBy(item(name, home).id).size(), 1u) << name;
     EXPECT_TRUE(service.usedBy(item("Pin", home).id).empty());
+
+    newDesign(L"Untitled");
+    run("Document.NewComponentInPlace Rack");
+    click({L"okButton"});
+    run("Dashboard.SaveCmd Saved Rack");
+    waitForUploads();
+    EXPECT_EQ(service.usedBy(item("Rack (2)", home).id).size(), 1u) << "the assembly must keep its name";
 }
 
 TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsComponent) {
