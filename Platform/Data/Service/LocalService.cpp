@@ -500,6 +500,10 @@ LocalServiceActor::~LocalServiceActor() {
     actingUser = former_;
 }
 
+bool LocalServiceActor::isActing() {
+    return !actingUser.empty();
+}
+
 void LocalService::keepLastKnown(bool keep) {
     data_->keepLastKnown(keep);
 }
