@@ -610,6 +610,31 @@ void UploadQueue::keepInQueue(const QueueItem& item, const Status& status, State
         UploadNews::isRefused(item, status);
 }
 
+/// The refused save that the user is asked about next. Components come before their assemblies, which refer
+/// to them wherever they are saved. This also holds for those that were saved later and are just being
+/// uploaded.
+UploadQueue::Found UploadQueue::nextQuestion() const {
+    const auto isUndecided = [this](const Entry& save) {
+        return save.state() == State::waiting
+                   ? canMove() && save.due <= std::chrono::steady_clock::now()
+                   : save.state() != State::heldBack && save.state() != State::failed;
+    };
+    Found next = all<ByState>(State::asking, false).front();
+    // The number of steps is limited, since two designs may have contained each other in turn.
+    for (std::size_t steps = entries_.size(); steps > 0; --steps) {
+        const Found assembly = next;
+        const JSONNode& lastSave = all<ByLineage>(assembly->lineage()).back()->item.arguments;
+        for (const JSONRef& reference : lastSave["references"].children()) {
+            const auto saves = all<ByLineage>(reference["lineageUrn"].asHString());
+            if (!saves.empty() && isUndecided(*saves.front()))
+                next = saves.front();
+        }
+        if (next == assembly)
+            break;
+    }
+    return next;
+}
+
 /// Called after a refused upload: marks the open design as changed, and updates the lists of files. In the
 /// state `asking`, also asks the user to save the design elsewhere. The file stays in the queue until then,
 /// since it may be the only copy. Returns false if this isn't possible yet.
@@ -629,8 +654,7 @@ bool UploadQueue::settle(const Found& entry, State state) {
         // reports its own result.
         if (find(entry->id()) != entry || entry->state() != state)
             return true;
-        // Components come before their assemblies, which refer to them wherever they are saved.
-        if (state == State::asking && all<ByState>(state, entry->isImport).front() != entry)
+        if (state == State::asking && nextQuestion() != entry)
             return false;
         enter(entry, State::failed);
         item = entry->item;

@@ -675,8 +675,10 @@ TEST_F(SavedElsewhere, AnAssemblyKeepsItsComponentWhenItsLastSaveLackedNoChanges
     EXPECT_EQ(root(top)->instances().front()->linkInfo()->lineageId(), original);
 }
 
+/// Why the saves are refused, whether the program is started again before, and whether the user has saved the
+/// component together with its assemblies or after them.
 class SavedInTurn : public SavedElsewhere,
-                    public testing::WithParamInterface<std::tuple<const char*, bool>> {};
+                    public testing::WithParamInterface<std::tuple<const char*, bool, bool>> {};
 
 TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     Document* const pin = design("Pin");
@@ -690,11 +692,18 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     run("Document.Derive Top");
     save(shown());
     run("KuCommands.WorkOffline 1");
+    const auto& [deed, isRestarted, isComponentLast] = GetParam();
+    for (Document* const assembly : {rig, top}) {
+        if (isComponentLast) {
+            addBody(assembly, L"Rail", 1);
+            activate(assembly);
+            run("Dashboard.SaveCmd Changed");
+        }
+    }
     addBody(pin, L"Rod", 2);
-    activate(top);
+    activate(isComponentLast ? pin : top);
     run("Dashboard.SaveCmd Changed");
     closeAll();
-    const auto& [deed, isRestarted] = GetParam();
     run(deed);
     if (isRestarted)
         restart();
@@ -730,7 +739,7 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
 INSTANTIATE_TEST_SUITE_P(Uploads, SavedInTurn,
                          testing::Combine(testing::Values("Store.DeleteProject Gears",
                                                           "Store.Colleague role Pin reader"),
-                                          testing::Bool()));
+                                          testing::Bool(), testing::Bool()));
 
 TEST_F(SavedTogether, WhoeverIsRemovedFromATeamCanKeepHisAssemblyInAnArchive) {
     run("Store.Colleague invite");
