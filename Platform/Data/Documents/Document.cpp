@@ -18,6 +18,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/LocalServiceData.h"
 
 #include <boost/uuid/random_generator.hpp>
 
@@ -274,12 +275,42 @@ bool Document::saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& re
     return true;
 }
 
+/// Saves a component that was created in place to a new file beside its assembly, which is an ordinary file.
+static void saveBeside(const Document& holder, Document* component, Status& status) {
+    const auto fileNamed = [&](const HString& name) {
+        return toPath(holder.path()).parent_path() /
+               (name + ToHString(component->documentType()->extension()));
+    };
+    // The assembly may not have been written yet, and its disk may ignore case.
+    const auto isTaken = [&](const HString& name) {
+        const IString path = ToIString(fileNamed(name));
+        std::error_code ignored;
+        return std::filesystem::exists(toPath(path), ignored) ||
+               std::ranges::any_of(DocumentMgr::get()->openDocuments(), [&](const Document* open) {
+                   return Strings::equalIgnoringCase(open->path(), path);
+               });
+    };
+    HString name = ToHString(component->displayName());
+    std::ranges::replace(name, '/', '_');
+    component->saveAs(ToIString(fileNamed(Store::freeName(name, isTaken))), status);
+}
+
 /// Gives a component that was created in place a file in the folder of its assembly, and makes the links of
 /// the designs that show it lead there.
 static bool saveMadeInPlace(Document* component, const std::vector<Document*>& holders, Status& status) {
-    InPlaceCreatedXRefDocSaveEvent event(component, Event::plain);
-    DocumentEventSource::get()->fireSaveInPlaceCreatedXRefDoc(event);
-    status += event.status();
+    const auto isItsFile = [&](const Document* holder) {
+        return !holder->isCloud() && !holder->path().empty() &&
+               std::ranges::any_of(holder->linkMgr()->allLinkInfos(),
+                                   [&](const auto& link) { return link.second->toDocument() == component; });
+    };
+    const auto file = std::ranges::find_if(holders, isItsFile);
+    if (component->parentFolderUrn().empty() && file != holders.end()) {
+        saveBeside(**file, component, status);
+    } else {
+        InPlaceCreatedXRefDocSaveEvent event(component, Event::plain);
+        DocumentEventSource::get()->fireSaveInPlaceCreatedXRefDoc(event);
+        status += event.status();
+    }
     if (!component->isOnDisk()) {
         status.addError(text("ComponentNotSaved", "This component has no place to be saved in: ") +
                         component->displayName());
@@ -502,8 +533,8 @@ bool Document::saveAs(const IString& path, Status& status) {
     std::erase(components, this);
     for (const Document* component : components) {
         if (component->path_.empty()) {
-            status.addError(text("ComponentNeedsProject",
-                                 "Save the design in a project first, where this component gets a file: ") +
+            status.addError(text("ComponentNeedsFile",
+                                 "Save the design first, which also gives this component a file: ") +
                             component->displayName());
             return false;
         }

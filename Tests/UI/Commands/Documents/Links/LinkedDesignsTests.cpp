@@ -1518,6 +1518,25 @@ TEST_F(LinkedDesignsTest, NewComponentsWithTheNameOfAnotherDesignGetNumbers) {
     EXPECT_EQ(service.usedBy(item("Rack (2)", home).id).size(), 1u) << "the assembly must keep its name";
 }
 
+TEST_F(LinkedDesignsTest, NewComponentsOfAFileBecomeFilesBesideIt) {
+    const auto file = Tests::newFolder() / "Pin.v3d";
+    newDesign(L"Untitled");
+    run("Document.NewComponentInPlace pin");
+    run("Document.Save \"" + file.string() + '"');
+    run("Document.NewComponentInPlace pin");
+    run("Document.Save");
+    closeAll();
+
+    Status status;
+    Document* const holder = documents->open(ToIString(file), false, false, status);
+    ASSERT_TRUE(holder) << status.toString();
+    std::set<IString> shown;
+    for (const auto* instance : root(holder)->instances())
+        shown.insert(instance->targetComponent()->asset()->document()->displayName());
+    EXPECT_THAT(shown, testing::ElementsAre(L"pin (2)", L"pin (3)"))
+        << "on a disk that ignores case, pin.v3d would be the assembly itself";
+}
+
 TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsComponent) {
     Document* const pin = design("Pin");
     Document* const hinge = design("Hinge");
