@@ -316,15 +316,8 @@ static bool saveMadeInPlace(Document* component, const std::vector<Document*>& h
                         component->displayName());
         return false;
     }
-    for (Document* holder : holders) {
-        for (const auto& [name, link] : LinkInfos(holder->linkMgr()->allLinkInfos())) {
-            if (link->toDocument() != component)
-                continue;
-            link->lineageId(component->lineageId());
-            link->toPath(component->path());
-            holder->linkMgr()->updateLinkName(link, LinkMgr::getLinkName(component));
-        }
-    }
+    for (const Document* holder : holders)
+        holder->linkMgr()->followFirstSave(*component);
     return true;
 }
 

@@ -6,6 +6,8 @@
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 
+#include <QtWidgets/QTreeView>
+
 using Ks::HString;
 using Ks::ToHString;
 using Ks::ToIString;
@@ -111,10 +113,19 @@ TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
     const HString insertNut =
         "Commands.Start VeltraImportCommand DashboardImportFile string::" + Ks::ToHString(nut->lineageId());
     const auto parts = [this] { return root(arm)->instances().size(); };
+    const auto* const browser = qobject_cast<QWidget*>(Ku::qObject(workspace->window()))
+                                    ->findChild<QTreeView*>("componentBrowser")
+                                    ->model();
+    const auto rowsInArm = [browser] {
+        const auto found = browser->match(browser->index(0, 0), Qt::DisplayRole, "Arm", 1,
+                                          Qt::MatchStartsWith | Qt::MatchRecursive);
+        return found.isEmpty() ? 0 : browser->rowCount(found.front());
+    };
     startEditing();
     run(insertNut);
     run("Commands.Start EndEditInPlaceCmd");
     const auto before = state();
+    Tests::waitUntil([&] { return rowsInArm() == 2; });
     run("KuCommands.AddNamedViewCmd");
     activate(arm);
     run(insertNut);
@@ -127,6 +138,7 @@ TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
     activate(rig);
     run("Commands.Start UndoCommand");
     EXPECT_EQ(parts(), 0u) << "what was inserted in place can be undone here again";
+    Tests::waitUntil([&] { return rowsInArm() == 1; });
 }
 
 TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows) {

@@ -1500,6 +1500,18 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     EXPECT_EQ(service.item(pin)->tipVersion, 2);
 }
 
+TEST_F(LinkedDesignsTest, UndoBringsBackANewComponentThatWasSavedAfterItsRemoval) {
+    Document* const holder = design("Holder");
+    const StrongRef<Document> peg = LinkedDesigns::createInPlace(*holder, L"Peg", holder->parentFolderUrn());
+    addBody(peg.get(), L"Rod", 2);
+    holder->activeAsset()->remove(root(holder)->instances().at(0));
+    save(holder);
+    ASSERT_TRUE(holder->transactionMgr()->undo());
+    EXPECT_EQ(root(holder)->instances().at(0)->targetComponent(), root(peg.get()));
+    save(holder);
+    EXPECT_EQ(service.usedBy(item("Peg", home).id).size(), 1u);
+}
+
 TEST_F(LinkedDesignsTest, NewComponentsWithTheNameOfAnotherDesignGetNumbers) {
     design("Pin");
     Document* const holder = design("Holder");
