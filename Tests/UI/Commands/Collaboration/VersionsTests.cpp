@@ -1931,6 +1931,16 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
 
     run("Store.Answers 503 0 PIMGQLXS");
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
+    run("Store.Answers good");
+
+    // A script must not take these for success.
+    const auto why = [] { return ToHString(start(L"CreateVersionCommand").toString()); };
+    run("Commands.Start CyclonRefreshDocumentCommand");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    EXPECT_THAT(why(), testing::HasSubstr("Offline"));
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    run("Store.Colleague trash Bracket");
+    EXPECT_THAT(why(), testing::HasSubstr("in the trash"));
 }
 
 TEST_F(Versions, CreateVersionRefusesInPagesWhatTheBrowsersMenuRefuses) {
@@ -2067,8 +2077,11 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     page.expect("find('#create').disabled", "true");
     start(L"DisableReadOnlyCmd");
     page.expect("find('#create').disabled", "false");
+    run("Store.Answers slow 500");  // so that the panel knows of the save before the design does
     run("Store.Colleague save Bracket \"<i>Hers\"");
     page.see(".item", "<i>Hers");
+    page.expect("find('#create').disabled", "true");
+    run("Store.Answers good");
     run("Store.Colleague milestone Bracket Final");
     page.click(".item", "V7 Final", "contextmenu");
     page.click(".menu button", "Rename Version");
