@@ -46,6 +46,15 @@ public:
     explicit Collector(const ExportedDistributedDesignFile::Options& options) : options_(options) {}
 
     Status collect(Document& design) {
+        // Looks at components before the designs that contain them.
+        for (const Document* const each : Utility::getTopologicallySortedChildren(&design)) {
+            const auto showsChange = [this](const auto& link) {
+                return !link.second->keepsGeometry() && changed_.contains(link.second->toDocument());
+            };
+            if (each->isDirty() || (!each->isConfigMember() &&
+                                    std::ranges::any_of(each->linkMgr()->allLinkInfos(), showsChange)))
+                changed_.insert(each);
+        }
         map_.rootId = addOpen(design, true);
         if (status_.isOk() && options_.activeConfiguration && design.isConfiguredDesign())
             reduceToActiveRow(map_.root());
@@ -152,7 +161,8 @@ private:
     int addOpen(Document& document, bool isRoot = false) {
         const HString lineage = lineageOf(document);
         const auto cached = CloudFileStore::get()->fileByPath(toPath(document.path()));
-        const bool isStored = cached && cached->isReady() && !document.isDirty() && hasArrived(*cached);
+        const bool isStored = cached && cached->isReady() && !document.isDirty() &&
+                              !changed_.contains(&document) && hasArrived(*cached);
         // False if the cache already has a colleague's version that the open design doesn't show yet.
         const bool isAsCached =
             !cached || document.url().empty() || document.url() == ToIString(cached->versionUrn);
@@ -279,6 +289,9 @@ private:
     const ExportedDistributedDesignFile::Options options_;
     V3zNodeMap map_;
     std::map<HString, int> ids_;
+    /// The open components with unsaved changes, also in their own components. They are added besides their
+    /// stored versions, which configured designs can refer to.
+    std::set<const Document*> changed_;
     /// Of files that are in no project.
     std::map<const Document*, HString> lineages_;
     std::set<HString> fileLineages_;

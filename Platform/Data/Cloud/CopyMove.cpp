@@ -185,7 +185,7 @@ public:
     /// them.
     const std::set<HString>& withoutLastSave() const { return withoutLastSave_; }
     /// The versions of components that the originals had shown, but that were deleted since.
-    const std::vector<HString>& notShown() const { return notShown_; }
+    std::vector<HString> notShown() const { return {notShown_.begin(), notShown_.end()}; }
 
 private:
     /// Returns false if the design is copied already.
@@ -278,8 +278,8 @@ private:
             document = DesignFile::read(ToIString(version.file), status);
         if (document)
             pinWhatStays(*document, copy.composition);
-        std::ranges::copy(EarlierVersions::deletedComponents(copy.versionUrn, copy.composition),
-                          std::back_inserter(notShown_));
+        for (const HString& deleted : EarlierVersions::deletedComponents(copy.versionUrn, copy.composition))
+            notShown_.insert(deleted);
         for (Reference& reference : version.references) {
             const auto link =
                 document ? document->linkMgr()->linkInfo(ToIString(reference.toItemId)) : nullptr;
@@ -412,7 +412,7 @@ private:
     /// For `LinkInfo::keepCopies`.
     std::map<HString, HString> copiesByUrn_;
     std::set<HString> withoutLastSave_;
-    std::vector<HString> notShown_;
+    std::set<HString> notShown_;
     Status status_;
 };
 

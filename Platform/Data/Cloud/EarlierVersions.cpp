@@ -513,8 +513,7 @@ static void pinIfEarlier(LinkInfo& link, const std::vector<HString>& shown) {
 }
 
 void pinAsSaved(LinkInfo& link, const ShownDesign& component) {
-    // The newest version takes the place of a deleted one.
-    if (component.reason != ShownDesign::asSaved || !LocalService::get()->version(component.urn))
+    if (component.reason != ShownDesign::asSaved || !Store::isVersionId(component.urn))
         return;
     pinIfEarlier(link, followedFrom(component.urn, component.below));
 }
@@ -616,12 +615,18 @@ std::vector<std::pair<Store::Reference, ShownDesign>> shownBy(const HString& ver
     return shown;
 }
 
+/// Returns the versions of all components that have no chosen one, even if they were deleted since.
+static std::vector<HString> componentsIn(const HString& versionUrn, const Store::Composition& composition) {
+    auto versions = followedFrom(versionUrn, composition);
+    versions.erase(versions.begin());
+    for (HString& version : versions)
+        version = composition.shown(Store::lineageOf(version));
+    return versions;
+}
+
 bool hasNewerComponents(const HString& versionUrn) {
-    const auto saved = Store::Composition::savedIn(versionUrn);
-    const auto versions = followedFrom(versionUrn, saved);
-    return std::any_of(versions.begin() + 1, versions.end(), [&](const HString& version) {
-        return isEarlier(saved.shown(Store::lineageOf(version)));
-    });
+    return std::ranges::any_of(componentsIn(versionUrn, Store::Composition::savedIn(versionUrn)),
+                               [](const HString& version) { return isEarlier(version); });
 }
 
 std::vector<HString> versionsNotShown(const Document& document) {
@@ -641,7 +646,7 @@ std::vector<HString> versionsNotShown(const Document& document) {
 std::vector<HString> deletedComponents(const HString& versionUrn, const Store::Composition& composition) {
     if (composition.isNewest())
         return {};
-    auto versions = followedFrom(versionUrn, composition);
+    auto versions = componentsIn(versionUrn, composition);
     std::erase_if(versions, [](const HString& version) { return LocalService::get()->version(version); });
     return versions;
 }

@@ -102,7 +102,7 @@ HString hashOf(const fs::path& file) {
 /// Whether the part was made from a file with the same content.
 bool isMadeFrom(const Store::Reference& part, const fs::path& file) {
     const auto version = LocalService::get()->version(Store::versionId(part.toItemId, part.toVersion));
-    return JSONNode(version->properties)["sourceHash"].asHString(version->content) == hashOf(file);
+    return version && JSONNode(version->properties)["sourceHash"].asHString(version->content) == hashOf(file);
 }
 
 /// The part number of an item that gets a new version. The new version keeps it, since other systems may use
@@ -117,7 +117,7 @@ IString formerPartNumber(const HString& itemId) {
 bool isReplaceable(const Store::Reference& part, const Store::Item& item) {
     const LocalService& service = *LocalService::get();
     const auto newest = service.version(item.tipVersionId());
-    return item.subType.empty() && service.role(item.folderId) >= Store::Role::editor &&
+    return newest && item.subType.empty() && service.role(item.folderId) >= Store::Role::editor &&
            (newest->number == part.toVersion ||
             (newest->createdBy == service.currentUserId() && JSONNode(newest->properties).exists("source")));
 }
@@ -299,9 +299,10 @@ Status QueuedImport::store(Store::Version& created) {
             Status status;
             for (const Store::Reference& part : newVersions_) {
                 // The next attempt finds what was changed meanwhile.
-                if (const auto item = service.item(part.toItemId); item->tipVersion + 1 != part.toVersion)
+                const auto item = service.item(part.toItemId);
+                if (!item || item->tipVersion + 1 != part.toVersion)
                     return refusal("ImportPartNewer",
-                                   "A part was changed in its project: ", ToIString(item->name));
+                                   "A part was changed in its project: ", ToIString(part.name));
             }
             auto place = subfolders_.begin();
             for (Store::DesignVersion& version : versions_) {

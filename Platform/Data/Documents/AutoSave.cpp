@@ -20,6 +20,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/BaseAuth.h"
 
 #include <unistd.h>
@@ -335,6 +336,11 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
     backup->document = document;
     backup->changeCount = document->changeCount();
     backup->status = DesignFile::check(*document);
+    // With thousands of components, each of these two steps takes a while, so the window is painted in
+    // between. If a timer changes the design then, it gets another copy, because of the earlier
+    // `changeCount`.
+    if (document->linkMgr()->hasLinks())
+        LongWork::InSteps(IString()).goOn();
     backup->package = DesignFile::pack(*document, file);
     backup->record = {{.autoSavedFile = file,
                        .oriSourceFile = document->path(),

@@ -413,7 +413,7 @@ bool DesignFile::write(Document& document, const IString& path, Status& status) 
         }
         Drawings drawings;
         goOn();
-        const auto package = pack(document, path, drawings);
+        const auto package = pack(document, path, &drawings);
         goOn();
         bool saved = false;
         LongWork::run(
@@ -433,13 +433,10 @@ bool DesignFile::write(Document& document, const IString& path, Status& status) 
 }
 
 std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& path) {
-    Drawings drawings;
-    auto package = pack(document, path, drawings);
-    std::ranges::for_each(drawings, [](auto& draw) { draw(); });
-    return package;
+    return pack(document, path, nullptr);
 }
 
-std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& path, Drawings& drawings) {
+std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& path, Drawings* drawings) {
     auto package = ZipPackage::create(toPath(path));
     ZipFolder* const root = package->getRoot();
     json manifest{{"format", newestFormat},
@@ -483,9 +480,9 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
                 return {};
             }
         };
-        if (document.isOpen())
-            root->addPart(preview, drawings.emplace_back(draw).get_future());
-        else if (HString saved = draw(); !saved.empty())
+        if (drawings && document.isOpen())
+            root->addPart(preview, drawings->emplace_back(draw).get_future());
+        else if (HString saved = document.isOpen() ? HString() : draw(); !saved.empty())
             root->addPart(preview, std::move(saved), false);
     }
     json flags = json::object();

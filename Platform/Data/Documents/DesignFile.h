@@ -24,6 +24,7 @@ public:
     static bool write(Document& document, const IString& path, Status& status);
     static Status check(const Document& document);
     /// The two steps of writing. The package holds the design as it is now, and can be saved on any thread.
+    /// Without the previews of an open design, since recovery copies don't need them and drawing takes long.
     /// `toBeStored` says that the file will be uploaded, so its hash is computed in the background.
     static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path);
     static bool save(ZipPackage& package, Status& status, bool toBeStored = false);
@@ -69,7 +70,7 @@ private:
     using Drawings = std::vector<std::packaged_task<HString()>>;
     /// Adds functions to `drawings` that draw the preview pictures. The package is complete only when the
     /// caller has run them, on the same thread.
-    static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path, Drawings& drawings);
+    static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path, Drawings* drawings);
     static void readAsset(Asset& asset, class ZipFolder* folder);
     /// The name of the part with the active asset's preview; empty when the file is no design.
     static HString previewPart(const IString& path);

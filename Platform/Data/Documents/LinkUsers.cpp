@@ -69,6 +69,13 @@ IString shownName(const Comp::ComponentInstance& instance) {
     return ofDesign.empty() ? name : ofDesign + name.substr(number);
 }
 
+void nameUnsaved(const Comp::ComponentInstance& instance) {
+    const auto link = instance.isXDocumentRef() && !instance.isDeleted() ? instance.linkInfo() : nullptr;
+    Document* const design = link ? link->toDocument() : nullptr;
+    if (design && design->path().empty())
+        design->documentName(instance.name().substr(0, instance.name().rfind(L':')));
+}
+
 void relink(LinkInfo& link, Document* to) {
     link.resolveToDocument(to);
     const EntityChange change(Comp::rootComponentOf(link.linkMgr()->document()->activeAsset()));

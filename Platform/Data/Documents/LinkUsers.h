@@ -33,6 +33,9 @@ std::vector<std::shared_ptr<LinkInfo>> linksTo(const Document* target);
 /// renamed.
 IString shownName(const Comp::ComponentInstance& instance);
 
+/// Gives a component that was never saved the name of its instance.
+void nameUnsaved(const Comp::ComponentInstance& instance);
+
 /// Makes everything that uses this link show another document.
 void relink(LinkInfo& link, Document* to);
 

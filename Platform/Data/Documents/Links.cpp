@@ -127,11 +127,14 @@ void LinkMgr::place(const IString& name, const std::shared_ptr<LinkInfo>& link) 
     const auto going = links_.extract(name);
     if (!going || going.mapped()->keepsGeometry() || !going.mapped()->toDocument())
         return;
-    std::vector<Document*> removed = Utility::getTopologicallySortedChildren(going.mapped()->toDocument());
-    removed.push_back(going.mapped()->toDocument());
+    Document* const target = going.mapped()->toDocument();
+    std::vector<Document*> removed = Utility::getTopologicallySortedChildren(target);
+    removed.push_back(target);
     for (Document* const component : removed) {
-        // A component that was made in place has no file yet. It is worth saving if the user has changed it.
-        if (component->isDirty() && (component->isOnDisk() || component->transactionMgr()->canUndo()))
+        // A component that was made in place has no file yet. It is worth saving if the user has changed it,
+        // or if another design contains it.
+        if (component->isDirty() &&
+            (component != target || component->isOnDisk() || component->transactionMgr()->canUndo()))
             removed_.emplace_back(component, component->contextDocumentForRWOpen());
     }
 }

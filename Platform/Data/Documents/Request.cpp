@@ -70,7 +70,12 @@ void RenameRequest::onExecute(Status& status) {
         Entity* const renamed = named(paths_[i].leaf());
         if (const auto* const component = query<Comp::Component>(renamed);
             component && component->isRootComponent()) {
-            component->asset()->document()->documentName(name);
+            auto* const instance = query<Comp::ComponentInstance>(paths_[i].leaf());
+            TransactionScope step(instance->asset()->transactionMgr(), text("Rename", "Rename"),
+                                  L"RenameCommand");
+            instance->name(Comp::numberedName(name, *query<Comp::Component>(instance->parent()), instance));
+            LinkUsers::nameUnsaved(*instance);
+            step.commit();
             continue;
         }
         if (renamed && renamed->asset()->document() == asset()->document()) {

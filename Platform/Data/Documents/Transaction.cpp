@@ -289,6 +289,12 @@ void TransactionMgr::apply(const Transaction& transaction, bool forward) {
         History::of(this).explain();
         asset->changed();
     }
+    for (const auto& edit : edits) {
+        const auto* const instance =
+            edit.key == "name" ? query<Comp::ComponentInstance>(edit.entity.get()) : nullptr;
+        if (instance)
+            LinkUsers::nameUnsaved(*instance);
+    }
     // The targets of links may have been closed or saved as other designs. They are opened after the step is
     // complete, since the user can continue while a component is fetched.
     if (Status ignored; anyLink)

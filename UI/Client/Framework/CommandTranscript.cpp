@@ -56,7 +56,7 @@ std::optional<std::vector<std::pair<Ks::IString, BoxAnswers>>> held;
 /// Records the run of a command as a line that runs it again.
 class CommandTrigger : public Ks::TranscriptTrigger {
 public:
-    explicit CommandTrigger(const CommandBase& command) : command(command), lacksDesign_(lacksDesign()) {
+    explicit CommandTrigger(const CommandBase& command) : command(command), lackedDesign_(lacksDesign()) {
         // While an interactive command is open, the user can start others, which get lines of their own. An
         // ordinary command starts others itself, also in a replay, so these get none.
         setIgnoreNestedTrigger(!command.isInteractive());
@@ -84,8 +84,8 @@ private:
             if (!text.empty() && context.argumentTranscriptSupport(name))
                 line += L" " + quote(Ks::ToIString(name->name())) + L" " + quote(text);
         }
-        const bool recorded =
-            !dropped && !lacksDesign_ && context.executionBehavior() != CommandTranscript::unrecorded;
+        const bool recorded = !dropped && !(lackedDesign_ && lacksDesign()) &&
+                              context.executionBehavior() != CommandTranscript::unrecorded;
         if (recorded && held)
             return held->emplace_back(line, boxAnswers), false;
         if (recorded)
@@ -101,8 +101,8 @@ private:
                context.argumentMap().empty() && !command.commandDefinition()->isApplicable(&context);
     }
 
-    /// Determined before the command runs, since Full Screen doesn't apply any more when it is done.
-    const bool lacksDesign_;
+    /// What applied before the command ran counts, too: Full Screen doesn't any more when it is done.
+    const bool lackedDesign_;
     std::map<const Ks::UniqueString*, std::pair<CommandContext::Argument, Ks::IString>> atBegin_;
 };
 

@@ -2,7 +2,10 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Tests/Support/TestSupport.h"
+
+#include <QtCore/QTimer>
 
 using namespace Ks;
 
@@ -149,6 +152,23 @@ TEST(RecoveryCopies, OfADesignAreWrittenAlsoWhenThoseOfItsComponentsFail) {
     EXPECT_FALSE(controller->forceCrashRecoveryBackup(design));
     EXPECT_FALSE(controller->getAutoSavedFile(design).empty());
     design->close();
+}
+
+TEST(RecoveryCopies, AreMadeAgainWhenATimerChangesAnAssemblyMeanwhile) {
+    Document* const component = changedDesign(Tests::newFolder() / "Shade.v3d");
+    Document* const assembly = changedDesign(Tests::newFolder() / "Lamp.v3d");
+    assembly->linkMgr()->addLink(component);
+    QTimer::singleShot(0, [assembly] {
+        assembly->setCustomFlag("note", "later");
+        assembly->markDirty(false);
+    });
+    auto* const controller = AutoSaveController::get();
+    controller->backUpInBackground(assembly);
+    ASSERT_EQ(assembly->getCustomFlag("note"), "later") << "the window must be painted meanwhile";
+    Tests::waitUntil([&] { return !controller->getAutoSavedFile(assembly).empty(); });
+    EXPECT_TRUE(assembly->needsAutoSave());
+    assembly->close();
+    component->close();
 }
 
 TEST(RecoveryCopies, OnlyFilesOfTheRecoveryFolderAreDeleted) {

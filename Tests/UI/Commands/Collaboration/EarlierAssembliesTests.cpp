@@ -207,10 +207,13 @@ TEST_F(EarlierAssemblies, NameTheComponentsThatTheyCannotShowAnyMore) {
             EXPECT_EQ(told.text.empty(), each.told.empty()) << act << told.text;
         }
     }
-    const HString version = versionOf(top, 2);
+    const HString version = cases[4].version;
     EXPECT_EQ(exported([&](const auto& archive) { return archive.writeStored(version); }), "2/2/4");
     closeAll();
+    const Told told;
     EXPECT_EQ(copied(version, R"("XREFS")"), "2/2/4");
+    Application::get()->runPending();
+    EXPECT_THAT(told.text, testing::EndsWith(":<br>Pin v2"));
 }
 
 TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {

@@ -281,6 +281,15 @@ TEST_F(HomePage, MenusFollowTheItemTheSelectionTheRoleAndTheConnection) {
                  "trueNot available offline");
 }
 
+TEST_F(HomePage, TellsThatTheProjectHasMovedToATeamWithoutTheUser) {
+    add("Axle");
+    start();
+    enterOwnProject();
+    run(L"Store.Colleague transfer Axle");
+    page->see(".notice", "no longer have access");
+    page->see("h1", "Projects");
+}
+
 TEST_F(HomePage, ClosesAWarningAboutOfflineWorkWhenTheProgramIsOnline) {
     add("Axle");
     start();

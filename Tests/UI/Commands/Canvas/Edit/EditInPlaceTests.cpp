@@ -73,6 +73,13 @@ TEST_F(EditInPlace, UndoAndRedoGoThroughTheChangesOfBothDesignsInTheirOrder) {
          line("Commands.Start VeltraChangeActiveUnitsInternalCommand Units string::InchImperial")},
         {"another component inserted in place", [&] { run(insertNut); }},
         {"kinds of objects hidden in the assembly", hideKind},
+        {"a new component made in place", line("Document.NewComponentInPlace Peg")},
+        {"the new component renamed",
+         [&] {
+             Ku::SelectionMgr::activeSessionSelectionSet()->set(
+                 {Ks::LogicalSelection::make(Ks::ObjectPath(instance).child(root(arm)->instances().back()))});
+             run("KuCommands.RenameCommand Dowel");
+         }},
     };
     startEditing();
     std::vector states{state()};

@@ -231,6 +231,8 @@ INSTANTIATE_TEST_SUITE_P(
              "Insufficient permission", nullptr, L"RequestComponentAccessCommand", false},
         Case{"ClosedProject", "role none", "You are not a member of its project", L"Missing",
              "Insufficient permission", nullptr, L"RequestComponentAccessCommand", false},
+        Case{"ProjectTransferred", "transfer", "You are not a member of its project", L"Missing",
+             "Insufficient permission", nullptr, L"RequestComponentAccessCommand", false},
         Case{"InTrash", "trash", "It is in the trash. Restore it", L"Missing", "is in the trash", nullptr,
              L"RestoreComponentCommand"},
         Case{"InTrashForReaders", "folderRole reader, trash", "in the trash. Ask an administrator",

@@ -1225,11 +1225,32 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
     Document* const frame = design("Frame", {holder});
     holder->close();
     addBody(pin, L"Cap", 3);
+    const StrongRef<Document> washer = LinkedDesigns::createInPlace(*pin, L"Washer", pin->parentFolderUrn());
     frame->activeAsset()->remove(root(frame)->instances().at(0));
     save(frame);
     EXPECT_FALSE(pin->isDirty())
         << "the save must include the changes inside the deleted component, or they would be lost";
+    EXPECT_TRUE(washer->isOnDisk()) << "the pin contains it";
     EXPECT_TRUE(LinkMgr::readLinksFromDisk(frame->path()).empty());
+}
+
+TEST_F(LinkedDesignsTest, AnArchiveHasAChangedComponentBesideTheStoredOneInAConfiguration) {
+    Document* const pin = design("Pin");
+    Document* const hinge = design("Hinge", {pin});
+    Document* const gate = newDesign(L"Gate");
+    insert(hinge, gate);
+    run("Configurations.Add Full");
+    run("Configurations.Show Full Hinge:1 on");
+    const HString configured = save(gate, "Gate");
+    Document* const holder = design("Holder");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + configured);
+    insert(hinge, holder);
+    pin->close();
+    addBody(pin, L"Rod", 2);
+    const auto archive = Tests::newFolder() / "Holder.v3z";
+    Status status = ExportedDistributedDesignFile(archive).write(*holder, {});
+    ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
+    EXPECT_TRUE(ZipPackage::open(archive, status)->getRoot()->getPart("Pin (2).v3d"));
 }
 
 TEST_F(LinkedDesignsTest, ASaveChangesOnlyAssembliesThatStillContainTheDesign) {
@@ -1436,11 +1457,11 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     click({L"okButton"});
     const HString id = save(holder), pin = item("Pin", home).id;
     EXPECT_EQ(service.usedBy(pin).size(), 1u);
-    ASSERT_TRUE(holder->transactionMgr()->undo() && holder->transactionMgr()->redo());
+    ASSERT_TRUE(holder->transactionMgr()->undo(2) && holder->transactionMgr()->redo(2));
     const Comp::Component* const made = root(holder)->instances().at(0)->targetComponent();
     ASSERT_TRUE(made) << "the link doesn't find the component, which has got another lineage at the save";
     addBody(made->asset()->document(), L"Rod", 2);
-    ASSERT_TRUE(holder->transactionMgr()->undo());
+    ASSERT_TRUE(holder->transactionMgr()->undo(2));
     EXPECT_FALSE(UnsavedWork(holder).isEmpty())
         << "the component has unsaved changes, so closing must ask about them";
 

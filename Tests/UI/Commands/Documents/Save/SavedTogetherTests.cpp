@@ -630,8 +630,9 @@ TEST_P(KeptByHand, AnAssemblyKeepsTheChangesThatItsComponentCouldOnlySaveElsewhe
 
 INSTANTIATE_TEST_SUITE_P(
     Designs, KeptByHand,
-    testing::Combine(testing::Values("Store.Colleague role Pin reader", "Store.DeleteProject Gears",
-                                     "Store.DeleteProject Gears /archive", "Store.Colleague lock Pin"),
+    testing::Combine(testing::Values("Store.Colleague role Pin reader", "Store.Colleague transfer Pin",
+                                     "Store.DeleteProject Gears", "Store.DeleteProject Gears /archive",
+                                     "Store.Colleague lock Pin"),
                      testing::Values(Order::componentFirst, Order::assemblyFirst,
                                      Order::assemblyFirstAndClosed, Order::assemblyTwiceAndClosed)));
 
