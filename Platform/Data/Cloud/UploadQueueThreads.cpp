@@ -81,7 +81,13 @@ void offerSaveAs(const QueueItem& item, bool savedOffline) {
     const bool isPlaceOpen =
         LocalService::get()->folder(item.parentFolderUrn) &&
         DesignStates::ofPlace(item.projectId, item.parentFolderUrn).main() >= DesignState::noProjectAccess;
-    if (item.target == QueueItem::Target::newItem && savedOffline && isPlaceOpen)
+    // Assemblies that were refused too can only keep a new component that is saved elsewhere before them.
+    const bool isComponent =
+        std::ranges::any_of(CloudFileStore::get()->queuedSaves(), [&](const QueueItem& save) {
+            return std::ranges::count(QueuedFiles::references(save), item.lineageUrn,
+                                      &Store::Reference::toItemId);
+        });
+    if (item.target == QueueItem::Target::newItem && savedOffline && isPlaceOpen && !isComponent)
         return ask->openUploadAbortedNewDocumentDialog(ToIString(item.localPath));
     // The name comes from the root folder, which still exists when the project was deleted.
     auto folder = LocalService::get()->folder(item.parentFolderUrn);
@@ -128,14 +134,7 @@ Store::NewVersion versionOf(const QueueItem& item) {
         FileUtil::writeFile(picture, drawn);
     if (fs::exists(picture, error))
         version.thumbnail = picture;
-    for (const JSONRef& each : arguments["references"].children()) {
-        Store::Reference reference;
-        reference.toItemId = each["lineageUrn"].asHString();
-        reference.toVersion = each["version"].asInt();
-        reference.kind = each["kind"].asHString("XREF");
-        reference.name = each["name"].asHString();
-        version.references.push_back(std::move(reference));
-    }
+    version.references = QueuedFiles::references(item);
     return version;
 }
 
@@ -623,9 +622,9 @@ UploadQueue::Found UploadQueue::nextQuestion() const {
     // The number of steps is limited, since two designs may have contained each other in turn.
     for (std::size_t steps = entries_.size(); steps > 0; --steps) {
         const Found assembly = next;
-        const JSONNode& lastSave = all<ByLineage>(assembly->lineage()).back()->item.arguments;
-        for (const JSONRef& reference : lastSave["references"].children()) {
-            const auto saves = all<ByLineage>(reference["lineageUrn"].asHString());
+        const QueueItem& lastSave = all<ByLineage>(assembly->lineage()).back()->item;
+        for (const Store::Reference& reference : QueuedFiles::references(lastSave)) {
+            const auto saves = all<ByLineage>(reference.toItemId);
             if (!saves.empty() && isUndecided(*saves.front()))
                 next = saves.front();
         }

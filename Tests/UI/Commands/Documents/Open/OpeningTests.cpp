@@ -844,6 +844,22 @@ TEST_F(Designs, AreAvailableOfflineOnlyWithTheirComponents) {
     EXPECT_TRUE(store->fileById(holder)->keepOffline);
 }
 
+TEST_F(Designs, ShowTheNewComponentsOfASaveThatWaitsAlsoAfterTheCacheWasDeleted) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    for (const bool isNew : {false, true}) {
+        Document* const holder = isNew ? newDesign(L"New") : design("Holder");
+        run("Store.Answers slow 60000 upload");
+        run("Commands.Start VeltraImportCommand DashboardImportFile string::" + pin);
+        run(isNew ? "Dashboard.SaveCmd Waiting New" : "Dashboard.SaveCmd Waiting");
+        const HString lineage = ToHString(holder->lineageId());
+        closeAll();
+        Tests::clearCache();
+        EXPECT_TRUE(root(open(lineage))->instances().front()->linkInfo()->toDocument()) << isNew;
+        run("Store.Answers good");
+        waitForUploads();
+    }
+}
+
 TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
     const auto saveElsewhere = [&](const IString& path) {
         run("Test.Answer \"Save As\"");

@@ -693,12 +693,14 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     save(shown());
     run("KuCommands.WorkOffline 1");
     const auto& [deed, isRestarted, isComponentLast] = GetParam();
-    for (Document* const assembly : {rig, top}) {
-        if (isComponentLast) {
-            addBody(assembly, L"Rail", 1);
-            activate(assembly);
-            run("Dashboard.SaveCmd Changed");
-        }
+    if (isComponentLast) {
+        CloudBrowser::Browser::get()->setLastUsedProjectId(gears.id);
+        Document* const nut = newDesign(L"Nut");
+        run("Dashboard.SaveCmd New Nut");
+        query<Comp::ComponentAssetAdapter>(top->activeAsset()->adapter())->insert(nut, root(top), {});
+        addBody(rig, L"Rail", 1);
+        activate(top);
+        run("Dashboard.SaveCmd Changed");
     }
     addBody(pin, L"Rod", 2);
     activate(isComponentLast ? pin : top);
@@ -708,7 +710,7 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     if (isRestarted)
         restart();
     run("Dashboard.ActivateProject \"" + other.name + "\"");
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < (isComponentLast ? 4 : 3); ++i)
         Ku::ScriptedAnswers::get()->add(L"Save As");
     const SaveDialogs dialogs;
     run("KuCommands.WorkOffline 0");
