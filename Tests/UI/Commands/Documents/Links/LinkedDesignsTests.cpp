@@ -1282,6 +1282,10 @@ TEST_F(LinkedDesignsTest, ChangedComponentsAreSavedWhenTheirAssemblyIsSavedToAno
     waitForUploads();
     EXPECT_EQ(service.versions(id).size(), 2u);
     EXPECT_TRUE(UnsavedWork(holder).isEmpty());
+
+    run("Store.Colleague lock Pin");
+    addBody(pin, L"Shaft", 3);
+    EXPECT_NE(attempt("Document.Save").code, 0) << "a script must learn that the shaft isn't saved";
 }
 
 TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceEvenIfItsChangesCannotBeSaved) {
