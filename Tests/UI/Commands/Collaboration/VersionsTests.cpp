@@ -5,6 +5,7 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
@@ -1480,6 +1481,18 @@ TEST_F(Versions, AVersionSavedWithItsAssemblyIsInUseAsLongAsTheAssemblysHistoryS
     EXPECT_TRUE(Store::deleteVersion(urn(6), false).matchingError("IN_USE"));
     EXPECT_TRUE(Store::deleteVersion(urn(7), false).isOk()) << "no version of the assembly shows this one";
     EXPECT_EQ(insertedBodies(open(Store::versionId(frame, 2))), 6);
+}
+
+TEST_F(Versions, ADeletedOneThatWasChosenIsNamedByDrawingsAndLeftOutOfCopies) {
+    Document* const frame = design("Frame", {bracket});
+    choose(2);
+    save(frame);
+    ASSERT_TRUE(Store::deleteVersion(urn(2), true).isOk());
+    EXPECT_THAT(ToHString(StoredDesign().load(ToHString(frame->lineageId())).toString()),
+                testing::HasSubstr("Bracket v2: This version was deleted"));
+    CloudBrowser::CopySummary summary(Store::versionId(ToHString(frame->lineageId()), 2));
+    summary.generateDesignCopySummaryData();
+    EXPECT_FALSE(summary.hasValidChildComponents());
 }
 
 TEST_F(Versions, AnAssemblyContainsTheSaveThatHasJustReplacedAColleaguesVersion) {
