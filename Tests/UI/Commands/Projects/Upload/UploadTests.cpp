@@ -703,6 +703,38 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     EXPECT_EQ(stored("Arm.prt"), "two");
 }
 
+TEST_F(Upload, WhatIsOnItsWayIsNotReplacedWithoutAQuestionAndSaysWhyItDoesNotOpenYet) {
+    const HString id = ToHString(design("Block")->lineageId());
+    closeAll();
+    run("Store.Answers slow 60000 upload");
+    ASSERT_TRUE(start({sample("Wedge.stl")}, {{"reImport", "true"}, {"dmsId", id}}).isOk());
+    Document* const block = open(id);
+    for (const char* description : {"First", "Second"}) {
+        addBody(block, L"Pin", 2);
+        if (description == std::string("First")) {
+            EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd First").message), HasSubstr("was not saved"));
+            run("Test.Answer \"Save As Latest\"");
+        }
+        run(HString("Dashboard.SaveCmd ") + description);
+    }
+
+    ASSERT_TRUE(start({file("Plan.pdf")}).isOk());
+    Ku::CommandContext context(Ku::CommandContext::programCode);
+    context.addArgument(
+        "fileUri", ToIString(CloudService::CloudFileStore::get()->getAllQueuedFiles().back().lineageUrn));
+    EXPECT_THAT(
+        ToHString(Ku::Commands::CommandRun(L"CyclonOpenAttachmentCommand", context).status().toString()),
+        HasSubstr("still on its way"));
+
+    run("Store.Answers good");
+    waitForUploads();
+    std::vector<HString> descriptions;
+    for (const Store::Version& version : service.versions(id))
+        descriptions.push_back(version.description);
+    EXPECT_THAT(descriptions,
+                testing::UnorderedElementsAre("Saved", "Imported from Wedge.stl", "First", "Second"));
+}
+
 TEST_F(Upload, AddInsTakeFilesOverAndAddOptions) {
     run("Store.UploadAddIn cancel");
     upload({file("cancelled.pdf")});
