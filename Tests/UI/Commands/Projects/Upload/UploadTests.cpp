@@ -453,6 +453,19 @@ TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) 
         EXPECT_EQ(versions, row.versions);
         EXPECT_EQ(service.references(item("Press", inbox.id).tipVersionId()).size(), row.files.size() - 1);
     }
+
+    // A copy has parts of its own.
+    const auto place = CloudBrowser::Browser::get()->getCachedFolderById(home)->mergedProjectJson();
+    ASSERT_TRUE(CloudBrowser::Browser::get()
+                    ->doCopyMove(false, R"([{"id": ")" + inbox.id + R"("}])", place.toIString())
+                    .isOk());
+    const auto folders = service.folders(home);
+    const HString copy = std::ranges::find(folders, "Inbox (2)", &Store::Folder::name)->id;
+    file("Parts/Bolt.sldprt", "3");
+    upload(all, {{"reImport", "true"}, {"dmsId", item("Press", copy).id}});
+    EXPECT_THAT(names(copy), ElementsAre("Bolt", "Nut.prt", "Press", "Wedge", "Wedge (2)"));
+    EXPECT_EQ(item("Bolt", copy).tipVersion, 2);
+    EXPECT_EQ(item("Wedge (2)", copy).tipVersion, 1);
 }
 
 TEST_F(Upload, AnAssemblyAmongManyFoldersFindsItsOwnPartsAndMovesNone) {
