@@ -57,6 +57,16 @@ Status gone() {
         text("CopySourceGone", "A file or folder no longer exists, or you can't access it."), "NOT_FOUND");
 }
 
+/// Returns the properties by which the next upload of an assembly from another program recognises its parts.
+HString uploadProperties(const Version& version) {
+    const JSONNode all(version.properties), kept("{}");
+    for (const char* name : {"source", "sourceHash"}) {
+        if (all.exists(name))
+            kept[name] = all[name];
+    }
+    return kept.stringify();
+}
+
 /// Copies in three steps: it lists the items to copy, writes the new files to temporary places, and stores
 /// them in one transaction. If it fails or is cancelled before the end, no copy remains.
 class Copier {
@@ -95,6 +105,7 @@ public:
         copy.extension = item->extension;
         copy.mimeType = item->mimeType;
         copy.description = version->description;
+        copy.properties = uploadProperties(*version);
         copy.file = service().content(versionUrn);
         copy.shareFile = true;
         copy.thumbnail = service().thumbnail(versionUrn);
@@ -311,7 +322,10 @@ private:
             status += relink(*document, link, copy);
         if (document->isConfiguredDesign())
             version.subType = CloudFileUtility::ConfiguredDesignSubType;
-        version.properties = PartNumbers::versionProperties(*document);
+        const JSONNode properties(version.properties), own(PartNumbers::versionProperties(*document));
+        for (const JSONRef& each : own.children())
+            properties[each.name()] = each;
+        version.properties = properties.stringify();
         EarlierVersions::showNewest(version);
         version.file = file;
         if (status.isOk())

@@ -16,6 +16,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -153,6 +154,8 @@ void explainMissingFile(const AttachmentOpening& opening) {
     if (!request.responseMsg.empty())
         message += localizedString("CyclonErrorOccurred", "\nAn error occurred: ") +
                    Ks::ToIString(request.responseMsg);
+    else if (const auto last = Ks::CloudService::lastSaveOf(opening.itemId); !last.isInProject())
+        message += L"\n" + last.reason();
     fail(opening.status, message);
 }
 

@@ -453,6 +453,19 @@ TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) 
         EXPECT_EQ(versions, row.versions);
         EXPECT_EQ(service.references(item("Press", inbox.id).tipVersionId()).size(), row.files.size() - 1);
     }
+
+    // A copy has parts of its own.
+    const auto place = CloudBrowser::Browser::get()->getCachedFolderById(home)->mergedProjectJson();
+    ASSERT_TRUE(CloudBrowser::Browser::get()
+                    ->doCopyMove(false, R"([{"id": ")" + inbox.id + R"("}])", place.toIString())
+                    .isOk());
+    const auto folders = service.folders(home);
+    const HString copy = std::ranges::find(folders, "Inbox (2)", &Store::Folder::name)->id;
+    file("Parts/Bolt.sldprt", "3");
+    upload(all, {{"reImport", "true"}, {"dmsId", item("Press", copy).id}});
+    EXPECT_THAT(names(copy), ElementsAre("Bolt", "Nut.prt", "Press", "Wedge", "Wedge (2)"));
+    EXPECT_EQ(item("Bolt", copy).tipVersion, 2);
+    EXPECT_EQ(item("Wedge (2)", copy).tipVersion, 1);
 }
 
 TEST_F(Upload, AnAssemblyAmongManyFoldersFindsItsOwnPartsAndMovesNone) {
@@ -701,6 +714,38 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     const HString arm = item("Arm.prt", inbox.id).id;
     upload({file("Arm.prt.4", "two")}, {{"reImport", "true"}, {"dmsId", arm}});
     EXPECT_EQ(stored("Arm.prt"), "two");
+}
+
+TEST_F(Upload, WhatIsOnItsWayIsNotReplacedWithoutAQuestionAndSaysWhyItDoesNotOpenYet) {
+    const HString id = ToHString(design("Block")->lineageId());
+    closeAll();
+    run("Store.Answers slow 60000 upload");
+    ASSERT_TRUE(start({sample("Wedge.stl")}, {{"reImport", "true"}, {"dmsId", id}}).isOk());
+    Document* const block = open(id);
+    for (const char* description : {"First", "Second"}) {
+        addBody(block, L"Pin", 2);
+        if (description == std::string("First")) {
+            EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd First").message), HasSubstr("was not saved"));
+            run("Test.Answer \"Save As Latest\"");
+        }
+        run(HString("Dashboard.SaveCmd ") + description);
+    }
+
+    ASSERT_TRUE(start({file("Plan.pdf")}).isOk());
+    Ku::CommandContext context(Ku::CommandContext::programCode);
+    context.addArgument(
+        "fileUri", ToIString(CloudService::CloudFileStore::get()->getAllQueuedFiles().back().lineageUrn));
+    EXPECT_THAT(
+        ToHString(Ku::Commands::CommandRun(L"CyclonOpenAttachmentCommand", context).status().toString()),
+        HasSubstr("still on its way"));
+
+    run("Store.Answers good");
+    waitForUploads();
+    std::vector<HString> descriptions;
+    for (const Store::Version& version : service.versions(id))
+        descriptions.push_back(version.description);
+    EXPECT_THAT(descriptions,
+                testing::UnorderedElementsAre("Saved", "Imported from Wedge.stl", "First", "Second"));
 }
 
 TEST_F(Upload, AddInsTakeFilesOverAndAddOptions) {
