@@ -129,8 +129,8 @@ public:
     /// saves that a project has refused.
     static void follow(Ks::Document& document);
     /// Called when changes to a component were saved elsewhere, since its project doesn't take them. Makes
-    /// open designs that show these changes refer to the new design, if they were saved elsewhere before,
-    /// without the changes, or can only be saved elsewhere too.
+    /// open designs that show these changes refer to the new design, if their last save has the changes or
+    /// was made elsewhere without them, or if they can only be saved elsewhere too.
     static void keepShowing(const Ks::Document& moved, const Ks::IString& formerLineageId);
 
 private:
