@@ -562,7 +562,10 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsTheLastCopyOfItsComponentWhenTheUserHasC
     EXPECT_EQ(shown(), copy);
 }
 
-TEST_F(SavedElsewhere, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
+/// Whether the assembly stays open meanwhile.
+class Awaiting : public SavedElsewhere, public testing::WithParamInterface<bool> {};
+
+TEST_P(Awaiting, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
     Document* const pin = design("Pin");
     Document* const top = design("Top", {pin});
     run("Dashboard.ActivateProject \"" + other.name + "\"");
@@ -571,19 +574,23 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
     activate(top);
     run("Dashboard.SaveCmd Changed");
     saveAs(top, L"Other Top");
-    closeAll();
+    if (!GetParam())
+        closeAll();
     run("Store.Colleague role Pin reader");
     for (const wchar_t* const answer : {L"Save As", L"Open"})
         Ku::ScriptedAnswers::get()->add(answer);
     const SaveDialogs dialogs;
     run("KuCommands.WorkOffline 0");
-    Tests::waitUntil([&] { return names(home).size() == 2 && shown(); });
-    closeAll();
+    Tests::waitUntil([&] { return names(home).size() == 2 && shown() && shown()->displayName() == L"Top"; });
+    if (!GetParam())
+        closeAll();
     Document* const copy = open(item("Other Top", home).id);
     const Document* const component = root(copy)->instances().front()->linkInfo()->toDocument();
     EXPECT_EQ(ToHString(component->lineageId()), item("Pin", home).id);
     EXPECT_TRUE(copy->isDirty());
 }
+
+INSTANTIATE_TEST_SUITE_P(Designs, Awaiting, testing::Bool());
 
 enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed, assemblyTwiceAndClosed };
 /// What happens to a component while the user changes it, and in which order he saves it and its assembly.
