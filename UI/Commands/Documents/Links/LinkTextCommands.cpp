@@ -96,10 +96,15 @@ Result deriveIntoNewDesign(const Document& source) {
     return Result(status);
 }
 
+/// The component that is being edited in place, or else the design itself.
+Document& editedIn(const Document& design) {
+    return *Ks::EIPMgr::get()->editedAsset(design.activeAsset())->document();
+}
+
 Result derive(Document& design, const Parameters& parameters) {
     if (parameters.hasFlag("new"))
         return deriveIntoNewDesign(design);
-    const Ks::StrongRef<Document> kept = &design;
+    const Ks::StrongRef<Document> edited = &editedIn(design);
     const bool isNamed = !parameters[0].empty();
     const Ks::HString source = isNamed ? sourceNamed(parameters[0]) : chooseSource();
     if (source.empty())
@@ -115,14 +120,14 @@ Result derive(Document& design, const Parameters& parameters) {
         if (opened.code != 0)
             return opened;
     }
-    return Result(Ks::LinkedDesigns::derive(design, source));
+    return Result(Ks::LinkedDesigns::derive(*edited, source));
 }
 
 Result newComponent(Document& design, const Parameters& parameters) {
     const IString name = Ks::Strings::trimmed(parameters[0]);
     if (name.empty())
         return {1, L"The component needs a name."};
-    Document& edited = *Ks::EIPMgr::get()->editedAsset(design.activeAsset())->document();
+    Document& edited = editedIn(design);
     const IString& folder = parameters[1].empty() ? edited.parentFolderUrn() : parameters[1];
     return documentResult(Ks::LinkedDesigns::createInPlace(edited, name, folder));
 }

@@ -213,6 +213,17 @@ TEST_F(EditInPlace, LastsAsLongAsTheAssemblyShowsTheComponentInItsPlace) {
     EXPECT_EQ(root(hall)->instances().size(), 1u);
 }
 
+TEST_F(EditInPlace, WhatIsDerivedGoesIntoTheEditedComponent) {
+    const auto parts = [this] {
+        return std::pair(root(rig)->instances().size(), root(arm)->instances().size());
+    };
+    startEditing();
+    run("Document.Derive Nut");
+    EXPECT_EQ(parts(), std::pair(std::size_t(1), std::size_t(1)));
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(parts(), std::pair(std::size_t(1), std::size_t(0)));
+}
+
 TEST_F(EditInPlace, WhateverInterruptsADialogKeepsItsValueOrLeavesItOpen) {
     const struct {
         const char* interruption;
