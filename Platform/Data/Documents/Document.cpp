@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -76,7 +77,8 @@ bool Document::replacesOtherWork() const {
 }
 
 bool Document::isOvertaken() const {
-    return isCloud() ? !isCloudTipVersion() : onDisk_ && replacesOtherWork();
+    return isCloud() ? !isCloudTipVersion() || CloudService::isRenewedByFile(ToHString(lineageId()))
+                     : onDisk_ && replacesOtherWork();
 }
 
 void Document::documentName(const IString& name) {

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
@@ -466,6 +467,42 @@ TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) 
     EXPECT_THAT(names(copy), ElementsAre("Bolt", "Nut.prt", "Press", "Wedge", "Wedge (2)"));
     EXPECT_EQ(item("Bolt", copy).tipVersion, 2);
     EXPECT_EQ(item("Wedge (2)", copy).tipVersion, 1);
+}
+
+TEST_F(Upload, ANewVersionOnItsWayIsAwaitedByThoseWhoOpenTheDesignAndNotUndoneUnasked) {
+    const std::vector<Path> wedge{sample("Wedge.stl")};
+    service.answers("slow", 300, "upload");
+    EXPECT_TRUE(start(wedge).isOk());
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=" + ownProject().name +
+        "/Inbox/Wedge\"");
+    const HString id = item("Wedge", inbox.id).id,
+                  holder = ToHString(design("Holder", {shown()})->lineageId());
+    const auto renew = [&] { EXPECT_TRUE(start(wedge, {{"reImport", "true"}, {"dmsId", id}}).isOk()); };
+    const auto versionOf = [](const Document* design) {
+        return design ? Store::numberOfVersion(ToHString(design->url())) : 0;
+    };
+    closeAll();
+    renew();
+    EXPECT_EQ(versionOf(open(id)), 2);
+    closeAll();
+    renew();
+    Document* const part = root(open(holder))->instances().at(0)->linkInfo()->toDocument();
+    EXPECT_EQ(versionOf(part), 3);
+
+    addBody(part, L"Rib", 2);
+    renew();
+    EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Mine").message), HasSubstr("Wedge was not saved"));
+    waitForUploads();
+    EXPECT_EQ(service.item(id)->tipVersion, 4);
+
+    closeAll();
+    run("Store.Colleague lock Wedge");
+    renew();
+    EXPECT_FALSE(open(id)) << "the user must know that his last file isn't in it";
+    run("Test.Answer \"Open Previous\"");
+    EXPECT_EQ(versionOf(open(id)), 4);
+    run("Store.Colleague unlock Wedge");
+    waitForUploads();
 }
 
 TEST_F(Upload, AnAssemblyAmongManyFoldersFindsItsOwnPartsAndMovesNone) {
