@@ -300,14 +300,16 @@ static void saveBeside(const Document& holder, Document* component, Status& stat
 /// Gives a component that was created in place a file in the folder of its assembly, and makes the links of
 /// the designs that show it lead there.
 static bool saveMadeInPlace(Document* component, const std::vector<Document*>& holders, Status& status) {
-    const auto isItsFile = [&](const Document* holder) {
-        return !holder->isCloud() && !holder->path().empty() &&
+    const auto isItsAssembly = [&](const Document* holder) {
+        return !holder->path().empty() &&
                std::ranges::any_of(holder->linkMgr()->allLinkInfos(),
                                    [&](const auto& link) { return link.second->toDocument() == component; });
     };
-    const auto file = std::ranges::find_if(holders, isItsFile);
-    if (component->parentFolderUrn().empty() && file != holders.end()) {
-        saveBeside(**file, component, status);
+    // The assembly may be a new component, too.
+    const auto found = std::ranges::find_if(holders, isItsAssembly);
+    const Document& assembly = found == holders.end() ? *holders.back() : **found;
+    if (component->parentFolderUrn().empty() && !assembly.isCloud() && !assembly.path().empty()) {
+        saveBeside(assembly, component, status);
     } else {
         InPlaceCreatedXRefDocSaveEvent event(component, Event::plain);
         DocumentEventSource::get()->fireSaveInPlaceCreatedXRefDoc(event);
@@ -526,20 +528,19 @@ bool Document::saveAs(const IString& path, Status& status) {
         return false;
     auto components = Utility::getSavableDocuments(this);
     std::erase(components, this);
-    for (const Document* component : components) {
-        if (component->path_.empty()) {
-            status.addError(text("ComponentNeedsFile",
-                                 "Save the design first, which also gives this component a file: ") +
-                            component->displayName());
-            return false;
-        }
-    }
     if (!keepsItsComponents(this, status))
         return false;
-    for (Document* const component : components) {
-        if (!component->save(status))
-            return false;
-    }
+    auto holders = components;
+    holders.push_back(this);
+    // New components get their files beside the new one.
+    const IString pathBefore = std::exchange(path_, path);
+    const bool areSaved = std::ranges::all_of(components, [&](Document* component) {
+        return component->path_.empty() ? saveMadeInPlace(component, holders, status)
+                                        : component->save(status);
+    });
+    path_ = pathBefore;
+    if (!areSaved)
+        return false;
     const IString nameBefore = documentName_;
     setDocumentNameSilently(ToIString(toPath(path).stem()));
     if (!write(path, status)) {

@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -162,6 +163,12 @@ Ks::Entity* rowNamed(const Document& design, const IString& name) {
     return table ? table->row(name) : nullptr;
 }
 
+/// The name that the browser shows. That of a component follows its design.
+IString nameOf(Ks::DesignObject& object) {
+    const auto* const instance = Ks::query<Ks::Comp::ComponentInstance>(&object);
+    return instance ? Ks::LinkUsers::shownName(*instance) : object.name();
+}
+
 /// Changes the configuration table in one step that can be undone.
 Result change(Document& design, const std::function<void(ConfigurationTable&)>& work) {
     if (design.isConfigMember())
@@ -187,7 +194,7 @@ Result show(Document& design, const Parameters& parameters) {
         return {1, L"on or off"};
     for (const auto& [id, entity] : row->asset()->entities()) {
         auto* const object = Ks::query<Ks::DesignObject>(entity.get());
-        if (object && object->parent() && object->name() == parameters[1])
+        if (object && object->parent() && nameOf(*object) == parameters[1])
             return change(
                 design, [&](ConfigurationTable& table) { table.show(row, object, parameters[2] == L"on"); });
     }
@@ -215,8 +222,8 @@ Result list(Document& design, const Parameters&) {
     IString text = table->hasRules() ? L"With rules" : L"Without rules";
     for (const Ks::Entity* row : table->rows()) {
         text += L"\n" + row->name() + (row == table->activeRow() ? L" (active)" : L"");
-        for (const Ks::DesignObject* object : table->columns())
-            text += L"\t" + object->name() + (table->shows(row, object) ? L" on" : L" off");
+        for (Ks::DesignObject* const object : table->columns())
+            text += L"\t" + nameOf(*object) + (table->shows(row, object) ? L" on" : L" off");
     }
     return {0, text};
 }

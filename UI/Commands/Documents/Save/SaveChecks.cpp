@@ -240,7 +240,8 @@ static bool isMisplaced(const DocumentUtils::FolderPointer& folder, const Ks::HS
 bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& projectId,
                                     DocumentUtils::FolderPointer folder) {
     const DocumentSession* session = SessionMgr::get(-1, true)->activeDocumentSession();
-    if (!session || session->document() != document)
+    // New components of an ordinary file become files beside it.
+    if (!session || session->document() != document || (!folder && Ks::Utility::isPlainFile(*document)))
         return true;
     std::vector<Ks::Document*> misplaced;
     for (Ks::Document* inner : Ks::Utility::getSavableDocuments(document)) {
