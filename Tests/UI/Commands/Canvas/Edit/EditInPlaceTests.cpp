@@ -213,6 +213,18 @@ TEST_F(EditInPlace, LastsAsLongAsTheAssemblyShowsTheComponentInItsPlace) {
     EXPECT_EQ(root(hall)->instances().size(), 1u);
 }
 
+TEST_F(EditInPlace, UndoChangesNoComponentAfterSaveAs) {
+    startEditing();
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(nut->lineageId()));
+    run("Commands.Start EndEditInPlaceCmd");
+    run("Selections.Set " + Ks::ObjectPath(instance).toString());
+    run("Commands.Start DeleteCommand");
+    run("Dashboard.SaveCmd Saved \"Another Rig\"");
+    EXPECT_FALSE(isOffered(L"UndoCommand")) << "the copy doesn't show the component";
+    activate(arm);
+    EXPECT_TRUE(isOffered(L"UndoCommand"));
+}
+
 TEST_F(EditInPlace, WhatIsDerivedGoesIntoTheEditedComponent) {
     const auto parts = [this] {
         return std::pair(root(rig)->instances().size(), root(arm)->instances().size());
