@@ -84,11 +84,14 @@ static bool renews(const QueueItem& item) {
     return isImport(item) && item.target == QueueItem::Target::newVersion;
 }
 
+/// Returns the designs whose newest work is a file. The user may have saved over others since.
 static std::set<HString> renewedByFiles() {
     std::set<HString> renewed;
     for (const QueueItem& item : CloudFileStore::get()->getAllQueuedFiles()) {
         if (renews(item))
             renewed.insert(item.lineageUrn);
+        else
+            renewed.erase(item.lineageUrn);
     }
     return renewed;
 }
@@ -126,7 +129,8 @@ static HString componentOnItsWay(const HString& lineage) {
 }
 
 bool isRenewedByFile(const HString& lineage) {
-    return std::ranges::any_of(CloudFileStore::get()->queuedFiles(lineage), renews);
+    const auto waiting = CloudFileStore::get()->queuedFiles(lineage);
+    return !waiting.empty() && renews(waiting.back());
 }
 
 void awaitFiles(const HString& urn, Status& status) {

@@ -54,7 +54,7 @@ Entity* RenameRequest::named(Entity* object) {
         const Document* const design = link ? link->toDocument() : nullptr;
         return design && design->path().empty() ? instance->targetComponent() : nullptr;
     }
-    Comp::Component* const component = instance ? instance->targetComponent() : nullptr;
+    auto* const component = instance ? instance->targetComponent() : query<Comp::Component>(object);
     if (!component)
         return object;
     return component->isRootComponent() ? nullptr : component;

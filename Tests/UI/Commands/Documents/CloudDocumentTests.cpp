@@ -305,19 +305,21 @@ TEST_F(CloudDocuments, are_edited_in_place_inside_the_design_that_shows_them) {
         instance.child(root->instances().front()->targetComponent()->instances().front());
     session->selectionManager()->selectionSet()->set({Ks::LogicalSelection::make(instance)});
 
-    const auto rename = [&](const Ks::IString& name) {
+    const auto rename = [&](const Ks::ObjectPath& object, const Ks::IString& name) {
         Ks::Status status;
-        std::unique_ptr<Ks::Request>(Ks::RenameRequest::make(lamp->activeAsset(), {spring}, {name}))
+        std::unique_ptr<Ks::Request>(Ks::RenameRequest::make(lamp->activeAsset(), {object}, {name}))
             ->execute(status, L"Rename");
         return status.isOk();
     };
-    EXPECT_FALSE(rename(L"Coil"))
+    EXPECT_FALSE(rename(Ks::ObjectPath(Ks::Comp::rootComponentOf(lamp->activeAsset())), L"Lantern"))
+        << "a saved design is renamed in its project";
+    EXPECT_FALSE(rename(spring, L"Coil"))
         << "a component that is a design of its own must not be renamed by accident";
     const Ks::IString hide = L"Transcripting.Show false " + Ks::ToIString(spring.toString());
     EXPECT_NE(Ks::TextCommandMgr::get()->executeCommand(hide).code, 0)
         << "a part must not be hidden in its own design by accident";
     Tests::run(L"Commands.Start EditInPlaceCmd");
-    EXPECT_TRUE(rename(L"Coil"));
+    EXPECT_TRUE(rename(spring, L"Coil"));
     EXPECT_EQ(spring.leaf()->name(), L"Coil:1");
     Tests::run(hide);
     EXPECT_FALSE(Ks::query<Ks::DesignObject>(spring.leaf())->isVisible());

@@ -756,8 +756,9 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
 TEST_F(Upload, WhatIsOnItsWayIsNotReplacedWithoutAQuestionAndSaysWhyItDoesNotOpenYet) {
     const HString id = ToHString(design("Block")->lineageId());
     closeAll();
-    run("Store.Answers slow 60000 upload");
+    CloudService::CloudFileStore::get()->stopUploadThreads();
     ASSERT_TRUE(start({sample("Wedge.stl")}, {{"reImport", "true"}, {"dmsId", id}}).isOk());
+    run("Test.Answer \"Open Previous\"");
     Document* const block = open(id);
     for (const char* description : {"First", "Second"}) {
         addBody(block, L"Pin", 2);
@@ -776,7 +777,7 @@ TEST_F(Upload, WhatIsOnItsWayIsNotReplacedWithoutAQuestionAndSaysWhyItDoesNotOpe
         ToHString(Ku::Commands::CommandRun(L"CyclonOpenAttachmentCommand", context).status().toString()),
         HasSubstr("still on its way"));
 
-    run("Store.Answers good");
+    CloudService::CloudFileStore::get()->startUploadThreads();
     waitForUploads();
     std::vector<HString> descriptions;
     for (const Store::Version& version : service.versions(id))
