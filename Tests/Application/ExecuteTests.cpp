@@ -198,7 +198,11 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"NamedView.UpdateNamedViewName typo"}, "There is no named view"},
     {{"Dashboard.OpenOfflineFile lamp"}, "Switch to offline mode first"},
     {{"Render.uploadSPD"}, "Need to save the document first"},
-    {{"Asset.Path some words"}, "one word too many"}};
+    {{"Asset.Path some words"}, "one word too many"},
+    {{"Document.OpenLink urn:varn.local:lineage:gone"}, "It is no longer"},
+    {{"Dashboard.SaveCmd First Lamp", "Store.Tree", "Store.Colleague trash Lamp",
+      "Commands.Start CreateVersionCommand isAccepted int::1 milestoneName string::R1"},
+     "It is in the trash"}};
 
 class ExecuteLines : public testing::TestWithParam<int> {};
 INSTANTIATE_TEST_SUITE_P(NotDone, ExecuteLines, testing::Range(0, int(std::size(notDone))));

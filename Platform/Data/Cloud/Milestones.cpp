@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Base/VersionTexts.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
@@ -167,7 +168,13 @@ void VersionPluginsService::createVersionAsync(const HString& lineageUrn, const 
                 return StatusCode::makeError(MissingXRefUtil::missingReasonAndActionUIString(*missing));
             return store(newest, name, {}, false);
         },
-        std::bind_front(reportCreation, lineageUrn, name));
+        [=](const Status& outcome) {
+            reportCreation(lineageUrn, name, outcome);
+            // A script doesn't see the notice.
+            if (outcome.isError())
+                Application::get()->tasks()->add(
+                    [reason = outcome.toString()] { TextCommandMgr::get()->fail(reason); });
+        });
 }
 
 void VersionPluginsService::reportCreation(const HString& lineageUrn, const HString& name,

@@ -9,6 +9,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OperationInterrupter.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Conversion.h"
@@ -130,6 +131,8 @@ bool explainMissingDesign(const AttachmentOpening& opening) {
     }
     opening.status.addError(message);
     opening.status.reported(true);
+    // Not every caller returns the status, and a script doesn't see the notice.
+    Ks::TextCommandMgr::get()->fail(message);
     [[maybe_unused]] static const MissingDesignNotices watch;
     Ks::NotificationStore::get()->createNotification(std::move(notice));
     return true;
