@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <iostream>
+#include <map>
 #include <utility>
 
 namespace Veltra {
@@ -169,9 +170,12 @@ void Script::waitForUploads() {
     Ks::Application::get()->idleTasks()->executeAll();
     // Failed imports leave the queue, and so do those that could read only a part of their file. Only their
     // jobs still say what went wrong.
+    std::map<Ks::IString, Ks::HString> reasons;
     for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
         const Ks::JSONNode json;
         job->toJSON(json);
+        if (json.exists("waitReason"))
+            reasons[job->persistentId()] = " " + json["waitReason"].asHString();
         if (json.exists("storedName"))
             std::cerr << json["name"].asHString()
                       << ": The folder has this name already, so the file was stored as "
@@ -191,7 +195,7 @@ void Script::waitForUploads() {
             << '"' << Ks::ToHString(waiting.name)
             << "\" has not arrived in its project. It is kept on this computer, and its upload is tried "
                "again at the next start."
-            << std::endl;
+            << reasons[Ks::ToIString(waiting.id)] << std::endl;
     }
 }
 

@@ -155,8 +155,8 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Test.Answer typo/lamp", "Document.SaveAs"}, "There is no folder"},
     {{"Dashboard.ActivateProject Workshop", "Store.DeleteProject Workshop /archive",
       "Dashboard.ActivateProject \"My First Project\"", "Dashboard.SaveCmd First Lamp",
-      "Store.DeleteProject \"My First Project\" /archive", "Document.Create VeltraAssetType",
-      "Dashboard.SaveCmd First Arm"},
+      "Document.Save /waitForUpload", "Store.DeleteProject \"My First Project\" /archive",
+      "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Arm"},
      "Choose another one with Dashboard.ActivateProject"},
     {{"Store.PersonalHub 2", "Commands.Start UserHubsCommand hub string::personal closeDocuments string::no",
       "Dashboard.ActivateProject \"Project 1\"", "Document.Create VeltraAssetType",
@@ -217,14 +217,16 @@ TEST_P(ExecuteLines, are_never_taken_for_done) {
     EXPECT_FALSE(std::filesystem::exists("lamp.step"));
 }
 
-TEST(Execute, fails_after_an_upload_of_a_file_that_lacks_a_part) {
+TEST(Execute, says_why_an_upload_lacks_a_part_of_the_file_or_has_not_arrived) {
     auto content = *Ks::FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Sector.step");
     const auto file = Tests::newFolder() / "half.step";
     Ks::FileUtil::writeFile(file, content.replace(content.find("= PLANE"), 7, "= LOST"));
-    const auto outcome =
-        Tests::execute({"Commands.Start UploadCommand path string::" + QString::fromStdString(file)});
+    const QString upload = "Commands.Start UploadCommand path string::" + QString::fromStdString(file),
+                  again = upload + R"( reImport string::true dmsId "item::CBNP:1:L=My First Project/half")";
+    const auto outcome = Tests::execute({upload, "Store.Tree", "Store.Colleague lock half", again});
     EXPECT_EQ(outcome.status, 1);
     EXPECT_THAT(outcome.errors, HasSubstr("parts of the design may be missing"));
+    EXPECT_THAT(outcome.errors, HasSubstr("tried again at the next start. This file is locked."));
 }
 
 TEST(Execute, draws_the_pictures_of_all_designs_that_it_uploads) {

@@ -95,6 +95,38 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     EXPECT_THAT(recovered.output, HasSubstr("[Asset: Design, Document: Pin]"));
 }
 
+TEST(SafetyJourney, an_assembly_follows_a_recovered_design_with_configurations_that_a_backup_lacks) {
+    const fs::path data = Tests::newFolder(), service = data / "data/service";
+    const fs::path backup = Tests::newFolder() / "service";
+    const auto at = [](const char* command, const char* argument, const char* name) {
+        return QString("Commands.Start %1 %2 \"item::CBNP:1:L=My First Project/%3\"")
+            .arg(command, argument, name);
+    };
+    const auto open = [&](const char* name) { return at("CyclonOpenAttachmentCommand", "fileUri", name); };
+    Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin",
+                    "Document.Create VeltraAssetType", at("VeltraImportCommand", "path", "Pin"),
+                    "Configurations.Add Short", "Configurations.Show Short Pin:1 off",
+                    "Dashboard.SaveCmd First Arm", "Document.Create VeltraAssetType",
+                    at("VeltraImportCommand", "path", "Arm"), "Dashboard.SaveCmd First Crane"},
+                   data);
+    fs::copy(service, backup, fs::copy_options::recursive);
+    Tests::execute(
+        {open("Arm"), "Configurations.Add Long", "Configurations.Activate Long", "Dashboard.SaveCmd Second",
+         "Store.Tree", open("Crane"), at("VeltraImportCommand", "path", "Arm"), "Dashboard.SaveCmd Second"},
+        data);
+    fs::remove_all(service);
+    fs::copy(backup, service, fs::copy_options::recursive);
+    for (const char* design : {"Arm", "Crane"}) {
+        const auto saved =
+            Tests::execute({"Test.Answer Yes", open(design), "Dashboard.SaveCmd Recovered"}, data);
+        EXPECT_EQ(saved.status, 0) << saved.errors;
+    }
+    fs::remove_all(data / "cloud");
+    const auto crane = Tests::execute({open("Crane"), "Asset.List"}, data).output;
+    for (const char* row : {"Short", "Long"})
+        EXPECT_THAT(crane, HasSubstr("[Asset: Design, Document: " + std::string(row) + "]"));
+}
+
 TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_without_an_account) {
     const fs::path data = Tests::newFolder();
     Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree",

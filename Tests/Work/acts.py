@@ -399,6 +399,21 @@ def assemble_files(w):
         activate(w, w.active)
 
 
+@act(2)
+def upload_next_version(w):
+    """Makes a file of this computer the next version of a design. Whoever opens it next must see that."""
+    if w.offline:
+        raise Impossible
+    file = w.pick(w.files)
+    design = w.pick([each for each in w.stored if each not in w.loaded() and each.growing and not each.is_configured
+                     and not each.changed and not each.reserved])
+    w.do(f"Commands.Start UploadCommand path string::{file} reImport string::true dmsId {path(design)}")
+    design.parts = {number: (Mark(mark), by) for number, (mark, by) in enumerate(w.files[file], 6)}
+    design.next = 6 + len(design.parts)
+    design.store(f"Imported from {file.split('/')[-1]}", w.number())
+    w.cached = False
+
+
 # ---- changing them
 
 

@@ -196,9 +196,7 @@ private:
     int addStored(const HString& urn, const Store::Composition& composition = {}) {
         const bool exact = Store::isVersionId(urn);
         const auto item = service().item(exact ? Store::lineageOfVersion(urn) : urn);
-        if (!item || !CloudFileUtility::isNativeFile(item->mimeType) ||
-            (isService_ ? DesignStates::inService(item->id).isMissing()
-                        : MissingXRefUtil::whyMissing(urn).has_value()))
+        if (!item || !CloudFileUtility::isNativeFile(item->mimeType) || MissingXRefUtil::whyMissing(urn))
             return 0;
         const HString version = exact ? urn : item->tipVersionId();
         if (const int id = idOf(version))

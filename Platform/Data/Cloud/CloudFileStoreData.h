@@ -31,8 +31,9 @@ struct CloudFileStore::Data : private PulsaroEventSite, private LocalServiceEven
     /// Copies a file into the cache, as the next content of `file`, and queues its upload. Sets the path of
     /// `file`.
     Status importCopy(const Path& source, const JSONNode& request, CloudFile& file);
-    /// Downloads the references of a version. Deleted ones and those without permission are no error.
-    Status fetchReferences(const HString& versionUrn);
+    /// Downloads the references of a version, or of a new design that waits for its first upload. Deleted
+    /// ones and those without permission are no error.
+    Status fetchReferences(const HString& urn);
 
     FileCache cache;
     /// Why the cache couldn't be opened. Kept until the user signs out, so that he isn't told the same reason

@@ -39,7 +39,8 @@ void CopySummary::generateDesignCopySummaryData() {
                 continue;
             const auto item = service.item(lineageOf(copied));
             const auto project = item ? service.project(item->projectId) : std::nullopt;
-            if (!project || MissingXRefUtil::whyMissing(item->id)) {
+            const bool wasDeleted = isVersionId(copied) && !service.version(copied);
+            if (!project || wasDeleted || MissingXRefUtil::whyMissing(item->id)) {
                 ++unresolvedCount;
             } else if (CloudFileUtility::isECADFile(item->mimeType)) {
                 hasECadFile = true;

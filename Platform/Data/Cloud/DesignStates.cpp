@@ -466,6 +466,8 @@ DesignState DesignStates::of(const HString& lineageUrn) {
 }
 
 DesignState DesignStates::ask(const HString& lineageUrn) {
+    if (LocalServiceActor::isActing())
+        return inService(lineageUrn);
     const auto [state, isOld] = data_->find(lineageUrn);
     return withLocalFacts(isOld ? data_->renew(lineageUrn) : state, lineageUrn);
 }

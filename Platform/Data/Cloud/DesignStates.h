@@ -120,7 +120,8 @@ public:
     DesignState of(const Comp::ComponentInstance& instance);
     /// The lineages of the designs on which that state depends.
     static std::vector<HString> lineagesOf(const Comp::ComponentInstance& instance);
-    /// Like `of`, but returns the present state even if the service is slow.
+    /// Like `of`, but returns the present state even if the service is slow. On a thread with a
+    /// `LocalServiceActor`, which does the service's own work, the same as `inService`.
     DesignState ask(const HString& lineageUrn);
     /// For the service's own work, such as showing a public link: the state for the user of the thread's
     /// `LocalServiceActor`. Leaves out what only this computer knows, such as cached copies.

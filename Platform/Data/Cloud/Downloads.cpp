@@ -349,8 +349,9 @@ CloudFileStore::Path CloudFileStore::download(std::string_view lineageUrn,
     if (!item) {
         // A new design that waits for its upload exists only in the cache.
         contentStatusOut = cached ? contentReady : badVersion;
-        if (!cached)
-            lastFailure = StatusCode::makeError(DesignState(DesignState::deleted).reason());
+        lastFailure = cached
+                          ? data_->wait([this, cached] { return data_->fetchReferences(cached->lineageUrn); })
+                          : StatusCode::makeError(DesignState(DesignState::deleted).reason());
         return cached ? cached->localPath : Path();
     }
     const int number = choose(item->tipVersion);
@@ -392,7 +393,7 @@ Status CloudFileStore::notDownloaded(const IString& message) {
                                        : StatusCode::makeError(message + L" " + why.toString());
 }
 
-Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
+Status CloudFileStore::Data::fetchReferences(const HString& urn) {
     struct Wanted {
         HString urn;
         Store::Item item;
@@ -401,14 +402,21 @@ Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
     };
     auto* service = LocalService::get();
     Status failure;
-    std::set<HString> seen{versionUrn};
-    std::vector<HString> open{versionUrn};
+    std::set<HString> seen{urn};
+    std::vector<HString> open{urn};
     while (!open.empty() && !isGivenUp()) {
         std::vector<Wanted> wanted;
+        std::vector<HString> next;
         for (const HString& from : open) {
             const bool isNewest = !EarlierVersions::isEarlier(from);
-            for (const Store::Reference& reference : service->references(from)) {
+            auto references = service->references(from);
+            // The working copy can have new components that its version in the project lacks.
+            if (const auto waiting = queue.items(Store::lineageOf(from)); isNewest && !waiting.empty())
+                std::ranges::move(QueuedFiles::references(waiting.back()), std::back_inserter(references));
+            for (const Store::Reference& reference : references) {
                 const auto item = service->item(reference.toItemId);
+                if (!item && seen.insert(reference.toItemId).second)
+                    next.push_back(reference.toItemId);
                 if (!item || MissingXRefUtil::isInTrash(*item))
                     continue;
                 // The newest version of a design shows the newest versions of its components, except where
@@ -429,7 +437,7 @@ Status CloudFileStore::Data::fetchReferences(const HString& versionUrn) {
             if (!isGivenUp())
                 wanted[i].status = fetch(wanted[i].item, wanted[i].number, path);
         });
-        open.clear();
+        open = std::move(next);
         for (const Wanted& each : wanted) {
             if (each.status.isOk())
                 open.push_back(each.urn);

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -539,11 +540,10 @@ bool isShownHere(const HString& versionUrn) {
         return ToHString(open->url()) == versionUrn && !linksTo(open).empty();
     };
     const auto names = [&](const CloudService::QueueItem& save) {
-        const auto refers = [&](const JSONRef& reference) {
-            return versionUrn ==
-                   Store::versionId(reference["lineageUrn"].asHString(), reference["version"].asInt());
+        const auto refers = [&](const Store::Reference& reference) {
+            return versionUrn == Store::versionId(reference.toItemId, reference.toVersion);
         };
-        return std::ranges::any_of(save.arguments["references"].children(), refers) ||
+        return std::ranges::any_of(CloudService::QueuedFiles::references(save), refers) ||
                save.arguments.stringify().find(versionUrn) != HString::npos;
     };
     return std::ranges::any_of(DocumentMgr::get()->openDocuments(), isShown) ||

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -78,16 +79,23 @@ static HString savedWith(const HString& lineage) {
                : lineage;
 }
 
-/// Returns a component of the stored design whose last save isn't in its project; empty if there is none.
-static HString componentOnItsWay(const HString& lineage) {
-    const auto* const store = CloudFileStore::get();
-    std::set<HString> absent;
-    for (const QueueItem& save : store->queuedSaves())
-        absent.insert(save.lineageUrn);
-    for (const CloudFile& cached : store->files()) {
-        if (neverArrived(cached))
-            absent.insert(cached.lineageUrn);
+/// Whether this upload makes a new version of a design from a file.
+static bool renews(const QueueItem& item) {
+    return isImport(item) && item.target == QueueItem::Target::newVersion;
+}
+
+static std::set<HString> renewedByFiles() {
+    std::set<HString> renewed;
+    for (const QueueItem& item : CloudFileStore::get()->getAllQueuedFiles()) {
+        if (renews(item))
+            renewed.insert(item.lineageUrn);
     }
+    return renewed;
+}
+
+/// Returns a component of the stored design, at any depth, that is one of the `absent` designs; empty if
+/// there is none.
+static HString componentAmong(const std::set<HString>& absent, const HString& lineage) {
     std::set<HString> seen{lineage};
     for (std::vector<HString> next{lineage}; !next.empty() && !absent.empty();) {
         const auto item = LocalService::get()->item(next.back());
@@ -102,6 +110,35 @@ static HString componentOnItsWay(const HString& lineage) {
         }
     }
     return {};
+}
+
+/// Returns a component of the stored design whose last save isn't in its project; empty if there is none.
+static HString componentOnItsWay(const HString& lineage) {
+    const auto* const store = CloudFileStore::get();
+    std::set<HString> absent = renewedByFiles();
+    for (const QueueItem& save : store->queuedSaves())
+        absent.insert(save.lineageUrn);
+    for (const CloudFile& cached : store->files()) {
+        if (neverArrived(cached))
+            absent.insert(cached.lineageUrn);
+    }
+    return componentAmong(absent, lineage);
+}
+
+bool isRenewedByFile(const HString& lineage) {
+    return std::ranges::any_of(CloudFileStore::get()->queuedFiles(lineage), renews);
+}
+
+void awaitFiles(const HString& urn, Status& status) {
+    const HString lineage = Store::lineageOf(urn);
+    std::set<HString> renewed = renewedByFiles();
+    while (status.isOk()) {
+        const HString next = renewed.contains(lineage) ? lineage : componentAmong(renewed, lineage);
+        if (next.empty())
+            return;
+        awaitLastSave(next, status);
+        renewed.erase(next);
+    }
 }
 
 Document* openWorkingCopy(const HString& urn) {

@@ -35,6 +35,11 @@ LastSave lastSaveOf(const HString& urn);
 /// Waits up to ten seconds for a running upload before it answers. If the user cancels the wait, `status`
 /// gets an error. Must be called on the user-interface thread.
 LastSave awaitLastSave(const HString& urn, Status& status);
+/// Whether the upload of a file will bring the design's next version, which no open design shows yet.
+bool isRenewedByFile(const HString& lineage);
+/// Waits up to ten seconds for each upload of a file that brings a new version of the design or of one of its
+/// components. Unlike saves, these can't be shown before.
+void awaitFiles(const HString& urn, Status& status);
 /// Returns the open document of the design's working copy, which saves go to; null if it isn't open. Must be
 /// called on the user-interface thread, like the following functions.
 Document* openWorkingCopy(const HString& urn);

@@ -183,7 +183,10 @@ std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document, 
 
 Status update(Document& document, bool evenUncertain) {
     const StrongRef<Document> kept = &document;
-    const auto links = outOfDateLinks(document, evenUncertain);
+    auto links = outOfDateLinks(document, evenUncertain);
+    const auto isDeleted = [](const auto& link) { return DesignStates::get()->of(*link).isDeleted(); };
+    if (!std::ranges::all_of(links, isDeleted))
+        std::erase_if(links, isDeleted);
     std::set<IString> foreign;
     for (const auto& link : links) {
         if (link->nonVeltraCADFile())

@@ -45,11 +45,27 @@ bool isLost(const CloudFile& cached) {
     return !item || item->tipVersion < cached.versionNumber;
 }
 
+/// Returns the newest version with a smaller number than `end` that is older than the work in a file. If the
+/// clock was set back, all may be newer; then it is the first one. Empty if the design has no version.
+HString versionBefore(const fs::path& work, const HString& lineage,
+                      int end = std::numeric_limits<int>::max()) {
+    const Store::Time written = QFileInfo(work).lastModified().toMSecsSinceEpoch();
+    const auto versions = service().versions(lineage);
+    const auto older = std::ranges::find_if(
+        versions, [&](const Store::Version& each) { return each.number < end && each.created <= written; });
+    return older != versions.end() ? older->id : versions.empty() ? HString() : versions.back().id;
+}
+
+/// Returns the version on which a lost one is based. What has its number now is other work, however old.
+HString versionBefore(const CloudFile& lost) {
+    return versionBefore(lost.localPath, lost.lineageUrn, lost.versionNumber);
+}
+
 /// Called for a save that waits for its upload, if the service has lost the version on which it is based.
 /// Records in its place the newest version that is older than the save, so that the upload notices later
 /// versions of other users.
 void followService(FileCache& cache, const CloudFile& waiting) {
-    const auto version = service().version(knownVersion(waiting.versionUrn, waiting.localPath));
+    const auto version = service().version(versionBefore(waiting));
     cache.change(waiting.localPath, [&](CloudFile& file) {
         file.versionUrn = version ? version->id : "";
         file.versionNumber = version ? version->number : 0;
@@ -63,7 +79,7 @@ AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& c
     AutoSavedFileInfo copy = recoveryOf(cached);
     copy.contextFolderName = context;
     copy.isLostVersion = true;
-    copy.versionUrn = knownVersion(cached.versionUrn, cached.localPath);
+    copy.versionUrn = versionBefore(cached);
     if (!hasItem || !cached.isWorkingCopy()) {
         copy.oriSourceFile.clear();
         copy.versionUrn.clear();
@@ -242,14 +258,10 @@ void offerFilesOfFormerAccounts(const HString& user) {
 }
 
 HString knownVersion(const HString& versionUrn, const fs::path& work) {
-    const Store::Time written = QFileInfo(work).lastModified().toMSecsSinceEpoch();
     const auto version = service().version(versionUrn);
-    if (version && version->created <= written)
-        return versionUrn;
-    const auto versions = service().versions(Store::lineageOfVersion(versionUrn));
-    const auto older = std::ranges::find_if(
-        versions, [written](const Store::Version& each) { return each.created <= written; });
-    return older != versions.end() ? older->id : versions.empty() ? HString() : versions.back().id;
+    return version && version->created <= QFileInfo(work).lastModified().toMSecsSinceEpoch()
+               ? versionUrn
+               : versionBefore(work, Store::lineageOfVersion(versionUrn));
 }
 
 /// Whether the service has lost a version that this work refers to.
@@ -350,6 +362,7 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
     const IString context = ToIString(Store::newId());
     std::set<IString> names;
     for (const CloudFile& cached : lost) {
+        AutoSaveController::get()->replaceVersion(cached.versionUrn, versionBefore(cached));
         if (cached.isWorkingCopy() && uploads.hasSave(cached.lineageUrn)) {
             followService(cache, cached);
             continue;

@@ -13,8 +13,6 @@
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalServiceData.h"
 
-#include <QtCore/QUuid>
-
 #include <boost/uuid/random_generator.hpp>
 
 namespace Ks::CloudService {
@@ -32,8 +30,7 @@ void renew(Document& design, const HString& lineage) {
 
 /// The lineage of the design that gets the user's changes to a converted one.
 HString separateCopyOf(const HString& lineageUrn) {
-    const QUuid id = QUuid::createUuidV5(QUuid(), toQString(lineageUrn + service().currentUserId()));
-    return lineageUrn.substr(0, lineageUrn.rfind(':') + 1) + id.toString(QUuid::WithoutBraces).toStdString();
+    return Store::derivedLineageId(lineageUrn, service().currentUserId());
 }
 
 }  // namespace

@@ -319,4 +319,17 @@ void QueuedFiles::remove(const QueueItem& item) {
     fs::remove_all(error ? folder : gone, error);
 }
 
+std::vector<Store::Reference> QueuedFiles::references(const QueueItem& save) {
+    std::vector<Store::Reference> references;
+    for (const JSONRef& each : save.arguments["references"].children()) {
+        Store::Reference reference;
+        reference.toItemId = each["lineageUrn"].asHString();
+        reference.toVersion = each["version"].asInt();
+        reference.kind = each["kind"].asHString("XREF");
+        reference.name = each["name"].asHString();
+        references.push_back(std::move(reference));
+    }
+    return references;
+}
+
 }  // namespace Ks::CloudService

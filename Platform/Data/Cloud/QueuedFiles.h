@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Cloud/CloudFile.h"
+#include "Platform/Data/Service/Records.h"
 
 /// Stores the entries of the upload queue. Each entry has a folder with its record and its content, so that
 /// the service gets what the user has saved or uploaded, even if that file is changed or removed before its
@@ -32,5 +33,8 @@ bool isIntact(const QueueItem& item);
 Status mend(const QueueItem& item);
 
 void remove(const QueueItem& item);
+
+/// The designs that a saved design contains, shows or is derived from.
+std::vector<Store::Reference> references(const QueueItem& save);
 
 }  // namespace Ks::CloudService::QueuedFiles

@@ -4,6 +4,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/VersionPictures.h"
@@ -172,7 +173,7 @@ Status QueuedImport::prepare() {
             newVersions_.push_back(part);
         } else if (item) {
             status.addWarning(
-                ToIString(item->name) +
+                DesignStates::inService(item->id).shownName(ToIString(item->name)) +
                 StringTable::getLocalizedString("KsData", "ImportPartChanged",
                                                 ": This part was changed in its project since its last "
                                                 "upload, so the new file was stored beside it."));

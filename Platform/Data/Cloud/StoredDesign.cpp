@@ -27,6 +27,13 @@ std::optional<std::pair<Store::Item, HString>> find(const HString& urn, Status& 
     const bool exact = Store::isVersionId(urn);
     const auto item = LocalService::get()->item(exact ? Store::lineageOfVersion(urn) : urn);
     const auto missing = MissingXRefUtil::whyMissing(urn);
+    if (item && !missing && exact && !LocalService::get()->version(urn)) {
+        status.addError(DesignStates::get()->ask(item->id).name + L" v" +
+                            std::to_wstring(Store::numberOfVersion(urn)) + L": " +
+                            text("VersionDeleted", "This version was deleted. Choose another one."),
+                        "NOT_FOUND");
+        return {};
+    }
     if (item && !missing)
         return std::pair(*item, exact ? urn : item->tipVersionId());
     const DesignState state = item ? DesignStates::get()->ask(item->id) : DesignState();

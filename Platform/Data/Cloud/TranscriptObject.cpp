@@ -2,7 +2,9 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/Links.h"
 
@@ -65,6 +67,19 @@ std::shared_ptr<File> fileNamed(Folder& folder, const HString& name) {
     return nullptr;
 }
 
+/// Also finds a file whose upload has just begun, as scripts name it in their next line.
+std::shared_ptr<File> awaitFileNamed(Folder& folder, const HString& name, Status& status) {
+    const auto* const store = CloudService::CloudFileStore::get();
+    const auto hasArrived = [&] {
+        return !store->isUploading() || store->queuedFilesInto(folder.id()).empty();
+    };
+    if (const auto file = fileNamed(folder, name); file || hasArrived())
+        return file;
+    waitFor(hasArrived, 10'000, false);
+    status += folder.awaitContent();
+    return fileNamed(folder, name);
+}
+
 std::vector<HString> namesOf(std::string_view path) {
     std::vector<HString> names;
     for (const QByteArray& part : QByteArray(path.data(), qsizetype(path.size())).split('/'))
@@ -91,7 +106,7 @@ HString find(const std::vector<HString>& names, Object::Type type, int number, S
         folder = loaded(named(folder->folders(), names[i]));
     if (!folder || type == Object::folder)
         return folder ? folder->id() : HString();
-    const auto file = names.size() > 1 ? fileNamed(*folder, names.back()) : nullptr;
+    const auto file = names.size() > 1 ? awaitFileNamed(*folder, names.back(), status) : nullptr;
     if (!file || type == Object::file)
         return file ? file->id() : HString();
     for (const auto& version : file->versions()) {

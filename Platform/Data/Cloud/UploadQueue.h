@@ -169,6 +169,7 @@ private:
     /// Keeps an upload for the next attempt if `next` is `waiting`. Otherwise the service has refused it, and
     /// `settle` follows.
     void keepInQueue(const QueueItem& item, const Status& status, State next);
+    Found nextQuestion() const;
     bool settle(const Found& entry, State state);
     /// Whether this save of a design was cancelled, also before a restart of the program.
     bool wasCancelled(const HString& id, const HString& lineageUrn) const;

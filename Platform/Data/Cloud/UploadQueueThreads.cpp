@@ -81,7 +81,13 @@ void offerSaveAs(const QueueItem& item, bool savedOffline) {
     const bool isPlaceOpen =
         LocalService::get()->folder(item.parentFolderUrn) &&
         DesignStates::ofPlace(item.projectId, item.parentFolderUrn).main() >= DesignState::noProjectAccess;
-    if (item.target == QueueItem::Target::newItem && savedOffline && isPlaceOpen)
+    // Assemblies that were refused too can only keep a new component that is saved elsewhere before them.
+    const bool isComponent =
+        std::ranges::any_of(CloudFileStore::get()->queuedSaves(), [&](const QueueItem& save) {
+            return std::ranges::count(QueuedFiles::references(save), item.lineageUrn,
+                                      &Store::Reference::toItemId);
+        });
+    if (item.target == QueueItem::Target::newItem && savedOffline && isPlaceOpen && !isComponent)
         return ask->openUploadAbortedNewDocumentDialog(ToIString(item.localPath));
     // The name comes from the root folder, which still exists when the project was deleted.
     auto folder = LocalService::get()->folder(item.parentFolderUrn);
@@ -128,14 +134,7 @@ Store::NewVersion versionOf(const QueueItem& item) {
         FileUtil::writeFile(picture, drawn);
     if (fs::exists(picture, error))
         version.thumbnail = picture;
-    for (const JSONRef& each : arguments["references"].children()) {
-        Store::Reference reference;
-        reference.toItemId = each["lineageUrn"].asHString();
-        reference.toVersion = each["version"].asInt();
-        reference.kind = each["kind"].asHString("XREF");
-        reference.name = each["name"].asHString();
-        version.references.push_back(std::move(reference));
-    }
+    version.references = QueuedFiles::references(item);
     return version;
 }
 
@@ -610,6 +609,31 @@ void UploadQueue::keepInQueue(const QueueItem& item, const Status& status, State
         UploadNews::isRefused(item, status);
 }
 
+/// The refused save that the user is asked about next. Components come before their assemblies, which refer
+/// to them wherever they are saved. This also holds for those that were saved later and are just being
+/// uploaded.
+UploadQueue::Found UploadQueue::nextQuestion() const {
+    const auto isUndecided = [this](const Entry& save) {
+        return save.state() == State::waiting
+                   ? canMove() && save.due <= std::chrono::steady_clock::now()
+                   : save.state() != State::heldBack && save.state() != State::failed;
+    };
+    Found next = all<ByState>(State::asking, false).front();
+    // The number of steps is limited, since two designs may have contained each other in turn.
+    for (std::size_t steps = entries_.size(); steps > 0; --steps) {
+        const Found assembly = next;
+        const QueueItem& lastSave = all<ByLineage>(assembly->lineage()).back()->item;
+        for (const Store::Reference& reference : QueuedFiles::references(lastSave)) {
+            const auto saves = all<ByLineage>(reference.toItemId);
+            if (!saves.empty() && isUndecided(*saves.front()))
+                next = saves.front();
+        }
+        if (next == assembly)
+            break;
+    }
+    return next;
+}
+
 /// Called after a refused upload: marks the open design as changed, and updates the lists of files. In the
 /// state `asking`, also asks the user to save the design elsewhere. The file stays in the queue until then,
 /// since it may be the only copy. Returns false if this isn't possible yet.
@@ -629,8 +653,7 @@ bool UploadQueue::settle(const Found& entry, State state) {
         // reports its own result.
         if (find(entry->id()) != entry || entry->state() != state)
             return true;
-        // Components come before their assemblies, which refer to them wherever they are saved.
-        if (state == State::asking && all<ByState>(state, entry->isImport).front() != entry)
+        if (state == State::asking && nextQuestion() != entry)
             return false;
         enter(entry, State::failed);
         item = entry->item;

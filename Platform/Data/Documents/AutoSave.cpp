@@ -520,6 +520,16 @@ bool AutoSaveController::isCopyUpToDate(const Document* document) const {
     return found != own_.end() && found->second.changeCount == document->changeCount();
 }
 
+void AutoSaveController::replaceVersion(const HString& lost, const HString& earlier) {
+    for (Record& record : allRecords()) {
+        if (record.info.versionUrn == lost && lost != earlier) {
+            record.info.versionUrn = earlier;
+            record.info.isUnchanged = false;
+            write(record);
+        }
+    }
+}
+
 void AutoSaveController::claimAutoSave(const IString& file) {
     claimed_.insert(file);
 }

@@ -110,6 +110,10 @@ public:
     /// The recovery copy of a document; empty when there is none.
     IString getAutoSavedFile(const Document* document) const;
 
+    /// Has to be called if the service has lost a version, since other work may have got its number. The
+    /// copies that began with it then count as made from an earlier one.
+    void replaceVersion(const HString& lost, const HString& earlier);
+
     /// Makes `deleteARecoveryFile` refuse to delete a copy until the document that was opened from it is
     /// saved or closed. Call `autoSavedFileOpened` as well, since it tells which document that is.
     void claimAutoSave(const IString& file);

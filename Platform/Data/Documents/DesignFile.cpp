@@ -206,9 +206,12 @@ HString folderName(const Asset& asset, int position) {
 
 json linksToJson(const LinkInfos& links, const IString& design) {
     json list = json::array();
-    const fs::path cache = PathInfo::cloudCacheDirectory(), folder = toPath(design).parent_path();
+    const fs::path cache = PathInfo::cloudCacheDirectory();
+    std::error_code ignored;
     for (const auto& [name, link] : links) {
         const fs::path file = toPath(link->toPath());
+        // If the files were moved while the design was open, they still lie together in the new place.
+        const fs::path folder = toPath(fs::exists(file, ignored) ? design : link->fromPath()).parent_path();
         // Designs in projects find each other by lineage.
         const fs::path fromHere =
             FileUtil::isBelow(file, cache) ? fs::path() : file.lexically_relative(folder);

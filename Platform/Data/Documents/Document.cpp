@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -18,6 +19,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/LocalServiceData.h"
 
 #include <boost/uuid/random_generator.hpp>
 
@@ -75,7 +77,8 @@ bool Document::replacesOtherWork() const {
 }
 
 bool Document::isOvertaken() const {
-    return isCloud() ? !isCloudTipVersion() : onDisk_ && replacesOtherWork();
+    return isCloud() ? !isCloudTipVersion() || CloudService::isRenewedByFile(ToHString(lineageId()))
+                     : onDisk_ && replacesOtherWork();
 }
 
 void Document::documentName(const IString& name) {
@@ -274,26 +277,51 @@ bool Document::saveAsLatest(Status& status, const std::shared_ptr<NWReqInfo>& re
     return true;
 }
 
+/// Saves a component that was created in place to a new file beside its assembly, which is an ordinary file.
+static void saveBeside(const Document& holder, Document* component, Status& status) {
+    const auto fileNamed = [&](const HString& name) {
+        return toPath(holder.path()).parent_path() /
+               (name + ToHString(component->documentType()->extension()));
+    };
+    // The assembly may not have been written yet, and its disk may ignore case.
+    const auto isTaken = [&](const HString& name) {
+        const IString path = ToIString(fileNamed(name));
+        std::error_code ignored;
+        return std::filesystem::exists(toPath(path), ignored) ||
+               std::ranges::any_of(DocumentMgr::get()->openDocuments(), [&](const Document* open) {
+                   return Strings::equalIgnoringCase(open->path(), path);
+               });
+    };
+    HString name = ToHString(component->displayName());
+    std::ranges::replace(name, '/', '_');
+    component->saveAs(ToIString(fileNamed(Store::freeName(name, isTaken))), status);
+}
+
 /// Gives a component that was created in place a file in the folder of its assembly, and makes the links of
 /// the designs that show it lead there.
 static bool saveMadeInPlace(Document* component, const std::vector<Document*>& holders, Status& status) {
-    InPlaceCreatedXRefDocSaveEvent event(component, Event::plain);
-    DocumentEventSource::get()->fireSaveInPlaceCreatedXRefDoc(event);
-    status += event.status();
+    const auto isItsAssembly = [&](const Document* holder) {
+        return !holder->path().empty() &&
+               std::ranges::any_of(holder->linkMgr()->allLinkInfos(),
+                                   [&](const auto& link) { return link.second->toDocument() == component; });
+    };
+    // The assembly may be a new component, too.
+    const auto found = std::ranges::find_if(holders, isItsAssembly);
+    const Document& assembly = found == holders.end() ? *holders.back() : **found;
+    if (component->parentFolderUrn().empty() && !assembly.isCloud() && !assembly.path().empty()) {
+        saveBeside(assembly, component, status);
+    } else {
+        InPlaceCreatedXRefDocSaveEvent event(component, Event::plain);
+        DocumentEventSource::get()->fireSaveInPlaceCreatedXRefDoc(event);
+        status += event.status();
+    }
     if (!component->isOnDisk()) {
         status.addError(text("ComponentNotSaved", "This component has no place to be saved in: ") +
                         component->displayName());
         return false;
     }
-    for (Document* holder : holders) {
-        for (const auto& [name, link] : LinkInfos(holder->linkMgr()->allLinkInfos())) {
-            if (link->toDocument() != component)
-                continue;
-            link->lineageId(component->lineageId());
-            link->toPath(component->path());
-            holder->linkMgr()->updateLinkName(link, LinkMgr::getLinkName(component));
-        }
-    }
+    for (const Document* holder : holders)
+        holder->linkMgr()->followFirstSave(*component);
     return true;
 }
 
@@ -500,20 +528,19 @@ bool Document::saveAs(const IString& path, Status& status) {
         return false;
     auto components = Utility::getSavableDocuments(this);
     std::erase(components, this);
-    for (const Document* component : components) {
-        if (component->path_.empty()) {
-            status.addError(text("ComponentNeedsProject",
-                                 "Save the design in a project first, where this component gets a file: ") +
-                            component->displayName());
-            return false;
-        }
-    }
     if (!keepsItsComponents(this, status))
         return false;
-    for (Document* const component : components) {
-        if (!component->save(status))
-            return false;
-    }
+    auto holders = components;
+    holders.push_back(this);
+    // New components get their files beside the new one.
+    const IString pathBefore = std::exchange(path_, path);
+    const bool areSaved = std::ranges::all_of(components, [&](Document* component) {
+        return component->path_.empty() ? saveMadeInPlace(component, holders, status)
+                                        : component->save(status);
+    });
+    path_ = pathBefore;
+    if (!areSaved)
+        return false;
     const IString nameBefore = documentName_;
     setDocumentNameSilently(ToIString(toPath(path).stem()));
     if (!write(path, status)) {

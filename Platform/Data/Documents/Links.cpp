@@ -191,9 +191,13 @@ void LinkMgr::updateLinkName(const std::shared_ptr<LinkInfo>& link, const IStrin
     if (!link || link->name() == name || links_.contains(name))
         return;
     const IString before = link->name();
-    links_.erase(before);
     link->name(name);
-    links_[name] = link;
+    // A removed link, which Undo can bring back, isn't there.
+    if (auto present = links_.extract(before)) {
+        present.key() = name;
+        present.mapped()->name(name);
+        links_.insert(std::move(present));
+    }
     for (const LinkChange& change : changes_) {
         for (const auto& known : {change.before, change.after}) {
             if (known && known->name() == before)
@@ -208,6 +212,25 @@ void LinkMgr::updateLinkName(const std::shared_ptr<LinkInfo>& link, const IStrin
                     entity->set(key, ToHString(name));
             }
         }
+    }
+}
+
+void LinkMgr::followFirstSave(const Document& component) {
+    std::vector<std::shared_ptr<LinkInfo>> leading;
+    const auto add = [&](const std::shared_ptr<LinkInfo>& link) {
+        if (link && link->toDocument() == &component)
+            leading.push_back(link);
+    };
+    for (const auto& [name, link] : links_)
+        add(link);
+    for (const LinkChange& change : changes_) {
+        add(change.before);
+        add(change.after);
+    }
+    for (const auto& link : leading) {
+        link->lineageId(component.lineageId());
+        link->toPath(component.path());
+        updateLinkName(link, getLinkName(&component));
     }
 }
 

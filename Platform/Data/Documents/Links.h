@@ -77,6 +77,9 @@ public:
     /// own lineage has another one.
     static IString getLinkName(const Document* target);
     void updateLinkName(const std::shared_ptr<LinkInfo>& link, const IString& name);
+    /// Leads the links to a component that was created in place to its new file, also the removed links that
+    /// Undo can bring back.
+    void followFirstSave(const Document& component);
     bool removeLink(const IString& name);
     /// Also removes the components that show the linked designs, since they would be empty.
     void removeWithComponents(const std::set<IString>& names);

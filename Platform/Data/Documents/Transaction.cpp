@@ -214,6 +214,16 @@ bool TransactionMgr::redo(int steps) {
 void TransactionMgr::trimUndo() {
     History::of(this).forgetSaved();
     session_->done_.clear();
+    // Only the tabs of the components can now undo what was edited in place inside this design.
+    for (const Document* const document : DocumentMgr::get()->openDocuments()) {
+        const Transaction& history = *document->transactionMgr()->sessionTransaction();
+        for (const Changes* const steps : {&history.doneChanges(), &history.undoneChanges()}) {
+            for (const auto& step : *steps) {
+                if (auto& place = static_cast<Step&>(*step->transaction()).place; place.get() == document_)
+                    place = nullptr;
+            }
+        }
+    }
 }
 
 void TransactionMgr::trimRedo() {

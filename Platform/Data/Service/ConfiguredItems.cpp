@@ -73,7 +73,8 @@ HString configuredVersionOf(const HString& memberUrn) {
 }
 
 /// Returns the id for the configuration of a new row. If the row was deleted and is there again with the same
-/// name, this is the id of its former configuration, which other designs may still show.
+/// name, this is the id of its former configuration, which other designs may still show. So it is if an older
+/// backup was put back, and the recovered design is saved again.
 static HString memberOfNewRow(const HString& designId, const HString& rowId, const HString& name) {
     std::vector<Item> deleted;
     makeChange([&](Change& change) {
@@ -81,7 +82,10 @@ static HString memberOfNewRow(const HString& designId, const HString& rowId, con
                                       configurationFolderId(designId), name);
     });
     const auto former = std::ranges::find(deleted, rowId, rowOf);
-    return former == deleted.end() ? newLineageId() : former->id;
+    if (former != deleted.end())
+        return former->id;
+    const HString id = derivedLineageId(designId, rowId + name);
+    return service().item(id) ? newLineageId() : id;
 }
 
 HString configuredDesignOf(const HString& folderId) {

@@ -261,11 +261,12 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
         "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);"
         "CREATE TABLE IF NOT EXISTS deletions(id TEXT PRIMARY KEY, time INTEGER) WITHOUT ROWID;"
         "CREATE TABLE IF NOT EXISTS released(content TEXT PRIMARY KEY) WITHOUT ROWID;");
-    // These indexes are for the lists of large folders, which are sorted by name and show milestones, and for
-    // the search in projects.
+    // These indexes are for the lists of large folders, which are sorted by name and show milestones, for the
+    // search in projects, and for noticing that the clock was set back.
     writer->script(
         "CREATE INDEX IF NOT EXISTS itemsByName ON items(folder, name COLLATE NOCASE) WHERE trashed = 0;"
         "CREATE INDEX IF NOT EXISTS itemsOfProject ON items(project);"
+        "CREATE INDEX IF NOT EXISTS versionsByTime ON versions(created);"
         "CREATE INDEX IF NOT EXISTS milestonesOfItem ON versions(item, number) WHERE milestone <> '';");
     fileId = writer->fileId();
 }
@@ -498,6 +499,10 @@ HString LocalService::localUserId() const {
 LocalServiceActor::LocalServiceActor(const HString& userId) : former_(std::exchange(actingUser, userId)) {}
 LocalServiceActor::~LocalServiceActor() {
     actingUser = former_;
+}
+
+bool LocalServiceActor::isActing() {
+    return !actingUser.empty();
 }
 
 void LocalService::keepLastKnown(bool keep) {

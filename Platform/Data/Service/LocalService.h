@@ -220,6 +220,8 @@ public:
     ~LocalServiceActor();
     LocalServiceActor(const LocalServiceActor&) = delete;
     LocalServiceActor& operator=(const LocalServiceActor&) = delete;
+    /// Whether this thread acts for a certain user, whoever is signed in.
+    static bool isActing();
 
 private:
     HString former_;

@@ -124,6 +124,10 @@ private:
     static IString missing(std::string_view table);
 };
 
+/// Notes this version in those that show it only because it was the newest at their time, and whose time will
+/// lead to another one from now on.
+void keepShown(Change& change, const Version& version);
+
 /// For operations outside the service's class: runs `body` as one change, whose refusal becomes the status.
 Status makeChange(const std::function<void(Change&)>& body);
 

@@ -291,6 +291,11 @@ Status LocalService::addVersion(const NewVersion& asked, Version& created) {
         version.description = request.description;
         version.properties = request.properties;
         noteShownComponents(change, request, version.properties);
+        // After the clock was set back by more than a day, earlier assemblies would find the new version.
+        if (change.db.value<int>("SELECT 1 FROM versions WHERE created > ?", change.time)) {
+            for (const Version& former : change.db.all<Version>("WHERE item = ?", item.id))
+                keepShown(change, former);
+        }
 
         change.db.save(item);
         change.db.save(version);

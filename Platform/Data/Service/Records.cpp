@@ -31,6 +31,11 @@ HString newLineageId() {
     return HString(lineagePrefix) + QUuid::createUuid().toString(QUuid::WithoutBraces).toStdString();
 }
 
+HString derivedLineageId(const HString& lineageId, const HString& purpose) {
+    const QUuid id = QUuid::createUuidV5(QUuid(), toQString(lineageId + purpose));
+    return HString(lineagePrefix) + id.toString(QUuid::WithoutBraces).toStdString();
+}
+
 HString newFolderId() {
     return HString(folderPrefix) + newId();
 }

@@ -228,6 +228,8 @@ HString mimeTypeOf(std::string_view extension);
 
 /// Functions for URNs. They convert only the text, and don't check whether the object exists.
 HString newLineageId();
+/// Returns the id of an item that is made from another one. For the same purpose, it is always the same.
+HString derivedLineageId(const HString& lineageId, const HString& purpose);
 HString newFolderId();
 HString versionId(std::string_view lineageId, int number);
 HString lineageOfVersion(std::string_view versionId);

@@ -35,6 +35,15 @@ static bool isShown(Database& db, const Version& version) {
            !shownByTime(db, version).empty();
 }
 
+void keepShown(Change& change, const Version& version) {
+    for (const HString& holder : shownByTime(change.db, version)) {
+        const HString known = change.need<Version>(holder).properties;
+        const JSONNode properties(known.empty() ? "{}" : known);
+        properties["shown"][version.itemId] = version.id;
+        change.db.run("UPDATE versions SET properties = ? WHERE id = ?", properties.stringify(), holder);
+    }
+}
+
 Status deleteVersion(const HString& versionId, bool force) {
     return makeChange([&](Change& change) {
         const auto version = change.need<Version>(versionId);
@@ -44,13 +53,8 @@ Status deleteVersion(const HString& versionId, bool force) {
         const bool isUsed = isShown(change.db, version);
         if (version.number == item.tipVersion || (isUsed && !force))
             throw Refusal("IN_USE", L"This version is in use.");
-        // From now on, their time would lead to another version.
-        for (const HString& holder : isUsed ? shownByTime(change.db, version) : std::vector<HString>()) {
-            const HString known = change.need<Version>(holder).properties;
-            const JSONNode properties(known.empty() ? "{}" : known);
-            properties["shown"][version.itemId] = versionId;
-            change.db.run("UPDATE versions SET properties = ? WHERE id = ?", properties.stringify(), holder);
-        }
+        if (isUsed)
+            keepShown(change, version);
         change.release(version.content);
         change.release(version.thumbnail);
         change.db.run("DELETE FROM versions WHERE id = ?", versionId);

@@ -3,7 +3,6 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
-#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Dialogs/Message.h"
@@ -337,12 +336,8 @@ private:
             showDesign(nullptr);
         openBranches_.erase(event.assetSession());
     }
-    void entitiesChanged(Ks::EntitiesChangedEvent& event) override {
-        const Ks::Asset* const shown = model_.asset();
-        if (shown &&
-            (event.asset() == shown || event.asset() == Ks::EIPMgr::get()->editingAsset(shown->document())))
-            refreshLater();
-    }
+    /// The changed design may be a component, since Undo also takes back what was edited in place.
+    void entitiesChanged(Ks::EntitiesChangedEvent&) override { refreshLater(); }
     /// Called for new links, and when components were loaded again, such as a missing one that was found.
     void assetRefAdded(Ks::AssetEvent& event) override {
         if (event.asset() == model_.asset())

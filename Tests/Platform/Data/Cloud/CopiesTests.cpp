@@ -278,8 +278,16 @@ TEST_F(Copies, KnowVersionsByTheirContentAndNotByTheirNumber) {
     restore(backup);
     open();
     save("a third two");
+    // As a crash leaves it.
+    ASSERT_TRUE(Ks::keepForRecovery(cached, {.oriSourceFile = Ks::ToIString(cached),
+                                             .lineageID = lineage,
+                                             .versionUrn = Ks::Store::versionId(lineage, 2)})
+                    .isOk());
     restore(other);
     EXPECT_EQ(open(), "another two");
+    for (const auto& copy : recoveryCopies())
+        EXPECT_EQ(copy.versionUrn, Ks::Store::versionId(lineage, 1))
+            << "saving it would replace another two, although that is older";
 }
 
 TEST_F(Copies, OfDesignsThatABackupLacksAreOfferedForRecovery) {

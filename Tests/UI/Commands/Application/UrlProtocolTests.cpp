@@ -123,6 +123,7 @@ TEST_F(UrlProtocol, NamesADesignThatIsGone) {
     ASSERT_EQ(notices.size(), 1u);
     EXPECT_EQ(notices[0].heading, L"Could not open file");
     EXPECT_TRUE(notices[0].message.starts_with(L"Lever: It is no longer")) << ToHString(notices[0].message);
+    EXPECT_NE(attempt("Document.OpenLink urn:varn.local:lineage:gone").code, 0) << "no script reads notices";
 }
 
 TEST_F(UrlProtocol, WaitsUntilTheUserHasMovedTheView) {

@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/ProductData.h"
+#include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Service/VersionDeletion.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
@@ -214,6 +215,22 @@ TEST_F(EarlierAssemblies, NameTheComponentsThatTheyCannotShowAnyMore) {
     EXPECT_EQ(copied(version, R"("XREFS")"), "2/2/4");
     Application::get()->runPending();
     EXPECT_THAT(told.text, testing::EndsWith(":<br>Pin v2"));
+}
+
+TEST_F(EarlierAssemblies, ShowTheSameAfterTheClockWasSetBack) {
+    const HString first = versionOf(top, 1), second = versionOf(top, 2);
+    for (Document* const changed : {pin, top})
+        change(changed);
+    waitForUploads();
+    Store::Database(PathInfo::userDataDirectory() / "service" / "service.db", false)
+        .script("UPDATE versions SET created = created + 172800000");  // two days
+    for (Document* const changed : {pin, top})
+        change(changed);
+    waitForUploads();
+    closeAll();
+    Tests::clearCache();
+    EXPECT_EQ(state(open(first)), "1/1/1");
+    EXPECT_EQ(state(open(second)), "2/1/2");
 }
 
 TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {

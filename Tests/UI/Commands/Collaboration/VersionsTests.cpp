@@ -5,6 +5,7 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/CopySummary.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
@@ -1482,6 +1483,18 @@ TEST_F(Versions, AVersionSavedWithItsAssemblyIsInUseAsLongAsTheAssemblysHistoryS
     EXPECT_EQ(insertedBodies(open(Store::versionId(frame, 2))), 6);
 }
 
+TEST_F(Versions, ADeletedOneThatWasChosenIsNamedByDrawingsAndLeftOutOfCopies) {
+    Document* const frame = design("Frame", {bracket});
+    choose(2);
+    save(frame);
+    ASSERT_TRUE(Store::deleteVersion(urn(2), true).isOk());
+    EXPECT_THAT(ToHString(StoredDesign().load(ToHString(frame->lineageId())).toString()),
+                testing::HasSubstr("Bracket v2: This version was deleted"));
+    CloudBrowser::CopySummary summary(Store::versionId(ToHString(frame->lineageId()), 2));
+    summary.generateDesignCopySummaryData();
+    EXPECT_FALSE(summary.hasValidChildComponents());
+}
+
 TEST_F(Versions, AnAssemblyContainsTheSaveThatHasJustReplacedAColleaguesVersion) {
     Document* const frame = design("Frame", {bracket});
     run("Store.Colleague save Bracket");
@@ -1931,6 +1944,16 @@ TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {
 
     run("Store.Answers 503 0 PIMGQLXS");
     EXPECT_TRUE(start(L"CreateVersionCommand").isError());
+    run("Store.Answers good");
+
+    // A script must not take these for success.
+    const auto why = [] { return ToHString(start(L"CreateVersionCommand").toString()); };
+    run("Commands.Start CyclonRefreshDocumentCommand");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    EXPECT_THAT(why(), testing::HasSubstr("Offline"));
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    run("Store.Colleague trash Bracket");
+    EXPECT_THAT(why(), testing::HasSubstr("in the trash"));
 }
 
 TEST_F(Versions, CreateVersionRefusesInPagesWhatTheBrowsersMenuRefuses) {
@@ -2067,8 +2090,11 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     page.expect("find('#create').disabled", "true");
     start(L"DisableReadOnlyCmd");
     page.expect("find('#create').disabled", "false");
+    run("Store.Answers slow 500");  // so that the panel knows of the save before the design does
     run("Store.Colleague save Bracket \"<i>Hers\"");
     page.see(".item", "<i>Hers");
+    page.expect("find('#create').disabled", "true");
+    run("Store.Answers good");
     run("Store.Colleague milestone Bracket Final");
     page.click(".item", "V7 Final", "contextmenu");
     page.click(".menu button", "Rename Version");

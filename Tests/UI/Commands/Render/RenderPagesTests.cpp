@@ -224,6 +224,7 @@ TEST_F(RenderPages, TheServiceRendersTheOpenVersionForWhoWantedIt) {
     const HString user = service.currentUserId();
     service.signOut();
     const LocalServiceActor maker(user);
+    ASSERT_TRUE(service.renameProject(project.id, "Renamed").isOk());
     const HString job = BatchRender::BatchRenderManager::get()->dispatchStored(
         Store::versionId(bracket, 1), renderJob(8, 8).stringify(), status);
     waitUntil([&] { return renderStatus(job) == "Complete"; });

@@ -376,6 +376,10 @@ KU_ADDIN_MEMBER(EditFileFromUrlCmdDef);
 const Ks::TextCommandFunction openLink{
     "Document", "OpenLink", "Handles a link as if it came from another program.", "Document.OpenLink <link>",
     [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        // If the design can't be opened, a user reads the reason in a notice, but a script must fail.
+        if (Ks::LinkUtility::isLineageURIOrVersionURI(parameters[0]))
+            return Ks::TextCommandResult(
+                runCommand(L"CyclonOpenAttachmentCommand", {{L"fileUri", parameters[0]}}));
         return DocumentUtilsUI::openFromNimbo(parameters[0])
                    ? Ks::TextCommandResult()
                    : Ks::TextCommandResult(1, L"The link was refused.");

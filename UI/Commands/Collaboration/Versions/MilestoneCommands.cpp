@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -409,6 +410,15 @@ private:
             return refuse("CreateVersionPIMTooltip",
                           "Service unavailable at the moment: please try again later.",
                           L"Service_Unavailable");
+        // Only a save works offline, and brings a deleted design back.
+        if (!changedDesign()) {
+            if (History::isWorkingOffline())
+                return refuse("CreateVersionOfflineTooltip", "Unavailable in Offline mode.", L"Offline");
+            if (const auto missing = Ks::MissingXRefUtil::whyMissing(lineage_)) {
+                status.addError(Ks::MissingXRefUtil::missingReasonAndActionUIString(*missing));
+                return false;
+            }
+        }
         const auto last = Ks::CloudService::lastSaveOf(lineage_);
         if (last.place == LastSave::onItsWay)
             return refuse("CreateVersionUploadingTooltip",

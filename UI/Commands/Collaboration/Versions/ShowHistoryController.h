@@ -106,6 +106,7 @@ private:
         designChanges(event.document());
     }
     void readOnlyStateChanged(Ks::DRSEvent& event) override { designChanges(event.document()); }
+    void newerVersionSaved(Ks::DRSEvent& event) override { designChanges(event.document()); }
     void designChanges(const Ks::Document* design);
     void entitiesChanged(Ks::EntitiesChangedEvent& event) override;
     void fileUploaded(Ks::CloudFileStoreEvent& event) override;

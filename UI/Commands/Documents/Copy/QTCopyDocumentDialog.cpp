@@ -449,6 +449,15 @@ void QTCopyDocumentDialog::autoButtonClick(const QString& objectName) const {
     DialogParts::replayClick(this, objectName);
 }
 
+Ks::IString QTCopyDocumentDialog::whyWithoutComponents() const {
+    const CopySummary& summary = m_copySummary;
+    const bool hasNone =
+        m_components.generated && summary.xrefCount() + summary.reuseCount() + summary.unresolvedCount == 0;
+    return m_components.box->isEnabled() || hasNone
+               ? Ks::IString()
+               : Ks::ToIString(m_components.icon->toolTip().toStdString());
+}
+
 void QTCopyDocumentDialog::fetchDialogDetails() const {
     if (!Ks::TranscriptMgr::get()->recording() && !Ks::TranscriptMgr::get()->replaying())
         return;

@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -96,10 +97,15 @@ Result deriveIntoNewDesign(const Document& source) {
     return Result(status);
 }
 
+/// The component that is being edited in place, or else the design itself.
+Document& editedIn(const Document& design) {
+    return *Ks::EIPMgr::get()->editedAsset(design.activeAsset())->document();
+}
+
 Result derive(Document& design, const Parameters& parameters) {
     if (parameters.hasFlag("new"))
         return deriveIntoNewDesign(design);
-    const Ks::StrongRef<Document> kept = &design;
+    const Ks::StrongRef<Document> edited = &editedIn(design);
     const bool isNamed = !parameters[0].empty();
     const Ks::HString source = isNamed ? sourceNamed(parameters[0]) : chooseSource();
     if (source.empty())
@@ -115,14 +121,14 @@ Result derive(Document& design, const Parameters& parameters) {
         if (opened.code != 0)
             return opened;
     }
-    return Result(Ks::LinkedDesigns::derive(design, source));
+    return Result(Ks::LinkedDesigns::derive(*edited, source));
 }
 
 Result newComponent(Document& design, const Parameters& parameters) {
     const IString name = Ks::Strings::trimmed(parameters[0]);
     if (name.empty())
         return {1, L"The component needs a name."};
-    Document& edited = *Ks::EIPMgr::get()->editedAsset(design.activeAsset())->document();
+    Document& edited = editedIn(design);
     const IString& folder = parameters[1].empty() ? edited.parentFolderUrn() : parameters[1];
     return documentResult(Ks::LinkedDesigns::createInPlace(edited, name, folder));
 }
@@ -157,6 +163,12 @@ Ks::Entity* rowNamed(const Document& design, const IString& name) {
     return table ? table->row(name) : nullptr;
 }
 
+/// The name that the browser shows. That of a component follows its design.
+IString nameOf(Ks::DesignObject& object) {
+    const auto* const instance = Ks::query<Ks::Comp::ComponentInstance>(&object);
+    return instance ? Ks::LinkUsers::shownName(*instance) : object.name();
+}
+
 /// Changes the configuration table in one step that can be undone.
 Result change(Document& design, const std::function<void(ConfigurationTable&)>& work) {
     if (design.isConfigMember())
@@ -182,7 +194,7 @@ Result show(Document& design, const Parameters& parameters) {
         return {1, L"on or off"};
     for (const auto& [id, entity] : row->asset()->entities()) {
         auto* const object = Ks::query<Ks::DesignObject>(entity.get());
-        if (object && object->parent() && object->name() == parameters[1])
+        if (object && object->parent() && nameOf(*object) == parameters[1])
             return change(
                 design, [&](ConfigurationTable& table) { table.show(row, object, parameters[2] == L"on"); });
     }
@@ -210,8 +222,8 @@ Result list(Document& design, const Parameters&) {
     IString text = table->hasRules() ? L"With rules" : L"Without rules";
     for (const Ks::Entity* row : table->rows()) {
         text += L"\n" + row->name() + (row == table->activeRow() ? L" (active)" : L"");
-        for (const Ks::DesignObject* object : table->columns())
-            text += L"\t" + object->name() + (table->shows(row, object) ? L" on" : L" off");
+        for (Ks::DesignObject* const object : table->columns())
+            text += L"\t" + nameOf(*object) + (table->shows(row, object) ? L" on" : L" off");
     }
     return {0, text};
 }

@@ -92,6 +92,9 @@ Ks::IString AttachmentOpening::nameForPeople() const {
 
 eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
     Ks::appLog(Ks::LogType::information, L"[RG] Open document using RG started: " + uri);
+    if (!earlier && !CloudFileStore::get()->isOffline() && Ks::CloudService::isRenewedByFile(itemId) &&
+        !askLatestNotYetAvailable())
+        return eDownloadStatus::refused;
     static const auto* const timestamp = Ks::UniqueString::find("timestamp");
     Ks::RelationshipGraphParams params;
     params.composition = arguments["composition"].asHString() == "latest" ? Ks::eComposition::latest

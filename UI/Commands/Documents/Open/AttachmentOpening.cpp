@@ -633,6 +633,10 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
     const Ks::AppLogBeginEndTime timer("Open the Document with Lineage URI : " + Ks::ToHString(lineageUri));
     auto& tracker = Ks::Analytics::getWorkflowTracker(WorkflowKind::open);
     tracker.start(lineageUri);
+    if (!loadOffline && !Ks::LinkUtility::isVersionURI(lineageUri))
+        Ks::CloudService::awaitFiles(Ks::ToHString(lineageUri), status);
+    if (status.isError())
+        return nullptr;
     const CloudFileStore::FilesOpening guard;
     AttachmentOpening opening(lineageUri, openArguments, context, status);
     Ks::Document* const document = runOpening(opening, loadOffline, visible);

@@ -13,6 +13,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandContext.h"
@@ -283,9 +284,17 @@ bool isLeft(const Ks::AutoSavedFileInfo& copy) {
 
 /// Returns the copies that were made together with this one, and makes sure that the original files of the
 /// components exist. They may have left the cache since, and without them the changes would have no place.
+/// Configurations change only with their configured design, so for those the stored version is used.
 Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFileInfo& design) {
     auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles(design.contextFolderName);
     copies.erase(design.autoSavedFile);
+    std::erase_if(copies, [](const auto& entry) {
+        const auto item = Ks::LocalService::get()->item(entry.second.lineageID);
+        const bool isConfiguration = item && Ks::Store::isConfigurationFolder(item->folderId);
+        if (isConfiguration)
+            Ks::RelationshipGraphMgr::get()->create(item->id, {});
+        return isConfiguration;
+    });
     for (auto& [file, copy] : copies)
         copy.oriSourceFile = originalOf(copy);
     return copies;

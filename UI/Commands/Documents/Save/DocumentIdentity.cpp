@@ -27,6 +27,7 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       isLatest_(document->isCloudTipVersion()),
       isConfigMember_(document->isConfigMember()),
       isRecovered_(document->isRecoveredFile()),
+      lacksSaves_(isRecovered_ && document->replacesOtherWork()),
       // Includes unsaved changes of components. If these are saved and then the save of the design fails, the
       // design still has to be saved.
       dirty_(!Ks::UnsavedWork(document).isEmpty()),
@@ -39,7 +40,7 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
 }
 
 void DocumentIdentity::giveUpRefusedSaves() const {
-    if (!isRecovered_)
+    if (!lacksSaves_)
         Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(path_));
 }
 

@@ -6,7 +6,6 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
-#include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
@@ -113,19 +112,9 @@ bool checkComponents(const Ks::Document* document, Ks::Status& status) {
     return true;
 }
 
-/// Whether a save of this design would take the place of newer work. This can also be a file that the user
-/// has uploaded as its next version, and that is still on its way.
-static bool lacksNewerWork(const Ks::Document& document) {
-    const auto waiting =
-        document.isCloud()
-            ? Ks::CloudService::CloudFileStore::get()->queuedFiles(Ks::ToHString(document.lineageId()))
-            : std::vector<Ks::CloudService::QueueItem>();
-    return document.isOvertaken() || (!waiting.empty() && Ks::CloudService::isImport(waiting.back()));
-}
-
 /// Asks before a save of this design takes the place of newer work.
 static bool passesNewerWork(Ks::Document* document) {
-    return !lacksNewerWork(*document) ||
+    return !document->isOvertaken() ||
            (document->isCloud() ? passesNewerVersion(document) : passesNewerFile(document));
 }
 
@@ -151,7 +140,7 @@ bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status
     }
     if (!checkNewerComponents(document, status))
         return false;
-    if (!savesItself || !lacksNewerWork(*document) || (asLatest && !hasUnknownVersion(*document)))
+    if (!savesItself || !document->isOvertaken() || (asLatest && !hasUnknownVersion(*document)))
         return true;
     if (!passesNewerWork(savable.back()))
         return refuse(document, status, "NEWER_VERSION");
@@ -240,7 +229,8 @@ static bool isMisplaced(const DocumentUtils::FolderPointer& folder, const Ks::HS
 bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& projectId,
                                     DocumentUtils::FolderPointer folder) {
     const DocumentSession* session = SessionMgr::get(-1, true)->activeDocumentSession();
-    if (!session || session->document() != document)
+    // New components of an ordinary file become files beside it.
+    if (!session || session->document() != document || (!folder && Ks::Utility::isPlainFile(*document)))
         return true;
     std::vector<Ks::Document*> misplaced;
     for (Ks::Document* inner : Ks::Utility::getSavableDocuments(document)) {

@@ -5,13 +5,13 @@
 /// The checks before a save. Each tells or asks the user what he has to know. When the save must not go on,
 /// it returns false, with an error in the status for scripts.
 ///
-/// | | Save to a project | Save of a file, or at closing | Save As to a file |
-/// |---|---|---|---|
-/// | `checkSavable`: the user may change the design | yes | | |
-/// | `checkComponents`: all changed components can be saved too | yes | | yes |
-/// | `checkNewerVersions`: no newer work is replaced | yes | yes | if it is the same file |
-/// | `checkNewerComponents`: the same for components only | | | yes |
-/// | `checkStillInProject`: nothing that is saved was deleted | yes | yes | |
+/// | | Save to a project | Save of a file | Save at closing | Save As to a file |
+/// |---|---|---|---|---|
+/// | `checkSavable`: the user may change the design | yes | | | |
+/// | `checkComponents`: all changed components can be saved too | yes | yes | | yes |
+/// | `checkNewerVersions`: no newer work is replaced | yes | yes | yes | if it is the same file |
+/// | `checkNewerComponents`: the same for components only | | | | yes |
+/// | `checkStillInProject`: nothing that is saved was deleted | yes | yes | yes | |
 ///
 /// At closing, the question about unsaved changes has already named what can't be saved.
 namespace Ku::Commands::Utils {

@@ -255,7 +255,9 @@ void SaveDocumentCmd::onExecute(Ks::Status& status) {
     }
 
     bool asLatest = false;
-    if (!Utils::checkStillInProject(document.get(), status) ||
+    const bool isClosing = context.hasArgument(CommandContext::documentSessionArgumentClosing());
+    if (!(isClosing || Utils::checkComponents(document.get(), status)) ||
+        !Utils::checkStillInProject(document.get(), status) ||
         !Utils::checkNewerVersions(document.get(), asLatest, status))
         return;
     const NotifyDocumentTabOnSave tabs;

@@ -141,7 +141,11 @@ void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& 
         // Refused designs follow when they are saved elsewhere themselves.
         if (!file || !record || !record->isWorkingCopy() || Ks::CloudService::isRefused(record->localPath))
             continue;
-        const bool lacksIt = isSavedWithout(*holder, Ks::ToHString(formerLineageId));
+        const Ks::HString former = Ks::ToHString(formerLineageId), awaited = awaitedSaves(*holder)(former);
+        const bool lacksIt =
+            isSavedWithout(*holder, former) ||
+            std::ranges::any_of(file->openArguments[movedSaves].children(),
+                                [&](const Ks::JSONRef& save) { return save.asHString() == awaited; });
         if (!lacksIt && !isPlaceClosed(record->lineageUrn))
             continue;
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {

@@ -95,7 +95,7 @@ public:
     explicit DocumentIdentity(Ks::Document* document);
     void restore() const;
     /// Has to be called after the document was saved elsewhere. Discards saves that its former project has
-    /// refused, since the new design contains them. A recovery copy may be older than these saves.
+    /// refused, if the new design contains them. A recovery copy can be older than these saves.
     void giveUpRefusedSaves() const;
     const Ks::IString& path() const { return path_; }
     const Ks::IString& lineageId() const { return lineageId_; }
@@ -107,7 +107,8 @@ private:
     const boost::uuids::uuid identifier_;
     const Ks::IString path_, name_, url_, lineageUrl_, lineageId_, partNumber_, folderUrn_, projectId_;
     const Ks::HString base_;
-    const bool hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, isRecovered_, dirty_, hadChanges_;
+    const bool hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, isRecovered_, lacksSaves_, dirty_,
+        hadChanges_;
     const Ks::ProductData::Numbering numbering_;
     /// The links that followed the newest versions before the save, with the versions that they led to.
     std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;
@@ -129,8 +130,8 @@ public:
     /// saves that a project has refused.
     static void follow(Ks::Document& document);
     /// Called when changes to a component were saved elsewhere, since its project doesn't take them. Makes
-    /// open designs that show these changes refer to the new design, if they were saved elsewhere before,
-    /// without the changes, or can only be saved elsewhere too.
+    /// open designs that show these changes refer to the new design, if their last save has the changes or
+    /// was made elsewhere without them, or if they can only be saved elsewhere too.
     static void keepShowing(const Ks::Document& moved, const Ks::IString& formerLineageId);
 
 private:

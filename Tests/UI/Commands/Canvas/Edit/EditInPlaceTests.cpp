@@ -6,6 +6,8 @@
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 
+#include <QtWidgets/QTreeView>
+
 using Ks::HString;
 using Ks::ToHString;
 using Ks::ToIString;
@@ -111,10 +113,19 @@ TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
     const HString insertNut =
         "Commands.Start VeltraImportCommand DashboardImportFile string::" + Ks::ToHString(nut->lineageId());
     const auto parts = [this] { return root(arm)->instances().size(); };
+    const auto* const browser = qobject_cast<QWidget*>(Ku::qObject(workspace->window()))
+                                    ->findChild<QTreeView*>("componentBrowser")
+                                    ->model();
+    const auto rowsInArm = [browser] {
+        const auto found = browser->match(browser->index(0, 0), Qt::DisplayRole, "Arm", 1,
+                                          Qt::MatchStartsWith | Qt::MatchRecursive);
+        return found.isEmpty() ? 0 : browser->rowCount(found.front());
+    };
     startEditing();
     run(insertNut);
     run("Commands.Start EndEditInPlaceCmd");
     const auto before = state();
+    Tests::waitUntil([&] { return rowsInArm() == 2; });
     run("KuCommands.AddNamedViewCmd");
     activate(arm);
     run(insertNut);
@@ -127,6 +138,7 @@ TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
     activate(rig);
     run("Commands.Start UndoCommand");
     EXPECT_EQ(parts(), 0u) << "what was inserted in place can be undone here again";
+    Tests::waitUntil([&] { return rowsInArm() == 1; });
 }
 
 TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows) {
@@ -199,6 +211,29 @@ TEST_F(EditInPlace, LastsAsLongAsTheAssemblyShowsTheComponentInItsPlace) {
     insert(nut);
     EXPECT_EQ(root(arm)->instances().size(), 0u) << "the user would not see what he has inserted";
     EXPECT_EQ(root(hall)->instances().size(), 1u);
+}
+
+TEST_F(EditInPlace, UndoChangesNoComponentAfterSaveAs) {
+    startEditing();
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(nut->lineageId()));
+    run("Commands.Start EndEditInPlaceCmd");
+    run("Selections.Set " + Ks::ObjectPath(instance).toString());
+    run("Commands.Start DeleteCommand");
+    run("Dashboard.SaveCmd Saved \"Another Rig\"");
+    EXPECT_FALSE(isOffered(L"UndoCommand")) << "the copy doesn't show the component";
+    activate(arm);
+    EXPECT_TRUE(isOffered(L"UndoCommand"));
+}
+
+TEST_F(EditInPlace, WhatIsDerivedGoesIntoTheEditedComponent) {
+    const auto parts = [this] {
+        return std::pair(root(rig)->instances().size(), root(arm)->instances().size());
+    };
+    startEditing();
+    run("Document.Derive Nut");
+    EXPECT_EQ(parts(), std::pair(std::size_t(1), std::size_t(1)));
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(parts(), std::pair(std::size_t(1), std::size_t(0)));
 }
 
 TEST_F(EditInPlace, WhateverInterruptsADialogKeepsItsValueOrLeavesItOpen) {

@@ -65,6 +65,16 @@ protected:
         context.addArgument("source", IString(L"AppHome"));
         Ku::CommandDefinitionMgr::get()->executeCommand(L"CopyDocumentsCommand", context);
     }
+    /// The texts of the error notices.
+    static HString notices() {
+        std::vector<Notification*> found;
+        OldNotificationCenter::get()->notificationsByClientID(
+            CloudService::CloudFileStore::notificationErrorClientID(), found);
+        IString texts;
+        for (const Notification* notice : found)
+            texts += notice->subTitle();
+        return ToHString(texts);
+    }
 
     /// Opens the copy dialog with these boxes checked, and waits for its summary.
     struct Summary {
@@ -221,6 +231,14 @@ TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
     EXPECT_EQ(unresolved.totals(), "1 0 1");
     EXPECT_FALSE(unresolved.button("includeExternalComponents")->isEnabled());
     EXPECT_THAT(unresolved.tooltips(), HasSubstr("contains 1 unresolved components"));
+
+    // A script doesn't see the dialog.
+    run("Test.CopyUI " +
+        ToHString(Strings::quote(CloudBrowser::Transcript::Object::toPath(
+            Store::versionId(top, 2), CloudBrowser::Transcript::Object::version))) +
+        " /includeExternalComponents /okButton");
+    Tests::waitUntil([] { return !notices().empty(); });
+    EXPECT_THAT(notices(), HasSubstr("contains 1 unresolved components"));
 }
 
 TEST_F(Copies, StopAtTheLimits) {
@@ -528,15 +546,6 @@ TEST_F(Copies, HaveTheLastSaveOrSayThatItIsMissing) {
     copyCommand(request(id));
     EXPECT_EQ(bodiesOf("Block"), 2u);
 
-    const auto notices = [] {
-        std::vector<Notification*> found;
-        OldNotificationCenter::get()->notificationsByClientID(
-            CloudService::CloudFileStore::notificationErrorClientID(), found);
-        IString texts;
-        for (const Notification* notice : found)
-            texts += notice->subTitle();
-        return ToHString(texts);
-    };
     activate(block);
     CloudService::CloudFileStore::get()->stopUploadThreads();
     saveSlowly(0);

@@ -1282,6 +1282,10 @@ TEST_F(LinkedDesignsTest, ChangedComponentsAreSavedWhenTheirAssemblyIsSavedToAno
     waitForUploads();
     EXPECT_EQ(service.versions(id).size(), 2u);
     EXPECT_TRUE(UnsavedWork(holder).isEmpty());
+
+    run("Store.Colleague lock Pin");
+    addBody(pin, L"Shaft", 3);
+    EXPECT_NE(attempt("Document.Save").code, 0) << "a script must learn that the shaft isn't saved";
 }
 
 TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceEvenIfItsChangesCannotBeSaved) {
@@ -1500,6 +1504,18 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     EXPECT_EQ(service.item(pin)->tipVersion, 2);
 }
 
+TEST_F(LinkedDesignsTest, UndoBringsBackANewComponentThatWasSavedAfterItsRemoval) {
+    Document* const holder = design("Holder");
+    const StrongRef<Document> peg = LinkedDesigns::createInPlace(*holder, L"Peg", holder->parentFolderUrn());
+    addBody(peg.get(), L"Rod", 2);
+    holder->activeAsset()->remove(root(holder)->instances().at(0));
+    save(holder);
+    ASSERT_TRUE(holder->transactionMgr()->undo());
+    EXPECT_EQ(root(holder)->instances().at(0)->targetComponent(), root(peg.get()));
+    save(holder);
+    EXPECT_EQ(service.usedBy(item("Peg", home).id).size(), 1u);
+}
+
 TEST_F(LinkedDesignsTest, NewComponentsWithTheNameOfAnotherDesignGetNumbers) {
     design("Pin");
     Document* const holder = design("Holder");
@@ -1516,6 +1532,44 @@ TEST_F(LinkedDesignsTest, NewComponentsWithTheNameOfAnotherDesignGetNumbers) {
     run("Dashboard.SaveCmd Saved Rack");
     waitForUploads();
     EXPECT_EQ(service.usedBy(item("Rack (2)", home).id).size(), 1u) << "the assembly must keep its name";
+    run("Configurations.Add Small");
+    run("Configurations.Show Small \"Rack (2):1\" off");
+    EXPECT_THAT(run("Configurations.List"), HasSubstr("\tRack (2):1 off"));
+}
+
+TEST_F(LinkedDesignsTest, NewComponentsOfAFileLieBesideItAndAreFoundWhenTheirFolderWasRenamed) {
+    const auto folder = Tests::newFolder() / "Parts", renamed = folder.parent_path() / "Renamed";
+    std::filesystem::create_directory(folder);
+    const auto shown = [&](const std::filesystem::path& file) {
+        closeAll();
+        run("Document.Open \"" + file.string() + '"');
+        std::set<IString> names;
+        for (const auto* instance : root(documents->document(ToIString(file)))->instances())
+            names.insert(instance->targetComponent()->asset()->document()->displayName());
+        return names;
+    };
+    Document* const design = newDesign(L"Untitled");
+    run("Document.NewComponentInPlace pin");
+    Status status;
+    EIPMgr::get()->startEditInPlace(design, ObjectPath(root(design)->instances().at(0)), status);
+    run("Document.NewComponentInPlace Core");
+    EIPMgr::get()->endEditInPlace(design);
+    run("Document.Save \"" + (folder / "Pin.v3d").string() + '"');
+    EXPECT_TRUE(std::filesystem::exists(folder / "Core.v3d"));
+    run("Document.NewComponentInPlace pin");
+    run("Document.Save");
+    EXPECT_THAT(shown(folder / "Pin.v3d"), testing::ElementsAre(L"pin (2)", L"pin (3)"))
+        << "on a disk that ignores case, pin.v3d would be the assembly itself";
+
+    std::filesystem::rename(folder, renamed);
+    run("Document.NewComponentInPlace Cap");
+    run("Document.SaveAs \"" + (renamed / "Pin.v3d").string() + '"');
+    EXPECT_THAT(shown(renamed / "Pin.v3d"), testing::ElementsAre(L"Cap", L"pin (2)", L"pin (3)"));
+
+    run("Document.NewComponentInPlace Lid");
+    run("Test.Answer Save");
+    run("Document.Close");
+    EXPECT_TRUE(std::filesystem::exists(renamed / "Lid.v3d"));
 }
 
 TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsComponent) {

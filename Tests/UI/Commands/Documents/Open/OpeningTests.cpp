@@ -600,17 +600,25 @@ TEST_F(Opening, ShowsADrawingAlsoWhenItsSourceIsDeletedForGood) {
 }
 
 TEST_F(Opening, ShowsADerivedDesignAlsoWhenItsSourceIsDeletedForGood) {
-    design("Pin");
+    Document *const pin = design("Pin"), *const rod = design("Rod");
     activate(newDesign(L"Cover"));
     run("Document.Derive Pin");
+    run("Document.Derive Rod");
     const HString cover = save(shown(), "Cover");
+    for (Document* const source : {pin, rod}) {
+        addBody(source, L"Tower", 8);
+        save(source);
+    }
     moveOutOfReach("Pin");
     run("Store.DeleteProject Commons");
     Tests::clearCache();
     ASSERT_TRUE(open(cover));
-    ASSERT_EQ(root(shown())->instances().size(), 1u);
+    ASSERT_EQ(root(shown())->instances().size(), 2u);
     EXPECT_FALSE(root(shown())->instances().at(0)->bounds().isEmpty());
     EXPECT_TRUE(share(cover));
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(root(shown())->instances().at(1)->bounds().size().z, 8) << "the other source still exists";
+    EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message), HasSubstr("was deleted"));
 }
 
 TEST_F(Opening, NeedsASourceThatIsNotInTheTrash) {
@@ -842,6 +850,22 @@ TEST_F(Designs, AreAvailableOfflineOnlyWithTheirComponents) {
     run("Store.Processing Pin /done");
     EXPECT_TRUE(store->makeAvailableOffline(holder).isOk());
     EXPECT_TRUE(store->fileById(holder)->keepOffline);
+}
+
+TEST_F(Designs, ShowTheNewComponentsOfASaveThatWaitsAlsoAfterTheCacheWasDeleted) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    for (const bool isNew : {false, true}) {
+        Document* const holder = isNew ? newDesign(L"New") : design("Holder");
+        run("Store.Answers slow 60000 upload");
+        run("Commands.Start VeltraImportCommand DashboardImportFile string::" + pin);
+        run(isNew ? "Dashboard.SaveCmd Waiting New" : "Dashboard.SaveCmd Waiting");
+        const HString lineage = ToHString(holder->lineageId());
+        closeAll();
+        Tests::clearCache();
+        EXPECT_TRUE(root(open(lineage))->instances().front()->linkInfo()->toDocument()) << isNew;
+        run("Store.Answers good");
+        waitForUploads();
+    }
 }
 
 TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {

@@ -634,6 +634,28 @@ TEST_F(Recovery, SavingACopyElsewhereKeepsALaterSaveThatWasRefused) {
     EXPECT_EQ(PartNumbers::of(*later), L"P-3");
 }
 
+TEST_F(Recovery, SavingACopyElsewhereEndsTheRefusedSaveThatItContains) {
+    Document* const pin = design("Pin");
+    const HString project = ownProject().id;
+    run("Store.Answers slow 60000 upload");
+    edit(pin, "P-2");
+    run("Dashboard.SaveCmd Saved");
+    edit(pin, "P-3");
+    crash(pin);
+    ASSERT_TRUE(openFromDialog()->isRecoveredFile());
+    Store::Project gears;
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Gears", gears).isOk());
+    ASSERT_TRUE(service.archiveProject(project).isOk());
+    run("Dashboard.ActivateProject Gears");
+    run("Test.Answer \"Save As\"");
+    run("Test.Dialog editName Newer");
+    click({L"SaveButton"});
+    run("Store.Answers good");
+    Tests::waitUntil([] { return shown()->documentName() == L"Newer"; });
+    waitForUploads();
+    EXPECT_EQ(names(gears.rootFolderId), std::vector<HString>{"Newer"});
+}
+
 TEST_F(Recovery, SavingACopyKeepsALaterSaveThatNeverArrives) {
     auto* const jobs = JobManager::Manager::get();
     for (const HString kind : {"cancelled before", "cancelled later", "of a component"}) {

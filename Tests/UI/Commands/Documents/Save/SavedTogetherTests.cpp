@@ -562,7 +562,10 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsTheLastCopyOfItsComponentWhenTheUserHasC
     EXPECT_EQ(shown(), copy);
 }
 
-TEST_F(SavedElsewhere, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
+/// Whether the assembly stays open meanwhile.
+class Awaiting : public SavedElsewhere, public testing::WithParamInterface<bool> {};
+
+TEST_P(Awaiting, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
     Document* const pin = design("Pin");
     Document* const top = design("Top", {pin});
     run("Dashboard.ActivateProject \"" + other.name + "\"");
@@ -571,19 +574,23 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
     activate(top);
     run("Dashboard.SaveCmd Changed");
     saveAs(top, L"Other Top");
-    closeAll();
+    if (!GetParam())
+        closeAll();
     run("Store.Colleague role Pin reader");
     for (const wchar_t* const answer : {L"Save As", L"Open"})
         Ku::ScriptedAnswers::get()->add(answer);
     const SaveDialogs dialogs;
     run("KuCommands.WorkOffline 0");
-    Tests::waitUntil([&] { return names(home).size() == 2 && shown(); });
-    closeAll();
+    Tests::waitUntil([&] { return names(home).size() == 2 && shown() && shown()->displayName() == L"Top"; });
+    if (!GetParam())
+        closeAll();
     Document* const copy = open(item("Other Top", home).id);
     const Document* const component = root(copy)->instances().front()->linkInfo()->toDocument();
     EXPECT_EQ(ToHString(component->lineageId()), item("Pin", home).id);
     EXPECT_TRUE(copy->isDirty());
 }
+
+INSTANTIATE_TEST_SUITE_P(Designs, Awaiting, testing::Bool());
 
 enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed, assemblyTwiceAndClosed };
 /// What happens to a component while the user changes it, and in which order he saves it and its assembly.
@@ -675,8 +682,10 @@ TEST_F(SavedElsewhere, AnAssemblyKeepsItsComponentWhenItsLastSaveLackedNoChanges
     EXPECT_EQ(root(top)->instances().front()->linkInfo()->lineageId(), original);
 }
 
+/// Why the saves are refused, whether the program is started again before, and whether the user has saved the
+/// component together with its assemblies or after them.
 class SavedInTurn : public SavedElsewhere,
-                    public testing::WithParamInterface<std::tuple<const char*, bool>> {};
+                    public testing::WithParamInterface<std::tuple<const char*, bool, bool>> {};
 
 TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     Document* const pin = design("Pin");
@@ -690,16 +699,25 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
     run("Document.Derive Top");
     save(shown());
     run("KuCommands.WorkOffline 1");
+    const auto& [deed, isRestarted, isComponentLast] = GetParam();
+    if (isComponentLast) {
+        CloudBrowser::Browser::get()->setLastUsedProjectId(gears.id);
+        Document* const nut = newDesign(L"Nut");
+        run("Dashboard.SaveCmd New Nut");
+        query<Comp::ComponentAssetAdapter>(top->activeAsset()->adapter())->insert(nut, root(top), {});
+        addBody(rig, L"Rail", 1);
+        activate(top);
+        run("Dashboard.SaveCmd Changed");
+    }
     addBody(pin, L"Rod", 2);
-    activate(top);
+    activate(isComponentLast ? pin : top);
     run("Dashboard.SaveCmd Changed");
     closeAll();
-    const auto& [deed, isRestarted] = GetParam();
     run(deed);
     if (isRestarted)
         restart();
     run("Dashboard.ActivateProject \"" + other.name + "\"");
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < (isComponentLast ? 4 : 3); ++i)
         Ku::ScriptedAnswers::get()->add(L"Save As");
     const SaveDialogs dialogs;
     run("KuCommands.WorkOffline 0");
@@ -730,7 +748,7 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
 INSTANTIATE_TEST_SUITE_P(Uploads, SavedInTurn,
                          testing::Combine(testing::Values("Store.DeleteProject Gears",
                                                           "Store.Colleague role Pin reader"),
-                                          testing::Bool()));
+                                          testing::Bool(), testing::Bool()));
 
 TEST_F(SavedTogether, WhoeverIsRemovedFromATeamCanKeepHisAssemblyInAnArchive) {
     run("Store.Colleague invite");

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/Rows.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
@@ -471,6 +472,42 @@ TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) 
     EXPECT_EQ(item("Wedge (2)", copy).tipVersion, 1);
 }
 
+TEST_F(Upload, ANewVersionOnItsWayIsAwaitedByThoseWhoOpenTheDesignAndNotUndoneUnasked) {
+    const std::vector<Path> wedge{sample("Wedge.stl")};
+    service.answers("slow", 300, "upload");
+    EXPECT_TRUE(start(wedge).isOk());
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=" + ownProject().name +
+        "/Inbox/Wedge\"");
+    const HString id = item("Wedge", inbox.id).id,
+                  holder = ToHString(design("Holder", {shown()})->lineageId());
+    const auto renew = [&] { EXPECT_TRUE(start(wedge, {{"reImport", "true"}, {"dmsId", id}}).isOk()); };
+    const auto versionOf = [](const Document* design) {
+        return design ? Store::numberOfVersion(ToHString(design->url())) : 0;
+    };
+    closeAll();
+    renew();
+    EXPECT_EQ(versionOf(open(id)), 2);
+    closeAll();
+    renew();
+    Document* const part = root(open(holder))->instances().at(0)->linkInfo()->toDocument();
+    EXPECT_EQ(versionOf(part), 3);
+
+    addBody(part, L"Rib", 2);
+    renew();
+    EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Mine").message), HasSubstr("Wedge was not saved"));
+    waitForUploads();
+    EXPECT_EQ(service.item(id)->tipVersion, 4);
+
+    closeAll();
+    run("Store.Colleague lock Wedge");
+    renew();
+    EXPECT_FALSE(open(id)) << "the user must know that his last file isn't in it";
+    run("Test.Answer \"Open Previous\"");
+    EXPECT_EQ(versionOf(open(id)), 4);
+    run("Store.Colleague unlock Wedge");
+    waitForUploads();
+}
+
 TEST_F(Upload, AnAssemblyAmongManyFoldersFindsItsOwnPartsAndMovesNone) {
     for (const char* disk : {"named", "compressed"}) {
         for (const char* customer : {"A", "B", "C"})
@@ -742,21 +779,8 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     EXPECT_EQ(stored("Arm.prt"), "two");
 }
 
-TEST_F(Upload, WhatIsOnItsWayIsNotReplacedWithoutAQuestionAndSaysWhyItDoesNotOpenYet) {
-    const HString id = ToHString(design("Block")->lineageId());
-    closeAll();
+TEST_F(Upload, ANewFileOnItsWaySaysWhyItDoesNotOpenYet) {
     run("Store.Answers slow 60000 upload");
-    ASSERT_TRUE(start({sample("Wedge.stl")}, {{"reImport", "true"}, {"dmsId", id}}).isOk());
-    Document* const block = open(id);
-    for (const char* description : {"First", "Second"}) {
-        addBody(block, L"Pin", 2);
-        if (description == std::string("First")) {
-            EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd First").message), HasSubstr("was not saved"));
-            run("Test.Answer \"Save As Latest\"");
-        }
-        run(HString("Dashboard.SaveCmd ") + description);
-    }
-
     ASSERT_TRUE(start({file("Plan.pdf")}).isOk());
     Ku::CommandContext context(Ku::CommandContext::programCode);
     context.addArgument(
@@ -764,14 +788,8 @@ TEST_F(Upload, WhatIsOnItsWayIsNotReplacedWithoutAQuestionAndSaysWhyItDoesNotOpe
     EXPECT_THAT(
         ToHString(Ku::Commands::CommandRun(L"CyclonOpenAttachmentCommand", context).status().toString()),
         HasSubstr("still on its way"));
-
     run("Store.Answers good");
     waitForUploads();
-    std::vector<HString> descriptions;
-    for (const Store::Version& version : service.versions(id))
-        descriptions.push_back(version.description);
-    EXPECT_THAT(descriptions,
-                testing::UnorderedElementsAre("Saved", "Imported from Wedge.stl", "First", "Second"));
 }
 
 TEST_F(Upload, AddInsTakeFilesOverAndAddOptions) {
