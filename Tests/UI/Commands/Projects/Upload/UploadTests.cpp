@@ -472,7 +472,7 @@ TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) 
     EXPECT_EQ(item("Wedge (2)", copy).tipVersion, 1);
 }
 
-TEST_F(Upload, ANewVersionOnItsWayIsAwaitedByThoseWhoOpenTheDesignAndNotUndoneUnasked) {
+TEST_F(Upload, ANewVersionOnItsWayIsAwaitedByThoseWhoNeedTheDesignAndNotUndoneUnasked) {
     const std::vector<Path> wedge{sample("Wedge.stl")};
     service.answers("slow", 300, "upload");
     EXPECT_TRUE(start(wedge).isOk());
@@ -488,22 +488,27 @@ TEST_F(Upload, ANewVersionOnItsWayIsAwaitedByThoseWhoOpenTheDesignAndNotUndoneUn
     renew();
     EXPECT_EQ(versionOf(open(id)), 2);
     closeAll();
+    newDesign(L"Kit");
+    renew();
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + id);
+    EXPECT_EQ(versionOf(root(shown())->instances().at(0)->linkInfo()->toDocument()), 3);
+    closeAll();
     renew();
     Document* const part = root(open(holder))->instances().at(0)->linkInfo()->toDocument();
-    EXPECT_EQ(versionOf(part), 3);
+    EXPECT_EQ(versionOf(part), 4);
 
     addBody(part, L"Rib", 2);
     renew();
     EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Mine").message), HasSubstr("Wedge was not saved"));
     waitForUploads();
-    EXPECT_EQ(service.item(id)->tipVersion, 4);
+    EXPECT_EQ(service.item(id)->tipVersion, 5);
 
     closeAll();
     run("Store.Colleague lock Wedge");
     renew();
     EXPECT_FALSE(open(id)) << "the user must know that his last file isn't in it";
     run("Test.Answer \"Open Previous\"");
-    EXPECT_EQ(versionOf(open(id)), 4);
+    EXPECT_EQ(versionOf(open(id)), 5);
     run("Store.Colleague unlock Wedge");
     waitForUploads();
 }
