@@ -284,12 +284,14 @@ bool isLeft(const Ks::AutoSavedFileInfo& copy) {
 
 /// Returns the copies that were made together with this one, and makes sure that the original files of the
 /// components exist. They may have left the cache since, and without them the changes would have no place.
-/// Configurations change only with their configured design, so for those the stored version is used.
+/// If the project lacks saves of configurations, the stored versions are used, since configurations change
+/// only with their configured design.
 Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFileInfo& design) {
     auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles(design.contextFolderName);
     copies.erase(design.autoSavedFile);
     std::erase_if(copies, [](const auto& entry) {
-        const auto item = Ks::LocalService::get()->item(entry.second.lineageID);
+        const Ks::AutoSavedFileInfo& copy = entry.second;
+        const auto item = copy.isLostVersion ? Ks::LocalService::get()->item(copy.lineageID) : std::nullopt;
         const bool isConfiguration = item && Ks::Store::isConfigurationFolder(item->folderId);
         if (isConfiguration)
             Ks::RelationshipGraphMgr::get()->create(item->id, {});

@@ -779,6 +779,14 @@ TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
     EXPECT_EQ(service.versions(pin).size(), 2u);
 }
 
+TEST_F(Recovery, OfAnAssemblyHasTheChangesOfAComponentThatWasConvertedSince) {
+    crashInsideAssembly();
+    run("Store.Colleague release Pin");
+    run("Store.Colleague convert Pin");
+    run("AutoSave.Recovery");
+    EXPECT_EQ(PartNumbers::of(*componentOf(shown())), L"P-2");
+}
+
 /// Whether the user works offline after the crash.
 class RecoveredComponent : public Recovery, public testing::WithParamInterface<const char*> {};
 
