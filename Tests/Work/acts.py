@@ -699,6 +699,45 @@ def trashed_meanwhile(w):
     w.do("Store.Tree")  # waits for the upload, which brings it back
 
 
+@act(1)
+def refused_meanwhile(w):
+    """The user may no longer save a component that he has changed offline, and saves it elsewhere. The assembly, which
+    stays open, keeps the change."""
+    if w.offline or not w.cached:
+        raise Impossible
+    new_part(w)
+    part = w.active
+    close(w, "Save")
+    create(w)
+    insert(w, part)
+    save(w)
+    assembly = w.active
+    close(w, "Save")
+    colleague(w, "move", part, "Inner")
+    part.folder = "Inner/"
+    show(w, assembly)
+    w.do("KuCommands.WorkOffline 1", "Selections.Set 6", "Commands.Start EditInPlaceCmd")
+    w.offline = True
+    insert_mark_into(w, part)
+    copy = part.copy(f"D{w.number()}")
+    part.parts, part.done = part.saved, []
+    text = description(w)
+    w.do("Commands.Start EndEditInPlaceCmd", f"Dashboard.SaveCmd {text}")
+    assembly.store(text, w.number())
+    colleague(w, "folderRole", part, "reader")
+    w.do('Test.Answer "Save As"', f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click",
+         "KuCommands.WorkOffline 0", "Store.Tree")
+    w.offline = False
+    copy.store(USUAL, w.number())
+    copy.context = assembly
+    w.designs.append(copy)
+    assembly.edited_through = {(assembly, copy)}
+    assembly.parts = {6: (copy, 0)}
+    w.look()
+    colleague(w, "folderRole", part, "administrator")
+    save(w)
+
+
 @act(2)
 def trash(w):
     """The user deletes a component, and restores it where it is missing."""
