@@ -14,6 +14,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -239,6 +240,7 @@ Document* createInPlace(Document& design, const IString& name, const IString& fo
     component->isNoUI(true);
     component->openedForReference(true);
     component->parentFolderUrn(folderUrn);
+    component->contextDocumentForRWOpen(Utility::topLevelOf(&design));
     component->markDirty(false);
     DocumentMgr::get()->addNew(component);
     TransactionScope step(design.transactionMgr(), text("NewComponent", "New Component"));

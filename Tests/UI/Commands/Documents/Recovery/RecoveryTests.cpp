@@ -82,8 +82,11 @@ protected:
 }  // namespace
 
 TEST_F(Recovery, BringsBackTheItemItsReferencesAndWhatWasMadeInPlace) {
-    Document* const holder = design("Holder", {design("Pin")});
-    const HString id = ToHString(holder->lineageId());
+    const HString id = ToHString(design("Holder", {design("Pin")})->lineageId());
+    const HString whole = ToHString(design("Whole", {shown()})->lineageId());
+    closeAll();
+    open(whole);  // which shows the new component too
+    Document* const holder = open(id);
     run("Document.NewComponentInPlace Cap");
     edit(holder, "H-2");
     crash(holder);
@@ -101,7 +104,7 @@ TEST_F(Recovery, BringsBackTheItemItsReferencesAndWhatWasMadeInPlace) {
     EXPECT_FALSE(back->isRecoveredFile())
         << "after the save, the design must not count as recovered any more";
     EXPECT_EQ(service.versions(id).size(), 2u);
-    EXPECT_THAT(names(home), testing::ElementsAre("Cap", "Holder", "Pin"));
+    EXPECT_THAT(names(home), testing::ElementsAre("Cap", "Holder", "Pin", "Whole"));
     EXPECT_TRUE(fs::is_empty(folder));
 }
 
