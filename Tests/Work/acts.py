@@ -508,6 +508,27 @@ def edit_in_place(w):
     w.look()
 
 
+@act(4)
+def new_component(w):
+    """Makes a component in place, which gets its file when the assembly is saved, even if it was deleted before."""
+    assembly = change(w, lambda each: each.versions)
+    part, number = Design(f"D{w.number()}"), assembly.next
+    part.folder = assembly.folder
+    w.do(f"Document.NewComponentInPlace {part.name}")
+    w.designs.append(part)
+    w.insert(assembly, part)
+    w.do(f"Selections.Set {number}", "Commands.Start EditInPlaceCmd")
+    insert_mark_into(w, part)
+    w.do("Commands.Start EndEditInPlaceCmd")
+    assembly.edited_through |= {(assembly, part)}
+    part.changed_in = part.context = assembly
+    if w.random.random() < 0.5:
+        w.do(f"Selections.Set {number}", "Commands.Start DeleteCommand")
+        w.change(assembly, {each: part for each, part in assembly.parts.items() if each != number})
+    save(w)
+    w.look()
+
+
 @act(10)
 def choose_version(w):
     def parts(design):
@@ -586,6 +607,7 @@ def save_as(w):
         each.store(USUAL, w.number(), w.offline)
     w.save(copy, USUAL)
     w.forget()
+    w.do("Commands.Start UndoCommand")  # takes nothing back in the copy
     w.look()
 
 
@@ -604,6 +626,7 @@ def save_and_replace(w):
     w.do("Store.Tree", f"Selections.Set {number}", f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click",
          "Commands.Start SaveAsAndReplaceCommand")
     copy.store(USUAL, w.number())
+    copy.next = copy.stored_next
     w.designs.append(copy)
     w.change(design, design.parts | {number: (copy, by)})
     w.look()

@@ -322,7 +322,8 @@ class World:
         self.end_history(design)
         if not design.versions:
             self.designs.remove(design)
-        self.forget()
+        # It is loaded again if Undo brings it back into an assembly.
+        self.forget({design}.difference(*(tab.within() for tab in self.tabs)))
 
     def end_history(self, design):
         """Only their own tabs can still undo what was changed in place in this one."""
@@ -334,9 +335,9 @@ class World:
         """The open designs, and those that they show or can show again."""
         return set(self.tabs).union(*(tab.within(removed=True) for tab in self.tabs))
 
-    def forget(self):
+    def forget(self, closed=frozenset()):
         """Only loaded designs remember their steps."""
-        for design in set(self.designs) - self.loaded():
+        for design in set(self.designs) - (self.loaded() - closed):
             design.done, design.undone = [], []
             design.reserved &= self.offline
             design.context = None
