@@ -67,10 +67,13 @@ IString LinkMgr::getLinkName(const Document* target) {
 
 std::shared_ptr<LinkInfo> LinkMgr::addLink(Document* target, int linkType) {
     IString name = getLinkName(target);
-    // A copied file has the lineage of its original, but is another design.
+    // A copied file has the lineage of its original, but is another design. And a link may lead to a copy by
+    // now that has taken the place of the design.
     const auto leadsToOther = [&](const auto& link) {
         const Document* const other = link ? link->toDocument() : nullptr;
-        return other && other != target && (Utility::isPlainFile(*target) || Utility::isPlainFile(*other));
+        return other && other != target &&
+               (Utility::isPlainFile(*target) || Utility::isPlainFile(*other) ||
+                link->lineageId() != target->lineageId());
     };
     while (leadsToOther(linkInfo(name)))
         name += L"+";

@@ -588,6 +588,10 @@ TEST_P(Awaiting, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
     const Document* const component = root(copy)->instances().front()->linkInfo()->toDocument();
     EXPECT_EQ(ToHString(component->lineageId()), item("Pin", home).id);
     EXPECT_TRUE(copy->isDirty());
+    const HString original = item("Pin", gears.rootFolderId).id;
+    activate(copy);
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + original);
+    EXPECT_EQ(ToHString(root(copy)->instances().back()->linkInfo()->lineageId()), original);
 }
 
 INSTANTIATE_TEST_SUITE_P(Designs, Awaiting, testing::Bool());
