@@ -1,3 +1,4 @@
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/LongWork.h"
@@ -756,7 +757,8 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     Document* const assembly = open(frame);
     run("Store.Colleague save Bracket");
     waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
-    EXPECT_EQ(shownVersion(assembly), urn(5));
+    Application::get()->tasks()->executeAll();
+    EXPECT_EQ(shownVersion(assembly), urn(5)) << "saved only after the assembly was opened";
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(shownVersion(assembly), urn(6));
     EXPECT_TRUE(assembly->isDirty());
@@ -787,6 +789,7 @@ TEST_F(Versions, AComponentStaysOutdatedWhenItsTabIsClosedWithoutSaving) {
     waitUntil([&] { return !component->isCloudTipVersion(); });
     component->close();
     waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
+    EXPECT_EQ(shownVersion(assembly), urn(5));
 }
 
 TEST_F(Versions, UpdateReferencesReachesTheComponentsOfComponents) {

@@ -398,12 +398,18 @@ void describeVersion(Ks::Document* document) {
 }
 
 /// Some components may already be open in an older version, because other open designs show them. Replaces
-/// them by their newest versions, but later, so that the user doesn't have to wait for it.
+/// them by their newest versions, but later, so that the user doesn't have to wait for it. The other
+/// components stay as they are now, even if somebody saves them meanwhile.
 void renewComponentsLater(Ks::Document* document) {
+    std::set<Ks::IString> upToDate;
+    for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(document)) {
+        if (component->isCloudTipVersion())
+            upToDate.insert(component->lineageId());
+    }
     Ks::Application::get()->tasks()->add(
-        [design = Ks::PassiveRef<Ks::Document>(document)] {
+        [design = Ks::PassiveRef<Ks::Document>(document), upToDate = std::move(upToDate)] {
             if (Ks::Status ignored; design && design->isOpen())
-                Ks::EarlierVersions::renewComponents(*design.get(), ignored);
+                Ks::EarlierVersions::renewComponents(*design.get(), ignored, upToDate);
         },
         "Newest components");
 }
