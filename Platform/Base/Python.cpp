@@ -190,10 +190,17 @@ def _notify(function, news):
         takes = 1
     return function(news) if takes else function()
 
+def _check(name):
+    """Python and its libraries ask every object for names like __file__, which are no text commands."""
+    if name.startswith('__'):
+        raise AttributeError(name)
+
 class _Area:
     def __init__(self, name):
+        _check(name)
         self._name = name
     def __getattr__(self, name):
+        _check(name)
         return lambda *values, **named: call(f'{self._name}.{name}', *values, **named)
 
 def _module(name, help, functions):
@@ -722,6 +729,13 @@ void PythonManager::runScript(std::string_view code, Status& status, const HStri
     Status outcome;
     interpret(code, outcome, name, hear);
     announce(outcome, status);
+}
+
+void PythonManager::end() {
+    Status ignored;
+    if (Py_IsInitialized() && !watched)
+        interpret("import atexit\natexit._run_exitfuncs()", ignored, "atexit",
+                  [this](const IString& news) { tell(news); });
 }
 
 void PythonManager::tell(const IString& printed) const {

@@ -106,6 +106,8 @@ public:
     void beforeScripts(std::function<void()> prepare) { prepare_ = std::move(prepare); }
     /// From now on, a script ends only when its threads have ended, but for daemon threads.
     void waitForThreads() { waitsForThreads_ = true; }
+    /// Runs what scripts have registered with Python's `atexit`, unless a script closes the program itself.
+    void end();
     /// Clears an exception that remains from an earlier script.
     void clearKorvanePythonException();
 

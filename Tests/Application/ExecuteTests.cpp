@@ -38,12 +38,13 @@ TEST(Execute, goes_on_after_a_line_without_its_closing_quote) {
 TEST(Execute, counts_what_python_scripts_print_and_raise) {
     const auto folder = Tests::newFolder();
     Ks::FileUtil::writeFile(folder / "raises.py",
-                            "import kvn\nkvn.Scripts.OnClosing(lambda: print('goodbye'))\n"
+                            "import atexit, kvn\natexit.register(print, 'the end')\n"
+                            "kvn.Scripts.OnClosing(lambda: print('goodbye'))\n"
                             "print('so far')\nraise ValueError('no further')");
     const QString run = "KuCommands.RunScriptCmd " + QString::fromStdString(folder);
     const auto failed = Tests::execute({run + "/raises.py"});
     EXPECT_EQ(failed.status, 1);
-    EXPECT_THAT(failed.output, HasSubstr("so far\ngoodbye\n"));
+    EXPECT_THAT(failed.output, HasSubstr("so far\ngoodbye\nthe end\n"));
     EXPECT_EQ(QString::fromStdString(failed.errors).count("ValueError: no further"), 1) << failed.errors;
     EXPECT_THAT(Tests::execute({run + "/missing.py"}).errors, HasSubstr("missing.py can't be read"));
 

@@ -52,10 +52,16 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
                     "Commands.Start NewFromLocalCommand"} +
         save("Wedge") +
         // The first command asks a question and gets no answer, so it isn't recorded.
-        QStringList{"-Commands.Start CyclonSaveAsCommand", "Selections.Set 6",
-                    "KuCommands.RenameCommand Block", "Test.Answer Save", "Test.Dialog description Renamed",
-                    "Test.Dialog milestone true", "Test.Dialog save click",
-                    "Commands.Start CloseDocumentCommand"} +
+        QStringList{
+            "-Commands.Start CyclonSaveAsCommand", "Selections.Set 6", "KuCommands.RenameCommand Block",
+            "Test.Answer Save", "Test.Dialog description Renamed", "Test.Dialog milestone true",
+            "Test.Dialog save click", "Commands.Start CloseDocumentCommand",
+            "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:V=Gears/Wedge?1\"",
+            "Test.Dialog description Again", "Test.Dialog save click",
+            "Commands.Start CyclonSaveAsLatestCommand", "Commands.Start ShowHistoryCmd",
+            "Test.Page history-v2 \"When I right-click 'Again'; And I click 'Edit Description'; And I "
+            "type 'Restored' into 'dialog-field'; And I press 'Enter'; Then I should see 'Restored'\"",
+            "Commands.Start CloseDocumentCommand"} +
         newAssembly + newAssembly +
         QStringList{"Commands.Start VeltraImportCommand path \"item::CBNP:1:L=Gears/Wedge\""} + save("Rig") +
         QStringList{"Commands.Start AddNamedViewCommand", "Test.Answer Save", "Test.Dialog save click",
@@ -72,7 +78,8 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
 
     const auto replayed = Tests::execute(QStringList{"Transcripting.Replay " + script} + look);
     ASSERT_EQ(replayed.status, 0) << replayed.errors << lines;
-    EXPECT_THAT(recorded.output, testing::AllOf(HasSubstr("\"Rig\""), HasSubstr("\"Renamed\"")));
+    EXPECT_THAT(recorded.output,
+                testing::AllOf(HasSubstr("\"Rig\""), HasSubstr("\"Renamed\""), HasSubstr("\"Restored\"")));
     EXPECT_EQ(namesAndVersions(replayed.output), namesAndVersions(recorded.output)) << lines;
     const auto camera = [](const std::string& output) {
         return QString::fromStdString(output).section("Sleep 0 ms.", 1, 1).toStdString();

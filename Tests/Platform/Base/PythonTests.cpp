@@ -68,6 +68,16 @@ print(kvn.PythonTest.Join('t\udce4r'), 't\udce4r')
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
 }
 
+TEST(Python, ItsOwnToolsUnderstandTheModules) {
+    Ks::Status status;
+    EXPECT_EQ(script("import inspect, kvn, pydoc\nprint(len(inspect.stack()), 'All text commands' in "
+                     "pydoc.render_doc(kvn), "
+                     "hasattr(kvn.PythonTest, '__wrapped__'))",
+                     status),
+              "1 True False\n");
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+}
+
 TEST(Python, ScriptsThatStartWithTheProgramMayKeepItOpen) {
     const auto folder = Ks::PathInfo::scriptsDirectory() / "startup";
     std::filesystem::create_directories(folder);

@@ -10,8 +10,9 @@ namespace Ku {
 namespace {
 
 /// The tickets that are written to the transcript. A replay needs nothing but their arguments.
-constexpr const char* recordedTickets[] = {"create_project",   "create_folder", "rename_item",
-                                           "create_milestone", "delete_items",  "restore_items"};
+constexpr const char* recordedTickets[] = {"create_project",   "create_folder",    "rename_item",
+                                           "create_milestone", "describe_version", "delete_items",
+                                           "restore_items"};
 
 Ks::IString lineOf(const Ks::JSONNode& request) {
     const Ks::HString name = request["name"].asHString();

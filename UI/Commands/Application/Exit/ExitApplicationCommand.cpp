@@ -129,6 +129,7 @@ void ExitApplicationCmd::onExecute(Ks::Status&) {
     } else {
         UpdateDialogs::promptOnExit();
     }
+    Ks::PythonManager::get()->end();
     appLog(LogType::information, "Exit now");
     s_CmdRunning = true;
     if (const Ks::Status recording = Ks::TranscriptMgr::get()->endRecording(); recording.isError())

@@ -131,11 +131,9 @@ Result perspectiveAngle(const Parameters& parameters) {
     if (!camera)
         return {};
     constexpr double degree = std::numbers::pi / 180;
-    if (parameters.parameters() == 0) {
-        wchar_t text[64];
-        std::swprintf(text, std::size(text), L"%.17g", camera->perspectiveAngle() / degree);
-        return {0, L"The current perspective angle is " + Ks::IString(text)};
-    }
+    if (parameters.parameters() == 0)
+        return {0, L"The current perspective angle is " +
+                       QString::number(camera->perspectiveAngle() / degree, 'g', 17).toStdWString()};
     const double angle = Ks::Types::StringToDouble(parameters[0]) * degree;
     if (!(angle >= degree && angle <= 160 * degree))
         return {1, L"The angle must lie between 1 and 160 degrees."};

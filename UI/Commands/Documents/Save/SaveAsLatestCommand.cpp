@@ -40,6 +40,8 @@ struct CyclonSaveAsLatestCmdDef : SimpleCommand {
                          .name = localizedString("SaveAsLatestDialog", "Save As Latest"),
                          .icon = Resources::CloudSave(),
                          .groups = {CommandGroup::DocumentGroup, CommandGroup::BaseGroup},
+                         // A recording has the line of the save, with its description.
+                         .scriptable = false,
                          .visible = hasLaterVersions,
                          .applies = maySaveAsLatest,
                          .run = saveAsLatest}) {}
