@@ -380,12 +380,8 @@ Qt::ItemFlags BrowserModel::flags(const QModelIndex& index) const {
     const Node* const at = node(index);
     Qt::ItemFlags flags = Qt::ItemIsEnabled;
     flags.setFlag(Qt::ItemIsSelectable, index.column() == nameColumn && !at->folder);
-    // While no component is edited in place, none of another design can be renamed. The tree asks for the
-    // flags of all rows, so this is decided without looking for the components.
-    const bool isElsewhere = at->instance() && at->instance()->isXDocumentRef() &&
-                             !Ks::EIPMgr::get()->editingAsset(asset_->document());
-    const Ks::Entity* const named = isElsewhere ? nullptr : at->named();
-    const bool own = named && canChange(*named);
+    // A component that was never saved has its name from the design that shows it.
+    const bool own = at->path.leaf() && canChange(*at->path.leaf()) && at->named();
     const auto* const view = Ks::query<NamedView>(at->path.leaf());
     const bool renamable = view ? view->enableModify() : at->object() != nullptr;
     flags.setFlag(Qt::ItemIsEditable, flags.testFlag(Qt::ItemIsSelectable) && own && renamable);

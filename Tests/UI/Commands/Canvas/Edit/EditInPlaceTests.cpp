@@ -213,6 +213,24 @@ TEST_F(EditInPlace, LastsAsLongAsTheAssemblyShowsTheComponentInItsPlace) {
     EXPECT_EQ(root(hall)->instances().size(), 1u);
 }
 
+TEST_F(EditInPlace, TheBrowserRenamesANewComponentUntilItIsSaved) {
+    auto* const browser = qobject_cast<QWidget*>(Ku::qObject(workspace->window()))
+                              ->findChild<QTreeView*>("componentBrowser")
+                              ->model();
+    const auto row = [browser](const char* name) {
+        const auto found = browser->match(browser->index(0, 0), Qt::DisplayRole, name, 1,
+                                          Qt::MatchStartsWith | Qt::MatchRecursive);
+        return found.isEmpty() ? QModelIndex() : found.front();
+    };
+    run("Document.NewComponentInPlace Peg");
+    Tests::waitUntil([&] { return row("Peg").isValid(); });
+    EXPECT_FALSE(row("Arm").flags().testFlag(Qt::ItemIsEditable)) << "it has the name of its file";
+    EXPECT_TRUE(row("Peg").flags().testFlag(Qt::ItemIsEditable));
+    EXPECT_EQ(row("Peg").data(Qt::EditRole).toString(), "Peg");
+    run("Dashboard.SaveCmd Saved");
+    EXPECT_FALSE(row("Peg").flags().testFlag(Qt::ItemIsEditable));
+}
+
 TEST_F(EditInPlace, UndoChangesNoComponentAfterSaveAs) {
     startEditing();
     run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(nut->lineageId()));
