@@ -68,6 +68,11 @@ protected:
         addBody(document, L"Rib", 2);
         save(document);
     }
+    /// Cuts the connection to the service, or restores it, and waits until the program has followed.
+    static void online(bool isOnline) {
+        run(isOnline ? "Service.Cable in" : "Service.Cable out");
+        waitUntil([isOnline] { return OfflineFileCache::get()->isOnline() == isOnline; });
+    }
     /// Saves a new body, cancels the upload and closes all designs. Returns the id of the upload's job.
     IString saveOnlyHere() {
         auto* const store = CloudService::CloudFileStore::get();
@@ -449,11 +454,14 @@ TEST_F(Versions, AReplacedSaveThatCantBeCancelledOnAFullDiskSaysSo) {
 
 TEST_F(Versions, ACancelledSaveIsKeptWhenAColleagueHasConvertedTheDesignAndOnlyAnEarlierOneGotACopy) {
     const auto before = bodies(bracket);
-    run("Service.Cable out");
+    online(false);
     saveTwiceAndCancelTheSecond();
     closeAll();
     run("Store.Colleague convert Bracket");
-    run("Service.Cable in");
+    EXPECT_EQ(bodies(open(lineage)), before + 2) << "offline, the design opens with the cancelled save";
+    EXPECT_TRUE(shown()->isDirty());
+    closeAll();
+    online(true);
     CloudService::CloudFileStore::get()->startUploadThreads();
     waitForUploads();
     EXPECT_THAT(names(home), testing::Contains("Bracket (2)")) << "the separate copy with the first save";
@@ -464,7 +472,7 @@ TEST_F(Versions, ACancelledSaveIsKeptWhenAColleagueHasConvertedTheDesignAndOnlyA
 TEST_F(Versions, ASaveIsKeptIfItIsCancelledAfterALaterOneWasReplacedAndDiscarded) {
     const auto before = bodies(bracket);
     open(urn(1));
-    run("Service.Cable out");
+    online(false);
     const IString first = saveTwiceAndCancelTheSecond().first;
     closeAll();
     open(urn(1));
@@ -483,8 +491,7 @@ TEST_F(Versions, ASaveIsKeptIfItIsCancelledAfterALaterOneWasReplacedAndDiscarded
     EXPECT_FALSE(isTold()) << "the notice would lead to a copy that no longer exists";
     closeAll();
     run("Store.Colleague convert Bracket");
-    run("Service.Cable in");
-    waitUntil([] { return OfflineFileCache::get()->isOnline(); });
+    online(true);
     EXPECT_TRUE(JobManager::Manager::get()->cancelJob(first));
     EXPECT_EQ(recovery->getAllRecoverFiles().at(0).fileName, L"Bracket (Configuration 1)");
     EXPECT_EQ(bodies(recovered()), before + 1);
@@ -626,11 +633,11 @@ TEST_F(Versions, TheLatestOpensBesideTheVersionThatWasCachedBeforeIt) {
 TEST_F(Versions, AnEarlierVersionLeavesTheUnsavedLatestAloneOffline) {
     open(urn(1))->close();
     addBody(bracket, L"Unsaved", 3);
-    run("Service.Cable out");
+    online(false);
     EXPECT_EQ(bodies(open(urn(1))), 1);
     EXPECT_FALSE(open(urn(2))) << "this version was never downloaded, so it can't open offline";
     EXPECT_FALSE(bracket->isReadOnlyOnDisk());
-    run("Service.Cable in");
+    online(true);
 }
 
 TEST_F(Versions, TheNameLeavesOutTheVersionOnRequest) {
@@ -711,9 +718,9 @@ TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     }
 
     closeAll();
-    run("Service.Cable out");
+    online(false);
     EXPECT_EQ(insertedBodies(open(first)), 5);
-    run("Service.Cable in");
+    online(true);
 
     // An earlier version also shows its own components when the assembly is a component itself.
     const Document* const rig = design("Rig", {open(frame)});
@@ -1399,10 +1406,9 @@ TEST_F(Versions, ADesignThatWasMissingIsShownOnceItIsInserted) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
     ASSERT_TRUE(CloudService::CloudFileStore::get()->removeFromCache(lineage).isOk());
-    run("Service.Cable out");
+    online(false);
     const Document* const assembly = open(frame);
-    run("Service.Cable in");
-    waitUntil([] { return !CloudService::CloudFileStore::get()->isOffline(); });
+    online(true);
     ASSERT_EQ(insertedBodies(assembly), -1);
     run("Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage);
     EXPECT_EQ(insertedBodies(assembly), 5);
