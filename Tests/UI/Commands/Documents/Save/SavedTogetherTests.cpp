@@ -190,6 +190,16 @@ TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChan
     EXPECT_TRUE(rig->isDirty());
 }
 
+TEST_F(SavedTogether, OpeningADesignWhoseWaitingSaveHasNoChangesShowsWhatAColleagueHasSaved) {
+    run("Store.Answers slow 1000 upload");
+    changeInPlace(pin);
+    closeAll();
+    run("Store.Colleague save Rig");
+    const Document* const opened = open(rigId);
+    EXPECT_EQ(EarlierVersions::openVersion(*opened)->versionUrn, service.item(rigId)->tipVersionId());
+    EXPECT_FALSE(opened->isOvertaken());
+}
+
 TEST_F(SavedTogether, AChangedComponentIsStoredAlthoughItsLastSaveHadNoChangesOfItsOwn) {
     run("KuCommands.WorkOffline 1");
     changeInPlace(rig);
