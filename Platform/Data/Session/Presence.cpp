@@ -131,9 +131,11 @@ void tellService(const std::vector<OpenDesign>& designs, std::set<HString> edite
 /// Whether the design has a later version that the open document doesn't show.
 bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
     const HString open = ToHString(design.document->url());
-    // A save that waits for its upload will be the latest version.
+    // A save that waits for its upload will be the latest version, unless it was only saved along with
+    // changed components. The upload leaves out such a save if others have saved meanwhile.
     return Store::isVersionId(open) && Store::numberOfVersion(open) < item.tipVersion &&
-           !CloudFileStore::get()->isLineageQueued(design.lineage) &&
+           std::ranges::none_of(CloudFileStore::get()->queuedFiles(design.lineage),
+                                CloudService::hasChanges) &&
            !CloudService::showsVersion(*design.document, item.tipVersionId());
 }
 

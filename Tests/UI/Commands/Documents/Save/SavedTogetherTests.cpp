@@ -175,6 +175,31 @@ INSTANTIATE_TEST_SUITE_P(
                     Course{"online along named colleague", Course::usersWithNotice},
                     Course{"online named colleague restart", Course::usersWithNotice}));
 
+TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChanges) {
+    run("Store.Answers slow 60000 upload");
+    changeInPlace(pin);
+    run("Store.Colleague save Rig");
+    const Store::Item hers = service.item(rigId).value();
+    Tests::waitUntil([&] { return rig->isOvertaken(); });
+    changeInPlace(rig, false);
+    run("Test.Answer Cancel");
+    EXPECT_NE(attempt("Dashboard.SaveCmd Refused").code, 0);
+    run("Store.Answers good");
+    waitForUploads();
+    EXPECT_EQ(service.item(rigId)->tipVersion, hers.tipVersion);
+    EXPECT_TRUE(rig->isDirty());
+}
+
+TEST_F(SavedTogether, OpeningADesignWhoseWaitingSaveHasNoChangesShowsWhatAColleagueHasSaved) {
+    run("Store.Answers slow 1000 upload");
+    changeInPlace(pin);
+    closeAll();
+    run("Store.Colleague save Rig");
+    const Document* const opened = open(rigId);
+    EXPECT_EQ(EarlierVersions::openVersion(*opened)->versionUrn, service.item(rigId)->tipVersionId());
+    EXPECT_FALSE(opened->isOvertaken());
+}
+
 TEST_F(SavedTogether, AChangedComponentIsStoredAlthoughItsLastSaveHadNoChangesOfItsOwn) {
     run("KuCommands.WorkOffline 1");
     changeInPlace(rig);
