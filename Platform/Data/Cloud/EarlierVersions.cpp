@@ -629,18 +629,25 @@ bool hasNewerComponents(const HString& versionUrn) {
                                [](const HString& version) { return isEarlier(version); });
 }
 
-std::vector<HString> versionsNotShown(const Document& document) {
+/// `andAwaited` adds the components whose save with the design hasn't arrived, and perhaps never will.
+static std::vector<HString> versionsNotShown(const Document& document, bool andAwaited) {
     const auto file = openVersion(document);
     const auto saved = Store::Composition::savedIn(file ? file->versionUrn : ToHString(document.url()));
     std::vector<HString> versions;
     if (saved.isNewest())
         return versions;
     for (const auto& [lineage, version] : shownNow(document)) {
-        const HString then = saved.shown(lineage);
-        if (version != then && version != saved.awaited(lineage))
+        const HString then = saved.shown(lineage), awaited = saved.awaited(lineage);
+        if (version != then && version != awaited)
             versions.push_back(then);
+        else if (andAwaited && version != awaited && !awaited.empty())
+            versions.push_back(lineage);
     }
     return versions;
+}
+
+std::vector<HString> versionsNotShown(const Document& document) {
+    return versionsNotShown(document, isEarlierVersion(document));
 }
 
 std::vector<HString> deletedComponents(const HString& versionUrn, const Store::Composition& composition) {
@@ -671,7 +678,7 @@ void tellNotShown(const std::vector<HString>& versions) {
 }
 
 bool showsNewerComponents(const Document& document) {
-    return !versionsNotShown(document).empty();
+    return !versionsNotShown(document, false).empty();
 }
 
 std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn,

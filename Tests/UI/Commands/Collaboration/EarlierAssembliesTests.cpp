@@ -21,6 +21,13 @@ using namespace Ku::Commands;
 
 namespace {
 
+/// What the user is told while this object exists.
+struct Told : CloudFileStoreEventSite {
+    Told() { CloudFileStoreEventSource::get()->subscribe(this); }
+    void errorMessage(CloudFileStoreErrorEvent& event) override { text += ToHString(event.message); }
+    HString text;
+};
+
 /// The design "Top" contains "Rig", which contains "Pin". Each change of a design adds a body.
 class EarlierAssemblies : public Tests::DesignsInProject {
 protected:
@@ -161,11 +168,6 @@ TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
 }
 
 TEST_F(EarlierAssemblies, NameTheComponentsThatTheyCannotShowAnyMore) {
-    struct Told : CloudFileStoreEventSite {
-        Told() { CloudFileStoreEventSource::get()->subscribe(this); }
-        void errorMessage(CloudFileStoreErrorEvent& event) override { text += ToHString(event.message); }
-        HString text;
-    };
     change(pin);
     // Its links name the versions of the components.
     Document* const kit = newDesign(L"Kit");
@@ -259,7 +261,7 @@ TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {
     EXPECT_EQ(state(open(saved)), "2/2");
 }
 
-TEST_F(EarlierAssemblies, LoseTheNameIfTheSaveOfAComponentIsCancelled) {
+TEST_F(EarlierAssemblies, LoseTheNameAndSayWhyIfTheSaveOfAComponentIsCancelled) {
     const auto names = [this] { return service.milestones(ToHString(rig->lineageId())).size(); };
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     addBody(pin, L"Rib", 2);
@@ -281,6 +283,13 @@ TEST_F(EarlierAssemblies, LoseTheNameIfTheSaveOfAComponentIsCancelled) {
     waitForUploads();
     EXPECT_EQ(service.item(ToHString(rig->lineageId()))->tipVersion, 3);
     EXPECT_EQ(names(), 0) << "the rig has arrived after the cancellation";
+
+    const HString saved = versionOf(rig, 2);
+    closeAll();
+    const Told told;
+    EXPECT_EQ(state(open(saved)), "1/1");
+    Application::get()->runPending();
+    EXPECT_THAT(told.text, testing::EndsWith("Pin")) << "it was saved with another one";
 }
 
 TEST_F(EarlierAssemblies, ShowAComponentThatArrivesBeforeTheyAreSaved) {

@@ -225,18 +225,19 @@ private:
 
     void showCopyDialog() const {
         QTCopyDocumentDialog dialog(items_, version_, file_);
-        const bool wantsComponents = argument(context_, "includeExternalComponents") == "true";
+        const bool wantsComponents = argument(context_, "includeExternalComponents") == "true",
+                   wantsDrawings = argument(context_, "includeDrawings") == "true";
         if (!button_.empty()) {
             if (wantsComponents)
                 dialog.clickCopyChildComponentCheckbox();
-            if (argument(context_, "includeDrawings") == "true")
+            if (wantsDrawings)
                 dialog.clickCopyDrawingsCheckbox();
             dialog.setDestination(std::exchange(recordedDestination, {}));
         }
         const bool accepted = runDialog(dialog) != 0;
-        // A script doesn't see that the dialog has disabled this option.
-        if (const Ks::IString why = dialog.whyWithoutComponents();
-            accepted && wantsComponents && !why.empty())
+        // A script doesn't see what the dialog tells.
+        if (const Ks::IString why = dialog.whyIncomplete(wantsComponents, wantsDrawings);
+            accepted && (wantsComponents || wantsDrawings) && !why.empty())
             Ks::CloudService::CloudFileStore::fireErrorMessage(why);
         const Ks::IString line =
             answerLine(version_, accepted ? L"okButton" : L"cancelButton",

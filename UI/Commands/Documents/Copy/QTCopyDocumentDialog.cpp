@@ -449,13 +449,18 @@ void QTCopyDocumentDialog::autoButtonClick(const QString& objectName) const {
     DialogParts::replayClick(this, objectName);
 }
 
-Ks::IString QTCopyDocumentDialog::whyWithoutComponents() const {
+Ks::IString QTCopyDocumentDialog::whyIncomplete(bool components, bool drawings) const {
     const CopySummary& summary = m_copySummary;
-    const bool hasNone =
+    const bool hasNoComponents =
         m_components.generated && summary.xrefCount() + summary.reuseCount() + summary.unresolvedCount == 0;
-    return m_components.box->isEnabled() || hasNone
-               ? Ks::IString()
-               : Ks::ToIString(m_components.icon->toolTip().toStdString());
+    QStringList reasons;
+    // What prevents both options is only told at the first one.
+    if ((components || !m_drawings.generated) && !m_components.box->isEnabled() && !hasNoComponents)
+        reasons << m_components.icon->toolTip();
+    if (drawings && !summary.drawings.empty())
+        reasons << m_drawings.icon->toolTip() << m_drawingsRow.icon->toolTip();
+    reasons.removeAll({});
+    return Ks::ToIString(reasons.join("\n").toStdString());
 }
 
 void QTCopyDocumentDialog::fetchDialogDetails() const {

@@ -26,8 +26,9 @@ public:
     void clickCopyChildComponentCheckbox() const;
     void clickCopyDrawingsCheckbox() const;
     void autoButtonClick(const QString& objectName) const;
-    /// Why a copy leaves out the components of the design; empty if it doesn't, or if there are none.
-    Ks::IString whyWithoutComponents() const;
+    /// Why a copy leaves out components or drawings that it should include; empty if it has all that there
+    /// are.
+    Ks::IString whyIncomplete(bool components, bool drawings) const;
     const std::shared_ptr<Ks::CloudBrowser::Folder>& destination() const { return m_destination; }
     /// Returns false when the copy can't go to this folder.
     bool setDestination(const std::shared_ptr<Ks::CloudBrowser::Folder>& folder);

@@ -236,9 +236,11 @@ TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
     run("Test.CopyUI " +
         ToHString(Strings::quote(CloudBrowser::Transcript::Object::toPath(
             Store::versionId(top, 2), CloudBrowser::Transcript::Object::version))) +
-        " /includeExternalComponents /okButton");
+        " /includeExternalComponents /includeDrawings /okButton");
     Tests::waitUntil([] { return !notices().empty(); });
-    EXPECT_THAT(notices(), HasSubstr("contains 1 unresolved components"));
+    EXPECT_THAT(notices(),
+                AllOf(HasSubstr("contains 1 unresolved components"), HasSubstr("Old &lt;sheet&gt;"),
+                      testing::Not(HasSubstr("New sheet")), testing::Not(HasSubstr("Computing"))));
 }
 
 TEST_F(Copies, StopAtTheLimits) {
