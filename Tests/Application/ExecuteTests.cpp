@@ -234,6 +234,22 @@ TEST(Execute, says_why_an_upload_lacks_a_part_of_the_file_or_has_not_arrived) {
     EXPECT_THAT(outcome.errors, HasSubstr("tried again at the next start. This file is locked."));
 }
 
+/// The progress window of a long script must not hold back the question, since the script waits for the
+/// answer.
+TEST(Execute, asks_a_python_script_about_a_refused_upload) {
+    const auto file = Tests::newFolder() / "online.py";
+    Ks::FileUtil::writeFile(file,
+                            "import kvn, time\nstart = time.monotonic()\n"
+                            "while time.monotonic() < start + 2: pass\n"
+                            "kvn.run('Dashboard.SimulateOfflineMode false')");
+    const auto outcome = Tests::execute(
+        {"Dashboard.ActivateProject Workshop", "Dashboard.SimulateOfflineMode true",
+         "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Lamp",
+         "Store.DeleteProject Workshop /archive", "KuCommands.RunScriptCmd " + QString::fromStdString(file)});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.errors, HasSubstr("\"Lamp\" could not be uploaded to project \"Workshop\""));
+}
+
 TEST(Execute, draws_the_pictures_of_all_designs_that_it_uploads) {
     const auto folder = Tests::newFolder(), data = Tests::newFolder();
     QStringList lines;

@@ -30,6 +30,7 @@
 #include <QtCore/QScopeGuard>
 #include <QtCore/QScopedValueRollback>
 #include <QtGui/QGuiApplication>
+#include <QtGui/QWindow>
 
 #include <future>
 
@@ -634,13 +635,21 @@ UploadQueue::Found UploadQueue::nextQuestion() const {
     return next;
 }
 
+/// The progress window doesn't count, since a script or the user may be waiting there for the end of the
+/// uploads, which needs the answer.
+static bool isDialogOpen() {
+    return std::ranges::any_of(QGuiApplication::topLevelWindows(), [](const QWindow* window) {
+        return window->isVisible() && window->isModal() && !window->property("showsProgress").toBool();
+    });
+}
+
 /// Called after a refused upload: marks the open design as changed, and updates the lists of files. In the
 /// state `asking`, also asks the user to save the design elsewhere. The file stays in the queue until then,
 /// since it may be the only copy. Returns false if this isn't possible yet.
 bool UploadQueue::settle(const Found& entry, State state) {
     // Waits until no modal dialog is open. That dialog may explain why the project is gone, or ask about
     // other changes to the design. Also waits until the design of the former question is saved.
-    if (isSavedDesign(entry->item) && (isSettling_ || QGuiApplication::modalWindow()))
+    if (isSavedDesign(entry->item) && (isSettling_ || isDialogOpen()))
         return false;
     const QScopedValueRollback settling(isSettling_, true);
     QueueItem item;

@@ -2,6 +2,7 @@
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Client/Support/ClientText.h"
 
+#include <QtGui/QWindow>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QProgressBar>
@@ -40,6 +41,7 @@ public:
         follow();
         startTimer(refreshInterval);
         show();
+        windowHandle()->setProperty("showsProgress", true);
     }
 
     void reject() override {

@@ -4,12 +4,17 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Service/LocalService.h"
 
 namespace Ku::Commands {
 
 static bool isOutside(const Ks::Document* document, const Ks::HString& hubId) {
     const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
-    return file && !file->hubId.empty() && file->hubId != hubId;
+    if (!file || file->hubId.empty())
+        return false;
+    // The project may have moved to another team while the program was offline, or with a restored backup.
+    const auto project = Ks::LocalService::get()->project(file->projectId);
+    return (project ? project->hubId : file->hubId) != hubId;
 }
 
 bool belongsToTeam(Ks::Document* document) {

@@ -894,6 +894,13 @@ TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
     Tests::clearCache();
     EXPECT_FALSE(saveElsewhere(open(holder)->path()));
     EXPECT_THAT(notices(), HasSubstr("from other team hubs"));
+
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    ASSERT_TRUE(service.moveProject(elsewhere.id, ownProject().hubId).isOk());
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    run("Test.Dialog editName Rest");
+    click({L"SaveButton"});
+    EXPECT_TRUE(saveElsewhere(shown()->path())) << "its component is in the same team again";
 }
 
 TEST_F(Designs, LoseNoOtherSaveWithACancelledOne) {
