@@ -732,10 +732,16 @@ void PythonManager::runScript(std::string_view code, Status& status, const HStri
 }
 
 void PythonManager::end() {
+    // Python would also wait for the processes that scripts have started. These may outlive the program.
+    constexpr const char* code = R"(
+import atexit, sys
+if processes := sys.modules.get('multiprocessing.util'):
+    atexit.unregister(processes._exit_function)
+atexit._run_exitfuncs()
+)";
     Status ignored;
     if (Py_IsInitialized() && !watched)
-        interpret("import atexit\natexit._run_exitfuncs()", ignored, "atexit",
-                  [this](const IString& news) { tell(news); });
+        interpret(code, ignored, "atexit", [this](const IString& news) { tell(news); });
 }
 
 void PythonManager::tell(const IString& printed) const {

@@ -37,10 +37,13 @@ TEST(Execute, goes_on_after_a_line_without_its_closing_quote) {
 
 TEST(Execute, counts_what_python_scripts_print_and_raise) {
     const auto folder = Tests::newFolder();
-    Ks::FileUtil::writeFile(folder / "raises.py",
-                            "import atexit, kvn\natexit.register(print, 'the end')\n"
-                            "kvn.Scripts.OnClosing(lambda: print('goodbye'))\n"
-                            "print('so far')\nraise ValueError('no further')");
+    Ks::FileUtil::writeFile(
+        folder / "raises.py",
+        "import atexit, kvn, multiprocessing, os, time\natexit.register(print, 'the end')\n"
+        "def outlive(program):\n    while os.getppid() == program: time.sleep(0.1)\n"
+        "multiprocessing.Process(target=outlive, args=[os.getpid()]).start()\n"
+        "kvn.Scripts.OnClosing(lambda: print('goodbye'))\n"
+        "print('so far')\nraise ValueError('no further')");
     const QString run = "KuCommands.RunScriptCmd " + QString::fromStdString(folder);
     const auto failed = Tests::execute({run + "/raises.py"});
     EXPECT_EQ(failed.status, 1);

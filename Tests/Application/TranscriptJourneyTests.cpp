@@ -51,7 +51,7 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
         QStringList{"Test.Answer " + textOf(Tests::sourceFolder() / "Tests/Files/Wedge.stl"),
                     "Commands.Start NewFromLocalCommand"} +
         save("Wedge") +
-        // The first command asks a question and gets no answer, so it isn't recorded.
+        // The first command asks a question and gets no answer, so it isn't recorded. Below it is cancelled.
         QStringList{
             "-Commands.Start CyclonSaveAsCommand", "Selections.Set 6", "KuCommands.RenameCommand Block",
             "Test.Answer Save", "Test.Dialog description Renamed", "Test.Dialog milestone true",
@@ -64,8 +64,11 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
             "Commands.Start CloseDocumentCommand"} +
         newAssembly + newAssembly +
         QStringList{"Commands.Start VeltraImportCommand path \"item::CBNP:1:L=Gears/Wedge\""} + save("Rig") +
-        QStringList{"Commands.Start AddNamedViewCommand", "Test.Answer Save", "Test.Dialog save click",
-                    "Commands.Start CloseAllDocumentsCommand",
+        QStringList{"Selections.Set 6", "Commands.Start EditInPlaceCmd",
+                    "Commands.Start VeltraImportCommand path \"item::CBNP:1:L=Samples/Wall Bracket\"",
+                    "Commands.Start EndEditInPlaceCmd", "Test.Answer Cancel",
+                    "-Commands.Start CyclonSaveAsCommand", "Commands.Start AddNamedViewCommand",
+                    "Test.Answer Save", "Test.Dialog save click", "Commands.Start CloseAllDocumentsCommand",
                     "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=Gears/Rig\"",
                     "Commands.Start FreeOrbitCommand", "Canvas.Mouse down 200 200 1",
                     "Canvas.Mouse move 230 210", "Canvas.Mouse move 280 240", "Canvas.Mouse up 280 240 1"} +

@@ -284,7 +284,7 @@ void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     if (isSaveAs() && Ks::EIPMgr::hasUnsavedCtxChanges(document) && !goesOnWithoutContextChanges())
         return explainCancel(status);
     if (isSaveAs() && !canSaveAs(document, status))
-        return;
+        return CommandTranscript::drop();
     const bool getsItem = !commandContext().argumentAsString(Args::itemName()).empty();
     const Ks::IString path = commandContext().argumentAsString(CommandContext::pathArgumentName());
     if (Ks::toPath(path).is_relative() && Ks::toPath(path).has_parent_path())
@@ -299,6 +299,7 @@ void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
 }
 
 void CyclonSaveCmd::explainCancel(Ks::Status& status) const {
+    CommandTranscript::drop();
     status.addWarning(localizedString("SaveCancelledByUser", "Save was cancelled by the user."), "CANCELLED");
     if (kind_ == SaveKind::asLatest)
         status.addWarning(
