@@ -94,7 +94,7 @@ private:
     /// designs.
     void documentHalfOpened(DocumentEvent& event) override {
         Document* const document = event.document();
-        const auto file = CloudFileStore::get()->fileByPath(toPath(document->path()));
+        const auto file = EarlierVersions::openVersion(*document);
         noteLostReferences(*document, file.get());
         if (!file)
             return;

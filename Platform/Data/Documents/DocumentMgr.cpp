@@ -8,6 +8,7 @@
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -206,11 +207,17 @@ Document* DocumentMgr::open(const IString& file, bool noUI, bool noGraphics, Sta
         return already;
     }
     const ClockPerfLog time("Read " + ToHString(path));
-    StrongRef<Document> document = loadOrFetchAgain(path, !noGraphics, status);
-    if (!document)
-        return nullptr;
+    const StrongRef<Document> document = loadOrFetchAgain(path, !noGraphics, status);
+    return document ? openLoaded(document, noUI, noGraphics, status, graph) : nullptr;
+}
+
+Document* DocumentMgr::openLoaded(const StrongRef<Document>& document, bool noUI, bool noGraphics,
+                                  Status& status, const std::shared_ptr<RelationshipGraph>& graph) {
+    const IString path = document->path();
     if (Document* meanwhile = this->document(path))
         return meanwhile;
+    // It may come from a copy of this file.
+    document->savedPath_ = path;
     document->isNoUI(noUI);
     document->isNoGraphics(noGraphics);
     // The user may have renamed the file in another program.
@@ -261,6 +268,23 @@ DocumentSet DocumentMgr::documentsInUse() const {
     return used;
 }
 
+/// If a newer version by another user has replaced the cached file of a closed design, returns the version
+/// that the design was opened with. Null if the file still has it.
+static StrongRef<Document> loadReplacedVersion(const Document& closed) {
+    const auto cached = CloudService::CloudFileStore::get()->fileByPath(toPath(closed.path()));
+    const auto shown = EarlierVersions::openVersion(closed);
+    if (!cached || closed.isRecoveredFile() || shown->versionUrn == cached->versionUrn)
+        return {};
+    Status ignored;
+    const auto copy = EarlierVersions::apartFromWorkingCopy(cached->localPath, ignored, shown->versionUrn);
+    StrongRef<Document> version = DesignFile::load(ToIString(copy), !closed.isNoGraphics(), ignored);
+    if (version) {
+        version->path(closed.path());
+        version->url(closed.url());
+    }
+    return version;
+}
+
 /// Opens a closed design again in its stored state, since other designs still show it. A component that was
 /// never saved has no stored state and stays as it is.
 void DocumentMgr::keepForReference(Document* closed) {
@@ -272,7 +296,9 @@ void DocumentMgr::keepForReference(Document* closed) {
     }
     // If the file can't be opened, `stored` is null, and the other designs show the component as missing.
     Status ignored;
-    Document* const stored = open(closed->path(), true, closed->isNoGraphics(), ignored);
+    const StrongRef<Document> replaced = loadReplacedVersion(*closed);
+    Document* const stored = replaced ? openLoaded(replaced, true, closed->isNoGraphics(), ignored)
+                                      : open(closed->path(), true, closed->isNoGraphics(), ignored);
     if (stored && stored->isNoUI())
         stored->openedForReference(true);
     for (const auto& link : LinkUsers::linksTo(closed))

@@ -100,6 +100,8 @@ private:
     friend class Document;
     DocumentMgr() = default;
     Document* add(StrongRef<Document> document);
+    Document* openLoaded(const StrongRef<Document>& document, bool noUI, bool noGraphics, Status& status,
+                         const std::shared_ptr<RelationshipGraph>& graph = {});
     /// Must be called after each change of an open document's path.
     void noteFile(Document* document);
     void remove(Document* document);

@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Service/VersionDeletion.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -797,6 +798,35 @@ TEST_F(Versions, AComponentStaysOutdatedWhenItsTabIsClosedWithoutSaving) {
     component->close();
     waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
     EXPECT_EQ(shownVersion(assembly), urn(5));
+}
+
+TEST_F(Versions, AComponentStaysAsItWasWhenItsTabIsClosedAfterADownload) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    const HString stand = ToHString(design("Stand", {bracket})->lineageId());
+    closeAll();
+    Document* const assembly = open(frame);
+    Document* const component = open(lineage);
+    run("Store.Colleague reserve Bracket");
+    addBody(component, L"Unsaved", 3);
+    {
+        const LocalServiceActor colleague("robin");
+        Store::DesignVersion version({.itemId = lineage, .file = service.content(urn(2))});
+        Store::Version created;
+        ASSERT_TRUE(version.prepare().isOk());
+        ASSERT_TRUE(version.store(home, created).isOk());
+    }
+    waitUntil([&] { return !component->isCloudTipVersion(); });
+    open(stand);
+    Application::get()->tasks()->executeAll();
+    EXPECT_EQ(CloudService::CloudFileStore::get()->fileById(lineage)->versionUrn, urn(6));
+    EXPECT_EQ(insertedBodies(assembly), 6) << "the version is downloaded, but the user's changes stay";
+    component->close();
+    EXPECT_EQ(insertedBodies(assembly), 5);
+    EXPECT_EQ(shownVersion(assembly), urn(5));
+    waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
+    activate(assembly);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(insertedBodies(assembly), 2);
 }
 
 TEST_F(Versions, UpdateReferencesReachesTheComponentsOfComponents) {
