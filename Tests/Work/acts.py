@@ -404,9 +404,11 @@ def upload_next_version(w):
     """Makes a file of this computer the next version of a design. Whoever opens it next must see that."""
     if w.offline:
         raise Impossible
-    file = w.pick(w.files)
     design = w.pick([each for each in w.stored if each not in w.loaded() and each.growing and not each.is_configured
                      and not each.changed and not each.reserved])
+    if not w.files:
+        change_file(w)
+    file = w.pick(w.files)
     w.do(f"Commands.Start UploadCommand path string::{file} reImport string::true dmsId {path(design)}")
     design.parts = {number: (Mark(mark), by) for number, (mark, by) in enumerate(w.files[file], 6)}
     design.next = 6 + len(design.parts)
