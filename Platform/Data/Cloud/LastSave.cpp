@@ -97,15 +97,17 @@ static std::set<HString> renewedByFiles() {
 }
 
 /// Returns a component of the stored design, at any depth, that is one of the `absent` designs; empty if
-/// there is none.
+/// there is none. Where the user has chosen a version, it isn't needed that a later one arrives.
 static HString componentAmong(const std::set<HString>& absent, const HString& lineage) {
     std::set<HString> seen{lineage};
     for (std::vector<HString> next{lineage}; !next.empty() && !absent.empty();) {
         const auto item = LocalService::get()->item(next.back());
         next.pop_back();
-        for (const auto& reference :
-             item ? LocalService::get()->references(item->tipVersionId()) : std::vector<Store::Reference>()) {
-            if (reference.kind != "XREF" || !seen.insert(reference.toItemId).second)
+        if (!item)
+            continue;
+        for (const auto& [reference, shown] : EarlierVersions::shownBy(item->tipVersionId(), {})) {
+            if (reference.kind != "XREF" || shown.reason == EarlierVersions::ShownDesign::chosen ||
+                !seen.insert(reference.toItemId).second)
                 continue;
             if (const HString saved = savedWith(reference.toItemId); absent.contains(saved))
                 return saved;
