@@ -66,7 +66,7 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
     if (state.isInTrash() && !store->isOffline())
         return refuse(state.reason());
     if (!Ks::LinkUtility::isVersionURI(urn))
-        Ks::CloudService::awaitFiles(urn, status);
+        Ks::CloudService::awaitNewerWork(urn, status);
     if (status.isError())
         return {};
     std::filesystem::path path;

@@ -5,8 +5,10 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Platform/Data/Session/Presence.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -190,15 +192,43 @@ TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChan
     EXPECT_TRUE(rig->isDirty());
 }
 
-TEST_F(SavedTogether, OpeningADesignWhoseWaitingSaveHasNoChangesShowsWhatAColleagueHasSaved) {
+TEST_F(SavedTogether, ASaveWithoutChangesIsNoNewsWhenItArrives) {
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    changeInPlace(pin);
+    const auto save = CloudService::CloudFileStore::get()->queuedFiles(rigId).at(0);
+    Store::DesignVersion version({.itemId = rigId, .file = save.uploadPath, .requestId = save.id});
+    Store::Version created;
+    ASSERT_TRUE(version.prepare().isOk());
+    ASSERT_TRUE(version.store(home, created).isOk());
+    EXPECT_TRUE(Presence::awaitNews().isOk());
+    EXPECT_FALSE(rig->isOvertaken()) << "the upload has not ended yet";
+    CloudService::CloudFileStore::get()->startUploadThreads();
+    waitForUploads();
+}
+
+/// How a design is needed whose last save still waits, but has no changes of its own.
+class NeededSavedAlong : public SavedTogether, public testing::WithParamInterface<const char*> {};
+
+TEST_P(NeededSavedAlong, ShowsWhatAColleagueHasSaved) {
     run("Store.Answers slow 1000 upload");
     changeInPlace(pin);
     closeAll();
     run("Store.Colleague save Rig");
-    const Document* const opened = open(rigId);
-    EXPECT_EQ(EarlierVersions::openVersion(*opened)->versionUrn, service.item(rigId)->tipVersionId());
-    EXPECT_FALSE(opened->isOvertaken());
+    const HString way = GetParam();
+    if (way == "inserted") {
+        newDesign(L"Kit");
+        run("Commands.Start VeltraImportCommand DashboardImportFile string::" + rigId);
+    }
+    const Document* const holder = way == "inserted" ? shown() : open(way == "opened" ? rigId : topId);
+    const Document* const needed =
+        way == "opened" ? holder : root(holder)->instances().at(0)->linkInfo()->toDocument();
+    EXPECT_EQ(EarlierVersions::openVersion(*needed)->versionUrn, service.item(rigId)->tipVersionId());
+    EXPECT_FALSE(needed->isOvertaken());
+    waitForUploads();
 }
+
+INSTANTIATE_TEST_SUITE_P(Uploads, NeededSavedAlong,
+                         testing::Values("opened", "inserted", "opened with its assembly"));
 
 TEST_F(SavedTogether, AChangedComponentIsStoredAlthoughItsLastSaveHadNoChangesOfItsOwn) {
     run("KuCommands.WorkOffline 1");
