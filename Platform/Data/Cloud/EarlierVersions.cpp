@@ -861,6 +861,11 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     return chosen;
 }
 
+void endUndo(Document& design) {
+    design.transactionMgr()->trimUndo();
+    design.transactionMgr()->trimRedo();
+}
+
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
     const Closing closing(holder);
     const IString name = DesignStates::get()->shownName(link);
@@ -874,6 +879,8 @@ Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
         TransactionScope step(holder.transactionMgr(), text("ChooseVersion", "Choose Version"));
         holder.linkMgr()->addLink(chosen);
         step.commit();
+        if (!isPinned(link) && !isPinned(*chosen))
+            endUndo(holder);
         if (isEarlier(versionUrn))
             tellNotShown(versionsNotShown(*chosen->toDocument()));
     }
