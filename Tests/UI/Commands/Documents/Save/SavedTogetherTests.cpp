@@ -206,6 +206,21 @@ TEST_F(SavedTogether, ASaveWithoutChangesIsNoNewsWhenItArrives) {
     waitForUploads();
 }
 
+TEST_F(SavedTogether, AnEarlierAssemblyShowsTheComponentWhoseSaveWasNotNeeded) {
+    run("Store.Answers slow 60000 upload");
+    changeInPlace(pin);
+    run("Store.Colleague save Rig");
+    run("Store.Answers good");
+    waitForUploads();
+    const HString then = service.item(topId)->tipVersionId();
+    addBody(top, L"Rib", 2);
+    save(top);
+    const Document* const earlier = open(then);
+    const Document* const shown = root(earlier)->instances().at(0)->linkInfo()->toDocument();
+    EXPECT_EQ(ToHString(shown->url()), Store::versionId(rigId, 1));
+    EXPECT_THAT(EarlierVersions::versionsNotShown(*earlier), testing::IsEmpty());
+}
+
 /// How a design is needed whose last save still waits, but has no changes of its own.
 class NeededSavedAlong : public SavedTogether, public testing::WithParamInterface<const char*> {};
 
