@@ -73,6 +73,20 @@ void checkAndPrepareRGForRecoveryOpen(const Ks::IString& recoveryFile, OpenDocum
         params.relationshipGraph = graph;
 }
 
+/// Downloads what the copy shows and its original doesn't, since the cache may have been deleted.
+void fetchInserted(const Ks::IString& recoveryFile) {
+    if (!Ks::CloudBrowser::Browser::get()->isOnline())
+        return;
+    for (const auto& link : Ks::LinkMgr::readLinksFromDisk(recoveryFile)) {
+        const Ks::HString lineage = Ks::ToHString(link->lineageUrn());
+        const auto file = Ks::CloudService::CloudFileStore::get()->fileById(lineage);
+        std::error_code ignored;
+        if (link->linkType() == Ks::LinkInfo::reference && !lineage.empty() &&
+            !(file && std::filesystem::exists(file->localPath, ignored)))
+            Ks::RelationshipGraphMgr::get()->create(lineage, {});
+    }
+}
+
 bool isInCache(const Ks::IString& path) {
     return Ks::FileUtil::isBelow(Ks::toPath(path), Ks::CloudService::CloudFileStore::get()->cacheDirectory());
 }
@@ -424,6 +438,9 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
     // Done before the checks below, since the user can open or delete the copy during the downloads.
     checkAndPrepareRGForRecoveryOpen(copy.autoSavedFile, params);
     auto components = copiesOfComponents(copy);
+    fetchInserted(copy.autoSavedFile);
+    for (const auto& [file, component] : components)
+        fetchInserted(file);
     if (!isLeft(copy))
         return nullptr;
     for (const auto& open : openOriginals(params.filePath, components)) {
