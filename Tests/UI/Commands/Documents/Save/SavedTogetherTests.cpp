@@ -106,8 +106,9 @@ INSTANTIATE_TEST_SUITE_P(Uploads, SavedAlong,
 struct Course {
     /// The user changes only its component Pin ("along") or Rig itself ("own") and saves Top, gives the
     /// unchanged Rig a name ("named"), or saves it after undoing a change ("undone"). A colleague saves Rig
-    /// ("colleague"), the uploads arrive ("arrive"), or the program ends and starts again ("restart"). Until
-    /// then, the uploads wait: "offline", or for a slow service.
+    /// ("colleague"), the uploads arrive ("arrive"), or the program ends and starts again ("restart"), once
+    /// just after the uploads have arrived ("crash"). Until then, they wait: "offline", or for a slow
+    /// service.
     const char* steps;
     enum Newest { colleagues, usersWithNotice } newest;
     friend void PrintTo(const Course& course, std::ostream* text) { *text << course.steps; }
@@ -148,6 +149,18 @@ TEST_P(OvertakenSave, CountsAsMadeFromWhatItContains) {
              hold();
          }},
         {"restart", restart},
+        {"crash",
+         [&] {
+             const std::filesystem::path copy = Tests::newFolder() / "queue";
+             constexpr auto all = std::filesystem::copy_options::recursive;
+             std::filesystem::copy(PathInfo::uploadsDirectory(), copy, all);
+             arrive();
+             hold();
+             CloudService::CloudFileStore::get()->logOut();
+             std::filesystem::copy(copy, PathInfo::uploadsDirectory(),
+                                   all | std::filesystem::copy_options::overwrite_existing);
+             CloudService::CloudFileStore::get()->authenticate();
+         }},
     };
     hold();
     for (const QString& step : steps)
@@ -166,6 +179,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Course{"offline along arrive along colleague", Course::colleagues},
                     Course{"offline own arrive along colleague restart", Course::colleagues},
                     Course{"offline undone colleague", Course::colleagues},
+                    Course{"offline own crash colleague", Course::colleagues},
                     Course{"offline along own colleague", Course::usersWithNotice},
                     Course{"offline along colleague own", Course::usersWithNotice},
                     Course{"offline along own colleague restart", Course::usersWithNotice},
