@@ -654,6 +654,10 @@ std::vector<HString> deletedComponents(const HString& versionUrn, const Store::C
     if (composition.isNewest())
         return {};
     auto versions = componentsIn(versionUrn, composition);
+    for (HString& version : versions) {
+        if (const HString lineage = Store::lineageOf(version); !composition.awaited(lineage).empty())
+            version = lineage;
+    }
     std::erase_if(versions, [](const HString& version) { return LocalService::get()->version(version); });
     return versions;
 }

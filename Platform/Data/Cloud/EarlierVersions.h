@@ -89,7 +89,8 @@ bool showsNewerComponents(const Document& document);
 /// Returns the versions of components with which an open design was saved, but in whose place it shows
 /// others. For a component that wasn't there at that time, this is its lineage.
 std::vector<HString> versionsNotShown(const Document& document);
-/// Returns the versions of components that a stored version would show, but that were deleted since.
+/// Returns the versions of components that a stored version would show, but that were deleted since, and the
+/// lineages of those whose save with it hasn't arrived.
 std::vector<HString> deletedComponents(const HString& versionUrn, const Store::Composition& composition);
 /// Tells the user that others are shown in the place of these versions. Can be called on any thread.
 void tellNotShown(const std::vector<HString>& versions);
