@@ -95,60 +95,74 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     EXPECT_THAT(recovered.output, HasSubstr("[Asset: Design, Document: Pin]"));
 }
 
-TEST(SafetyJourney, an_assembly_follows_the_configurations_that_a_backup_lacks_whatever_is_recovered_first) {
-    const auto at = [](const char* command, const char* argument, const char* name) {
-        return QString("Commands.Start %1 %2 \"item::CBNP:1:L=My First Project/%3\"")
-            .arg(command, argument, name);
-    };
-    const auto open = [&](const char* name) { return at("CyclonOpenAttachmentCommand", "fileUri", name); };
-    const auto insert = [&](const char* name) { return at("VeltraImportCommand", "path", name); };
-    const QString create = "Document.Create VeltraAssetType";
-    const fs::path data = Tests::newFolder() / "data", latest = Tests::newFolder() / "latest",
-                   backups = Tests::newFolder();
-    const auto replace = [](const fs::path& folder, const fs::path& by) {
-        fs::remove_all(folder);
-        fs::copy(by, folder, fs::copy_options::recursive);
-    };
-    const std::pair<const char*, QStringList> work[] = {
-        {"",
-         {create, "Dashboard.SaveCmd First Bolt", create, "Dashboard.SaveCmd First Pin", create,
-          insert("Pin"), "Dashboard.SaveCmd First Arm", create, insert("Arm"),
-          "Dashboard.SaveCmd First Crane"}},
-        {"without configurations",
-         {open("Arm"), "Configurations.Add Short", "Configurations.Show Short Pin:1 off", "Test.Answer OK",
-          "Dashboard.SaveCmd Second", "Store.Tree"}},
-        {"without one of them",
-         {open("Arm"), "Configurations.Add Long", "Configurations.Activate Long", "Dashboard.SaveCmd Third",
-          "Store.Tree", open("Crane"), insert("Arm"), "Dashboard.SaveCmd Second"}}};
-    for (const auto& [backup, step] : work) {
-        if (*backup)
-            replace(backups / backup, data / "data/service");
-        Tests::execute(step, data);
-    }
-    replace(latest, data);
-    const struct {
-        const char* backup;
-        std::vector<QStringList> recovered;
-    } cases[] = {
-        {"without one of them", {{"Test.Answer Yes", open("Arm")}, {"Test.Answer Yes", open("Crane")}}},
-        {"without one of them", {{"Test.Answer Yes", open("Crane")}}},
-        {"without configurations", {{"AutoSave.Recovery", "Document.Activate Crane"}}},
-    };
-    for (const auto& [backup, recovered] : cases) {
-        SCOPED_TRACE(backup);
-        replace(data, latest);
-        replace(data / "data/service", backups / backup);
-        for (const QStringList& design : recovered) {
-            const auto saved = Tests::execute(design + QStringList("Dashboard.SaveCmd Recovered"), data);
-            EXPECT_EQ(saved.status, 0) << saved.errors;
-        }
-        fs::remove_all(data / "cloud");
-        Tests::execute({open("Arm"), insert("Bolt"), "Dashboard.SaveCmd Bolted"}, data);
-        const auto crane = Tests::execute({open("Crane"), "Asset.List"}, data).output;
-        for (const char* component : {"Short", "Long", "Bolt"})
-            EXPECT_THAT(crane, HasSubstr("[Asset: Design, Document: " + std::string(component) + "]"));
-    }
+QString at(const char* command, const char* argument, const char* name) {
+    return QString("Commands.Start %1 %2 \"item::CBNP:1:L=My First Project/%3\"")
+        .arg(command, argument, name);
 }
+QString open(const char* name) {
+    return at("CyclonOpenAttachmentCommand", "fileUri", name);
+}
+QString insert(const char* name) {
+    return at("VeltraImportCommand", "path", name);
+}
+
+struct LostConfigurations {
+    bool hasTable;  // whether the backup has the configured design with its first configuration
+    QStringList recovery;
+};
+class ABackupWithoutConfigurations : public testing::TestWithParam<LostConfigurations> {};
+
+TEST_P(ABackupWithoutConfigurations, is_no_reason_for_an_assembly_to_stop_following_them) {
+    const fs::path data = Tests::newFolder(), service = data / "data/service";
+    const fs::path backup = Tests::newFolder() / "service";
+    const QString create = "Document.Create VeltraAssetType";
+    QStringList before{create,
+                       "Dashboard.SaveCmd First Bolt",
+                       create,
+                       "Dashboard.SaveCmd First Pin",
+                       create,
+                       insert("Pin"),
+                       "Dashboard.SaveCmd First Arm",
+                       create,
+                       insert("Arm"),
+                       "Dashboard.SaveCmd First Crane"};
+    const QStringList table{
+        open("Arm"),      "Configurations.Add Short", "Configurations.Show Short Pin:1 off",
+        "Test.Answer OK", "Dashboard.SaveCmd Second", "Store.Tree"};
+    QStringList after{open("Arm"),
+                      "Configurations.Add Long",
+                      "Configurations.Activate Long",
+                      "Dashboard.SaveCmd Third",
+                      "Store.Tree",
+                      open("Crane"),
+                      insert("Arm"),
+                      "Dashboard.SaveCmd Second"};
+    if (GetParam().hasTable)
+        before += table;
+    else
+        after = table + after;
+    Tests::execute(before, data);
+    fs::copy(service, backup, fs::copy_options::recursive);
+    Tests::execute(after, data);
+    fs::remove_all(service);
+    fs::copy(backup, service, fs::copy_options::recursive);
+
+    const auto saved = Tests::execute(GetParam().recovery + QStringList("Dashboard.SaveCmd Recovered"), data);
+    EXPECT_EQ(saved.status, 0) << saved.errors;
+    fs::remove_all(data / "cloud");
+    Tests::execute({open("Arm"), insert("Bolt"), "Dashboard.SaveCmd Bolted"}, data);
+    const auto crane = Tests::execute({open("Crane"), "Asset.List"}, data).output;
+    for (const char* component : {"Short", "Long", "Bolt"})
+        EXPECT_THAT(crane, HasSubstr("[Asset: Design, Document: " + std::string(component) + "]"));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    SafetyJourney, ABackupWithoutConfigurations,
+    testing::Values(LostConfigurations{true, {"Test.Answer Yes", open("Crane")}},
+                    LostConfigurations{true,
+                                       {"Test.Answer Yes", open("Arm"), "Dashboard.SaveCmd Recovered",
+                                        "Test.Answer Yes", open("Crane")}},
+                    LostConfigurations{false, {"AutoSave.Recovery", "Document.Activate Crane"}}));
 
 TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_without_an_account) {
     const fs::path data = Tests::newFolder();

@@ -379,11 +379,12 @@ bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
         if (table->isDirty() && !saveInFormerPlace(table, status))
             return false;
         if (const auto save = Ks::CloudService::awaitLastSave(lineage, status); !save.isInProject()) {
-            Ku::MessageBox::warning(
-                localizedString("ConfigurationsOnTheirWay",
-                                "<b>%1%</b> can be recovered when <b>%2%</b> is in its project. %3%",
-                                Ks::Strings::sanitizeName(design.fileName),
-                                Ku::Commands::Utils::shownName(table), save.reason()));
+            const Ks::IString text = localizedString(
+                "ConfigurationsOnTheirWay", "%1% can be recovered when %2% is in its project. %3%",
+                design.fileName, Ks::DesignStates::get()->shownName(*table), save.reason());
+            Ku::MessageBox::warning(Ks::Strings::sanitizeName(text));
+            status.addError(text, "CANCELLED");
+            status.reported(true);
             return false;
         }
     }
@@ -432,7 +433,8 @@ std::vector<Ks::StrongRef<Ks::Document>> openOriginals(
 Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params, Ks::Status& status) {
     const OpeningSession session;
     if (!putTablesBack(copy, status)) {
-        status += Ks::LongWork::cancelled();
+        if (!Ks::LongWork::wasCancelled(status))
+            status += Ks::LongWork::cancelled();
         return nullptr;
     }
     // Done before the checks below, since the user can open or delete the copy during the downloads.
