@@ -242,11 +242,12 @@ fs::path linkedFile(const json& link, const fs::path& design) {
     std::error_code ignored;
     if (fromHere.empty() || file == named || !fs::is_regular_file(file, ignored))
         return named;
-    // Another design may have replaced the file before it was copied.
+    // Another design may have replaced the file before it was copied or moved.
     const HString lineage = DesignFile::readLineage(ToIString(file));
-    const bool isCopy =
-        lineage == textOf(link, "lineageId") || lineage == DesignFile::readLineage(ToIString(named));
-    return isCopy && !lineage.empty() ? file : named;
+    return lineage == textOf(link, "lineageId") || !fs::exists(named, ignored) ||
+                   lineage == DesignFile::readLineage(ToIString(named))
+               ? file
+               : named;
 }
 
 std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object, const IString& design) {
