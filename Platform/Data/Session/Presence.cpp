@@ -263,11 +263,12 @@ private:
     void documentFullyOpened(DocumentEvent&) override { update(); }
     void documentAlreadyOpen(DocumentEvent&) override { update(); }
     void documentSaved(DocumentEvent& event) override {
-        if (!viewed_.contains(event.document()->sessionWideID()))
+        // Only a change to the latest version reserves the design before it is saved.
+        if (!viewed_.contains(event.document()->sessionWideID()) && event.document()->isCloudTipVersion())
             return updateLater();
-        // Nobody has reserved the design yet, and it may close before a later update.
+        // The design may close before a later update.
         const HString lineage = ToHString(event.document()->lineageId());
-        savedViews_.insert(lineage);
+        savedUnreserved_.insert(lineage);
         update(lineage);
     }
     void documentClosed(DocumentEvent& event) override {
@@ -407,10 +408,10 @@ private:
             }
             if (!answers)
                 continue;
-            std::erase_if(savedViews_, [](const HString& lineage) {
+            std::erase_if(savedUnreserved_, [](const HString& lineage) {
                 return !CloudFileStore::get()->isLineageQueued(lineage);
             });
-            tellService(designs, savedViews_);
+            tellService(designs, savedUnreserved_);
         }
         running_ = false;
     }
@@ -422,8 +423,8 @@ private:
     std::set<std::uint32_t> known_;
     /// The open designs for which `isOnlyViewed` was true, by `sessionWideID`.
     std::set<std::uint32_t> viewed_;
-    /// The designs that were saved in this state, until their uploads have arrived.
-    std::set<HString> savedViews_;
+    /// The designs that were saved before anybody had reserved them, until their uploads have arrived.
+    std::set<HString> savedUnreserved_;
     bool left_ = false, waiting_ = false, asking_ = false, running_ = false, again_ = false;
 };
 
