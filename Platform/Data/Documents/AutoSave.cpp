@@ -21,6 +21,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Session/BaseAuth.h"
 
 #include <unistd.h>
@@ -78,6 +79,7 @@ Status write(const Record& record) {
     node["saved"] = info.wasSaved;
     node["lostVersion"] = info.isLostVersion;
     node["unchanged"] = info.isUnchanged;
+    node["onlyViewed"] = info.isOnlyViewed;
     node["reference"] = record.isReference;
     node["base"] = record.base;
     return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
@@ -113,7 +115,8 @@ Record read(const fs::path& copy) {
              .wasOffered = node["offered"].asBool(),
              .wasSaved = node["saved"].asBool(),
              .isLostVersion = node["lostVersion"].asBool(),
-             .isUnchanged = node["unchanged"].asBool()},
+             .isUnchanged = node["unchanged"].asBool(),
+             .isOnlyViewed = node["onlyViewed"].asBool()},
             node["reference"].asBool(),
             node["base"].asHString()};
 }
@@ -353,7 +356,8 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .docFolderUrn = ToHString(document->parentFolderUrn()),
                        .docHubId = hub ? hub->id() : HString(),
                        .docHubName = hub ? ToIString(hub->name()) : IString(),
-                       .isUnchanged = !document->isDirty()},
+                       .isUnchanged = !document->isDirty(),
+                       .isOnlyViewed = document->isDirty() && StepOrder::areOfView(*document)},
                       document->openedForReference(),
                       document->base()};
     return backup;
