@@ -46,22 +46,27 @@ fs::path subfoldersOf(const QueueItem& item, std::size_t number) {
 }
 
 /// Finds the folder below `parent` to which a path such as "Frame/Bolts" leads. Missing folders are created.
-Status findFolder(const QString& path, HString& parent) {
+/// If somebody renames a folder during an upload, its further files go there too. Only called on the thread
+/// that handles imports.
+Status findFolder(const HString& uploadId, const QString& path, HString& parent) {
+    static std::map<std::array<HString, 3>, HString> used;
     LocalService& service = *LocalService::get();
     for (const QString& each : path.split('/', Qt::SkipEmptyParts)) {
         if (each == ".")
             continue;
         const HString name = Store::usualName(each.toStdString());
-        const auto folders = service.folders(parent);
-        const auto known = std::ranges::find(folders, name, &Store::Folder::name);
-        if (known != folders.end()) {
-            parent = known->id;
-            continue;
+        HString& id = used[{uploadId, parent, name}];
+        if (const auto folder = service.folder(id); !folder || folder->trashed) {
+            const auto folders = service.folders(parent);
+            const auto known = std::ranges::find(folders, name, &Store::Folder::name);
+            Store::Folder found;
+            if (known != folders.end())
+                found = *known;
+            else if (const Status status = service.createFolder(parent, name, found); status.isError())
+                return status;
+            id = found.id;
         }
-        Store::Folder created;
-        if (const Status status = service.createFolder(parent, name, created); status.isError())
-            return status;
-        parent = created.id;
+        parent = id;
     }
     return {};
 }
@@ -290,7 +295,7 @@ Status QueuedImport::store(Store::Version& created) {
     for (const fs::path& each : subfolders_) {
         const auto [folder, isNew] = folders.try_emplace(each, item_.parentFolderUrn);
         if (isNew)
-            status = findFolder(toQString(each.string()), folder->second);
+            status = findFolder(item_.workflowId, toQString(each.string()), folder->second);
         if (status.isError())
             return status;
     }
@@ -328,6 +333,14 @@ HString QueuedImport::otherName() const {
     const auto item = intendedName_.empty() ? std::nullopt : LocalService::get()->item(item_.lineageUrn);
     const bool isOther = item && item->name != Store::usualName(intendedName_);
     return isOther ? item->name : HString();
+}
+
+void QueuedImport::noteName() const {
+    const auto item = intendedName_.empty() ? std::nullopt : LocalService::get()->item(item_.lineageUrn);
+    if (!item)
+        return;
+    for (const HString& extension : {HString(), "." + item->extension})
+        noteStoredName(item->folderId, Store::usualName(intendedName_) + extension, item->name + extension);
 }
 
 }  // namespace Ks::CloudService
