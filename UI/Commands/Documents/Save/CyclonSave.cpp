@@ -135,27 +135,16 @@ bool CyclonSaveCmdDefBase::onIsApplicable(const CommandContext* context) const {
     return Ks::OfflineFileCache::get()->isOnline() ? !syncNoticeShown_ : !offlineRefusalShown_;
 }
 
-void CyclonSaveCmdDefBase::doOnCreateCommandCommon(bool& refuse, Ks::IString& message) {
-    refuse = !Ks::VASUtil::isVASContext() && Browser::get()->areProjectsAvailable().isError();
-    message.clear();
-    if (!refuse)
-        return;
-    if (Ks::OfflineFileCache::get()->isOnline()) {
-        if (!std::exchange(syncNoticeShown_, true))
-            message = Ks::DocumentUtils::infoSynchronizingWithCloud();
-    } else if (!std::exchange(offlineRefusalShown_, true)) {
-        message = Utils::noSaveOffline();
-    }
+bool CyclonSaveCmdDefBase::refuses() {
+    if (Ks::VASUtil::isVASContext() || Browser::get()->areProjectsAvailable().isOk())
+        return false;
+    (Ks::OfflineFileCache::get()->isOnline() ? syncNoticeShown_ : offlineRefusalShown_) = true;
+    return true;
 }
 
 std::unique_ptr<CommandBase> CyclonSaveCmdDefBase::onCreateCommand(const CommandContext& context) {
-    bool refuse = false;
-    Ks::IString message;
-    if (needsProjects(&context))
-        doOnCreateCommandCommon(refuse, message);
-    if (refuse) {
-        if (message.empty())
-            message = Utils::noSaveOffline();
+    if (needsProjects(&context) && refuses()) {
+        const Ks::IString message = Utils::whyNoPlace();
         MessageManager::get()->addMessage(
             Message::make(message, saveAs_ ? L"cyclonsave_erroroncreate" : L"cyclonsave_nosaveoffline", 2));
         // The status tells scripts that nothing was saved. The user has just seen the message.

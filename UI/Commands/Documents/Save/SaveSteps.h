@@ -63,8 +63,8 @@ private:
 DocumentUtils::OpCode querySaveNewDocument(Ks::Document* document, const DocumentUtils::SaveOptions& options,
                                            bool offerDontSave, Ks::Status& status);
 
-/// Says that offline work needs a list of projects, which is missing.
-Ks::IString noSaveOffline();
+/// Tells the user why there is no project to save in.
+Ks::IString whyNoPlace();
 /// Tells the user why there is no place to save to at the moment. The keys are the ids of the message, one
 /// for online and one for offline work.
 void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey);
