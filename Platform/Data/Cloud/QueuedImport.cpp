@@ -45,28 +45,51 @@ fs::path subfoldersOf(const QueueItem& item, std::size_t number) {
     return top.empty() || *own.begin() == ".." ? top : own;
 }
 
-/// Finds the folder below `parent` to which a path such as "Frame/Bolts" leads. Missing folders are created.
-/// If somebody renames a folder during an upload, its further files go there too. Only called on the thread
-/// that handles imports.
+std::mutex foldersMutex;
+/// The folders that each upload has found, by their parent and name. If somebody renames one during the
+/// upload, its further files go there too.
+std::map<std::array<HString, 3>, HString> foldersOfUploads;
+
+HString folderBelow(const HString& uploadId, const HString& parent, const HString& name) {
+    const std::array key{uploadId, parent, name};
+    std::unique_lock lock(foldersMutex);
+    const HString used = foldersOfUploads[key];
+    lock.unlock();
+    if (const auto same = LocalService::get()->folder(used); same && !same->trashed)
+        return used;
+    const auto folders = LocalService::get()->folders(parent);
+    const auto known = std::ranges::find(folders, name, &Store::Folder::name);
+    if (known == folders.end())
+        return {};
+    lock.lock();
+    return foldersOfUploads[key] = known->id;
+}
+
+/// Goes down from `folder` along a path such as "Frame/Bolts", as far as the folders exist. Returns the rest
+/// of the path.
+QStringList follow(const HString& uploadId, const QString& path, HString& folder) {
+    QStringList names = path.split('/', Qt::SkipEmptyParts);
+    names.removeAll(".");
+    while (!names.empty()) {
+        const HString next = folderBelow(uploadId, folder, Store::usualName(names.front().toStdString()));
+        if (next.empty())
+            break;
+        folder = next;
+        names.removeFirst();
+    }
+    return names;
+}
+
+/// Finds the folder below `parent` to which a path leads. Missing folders are created.
 Status findFolder(const HString& uploadId, const QString& path, HString& parent) {
-    static std::map<std::array<HString, 3>, HString> used;
-    LocalService& service = *LocalService::get();
-    for (const QString& each : path.split('/', Qt::SkipEmptyParts)) {
-        if (each == ".")
-            continue;
-        const HString name = Store::usualName(each.toStdString());
-        HString& id = used[{uploadId, parent, name}];
-        if (const auto folder = service.folder(id); !folder || folder->trashed) {
-            const auto folders = service.folders(parent);
-            const auto known = std::ranges::find(folders, name, &Store::Folder::name);
-            Store::Folder found;
-            if (known != folders.end())
-                found = *known;
-            else if (const Status status = service.createFolder(parent, name, found); status.isError())
-                return status;
-            id = found.id;
-        }
-        parent = id;
+    for (const QString& missing : follow(uploadId, path, parent)) {
+        const HString name = Store::usualName(missing.toStdString());
+        Store::Folder created;
+        if (const Status status = LocalService::get()->createFolder(parent, name, created); status.isError())
+            return status;
+        const std::lock_guard lock(foldersMutex);
+        foldersOfUploads[{uploadId, parent, name}] = created.id;
+        parent = created.id;
     }
     return {};
 }
@@ -129,6 +152,12 @@ bool isReplaceable(const Store::Reference& part, const Store::Item& item) {
 }
 
 }  // namespace
+
+HString folderOf(const QueueItem& item) {
+    HString folder = item.parentFolderUrn;
+    follow(item.workflowId, toQString(item.arguments["subfolders"].asHString()), folder);
+    return folder;
+}
 
 Status QueuedImport::prepare() {
     existing_ = LocalService::get()->item(item_.lineageUrn);

@@ -32,6 +32,11 @@ namespace fs = std::filesystem;
 
 namespace Ks {
 
+bool AutoSavedFileInfo::isLostConfigurationOf(const HString& design) const {
+    return isLostVersion && !lineageID.empty() && !design.empty() &&
+           Store::designOfConfigurations(docFolderUrn) == design;
+}
+
 AutoSaveEventSource* AutoSaveEventSource::get() {
     static auto* instance = new AutoSaveEventSource;
     return instance;
@@ -80,6 +85,7 @@ Status write(const Record& record) {
     node["lostVersion"] = info.isLostVersion;
     node["unchanged"] = info.isUnchanged;
     node["onlyViewed"] = info.isOnlyViewed;
+    node["converts"] = info.converts;
     node["reference"] = record.isReference;
     node["base"] = record.base;
     return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
@@ -116,7 +122,8 @@ Record read(const fs::path& copy) {
              .wasSaved = node["saved"].asBool(),
              .isLostVersion = node["lostVersion"].asBool(),
              .isUnchanged = node["unchanged"].asBool(),
-             .isOnlyViewed = node["onlyViewed"].asBool()},
+             .isOnlyViewed = node["onlyViewed"].asBool(),
+             .converts = node["converts"].asHString()},
             node["reference"].asBool(),
             node["base"].asHString()};
 }
@@ -188,10 +195,17 @@ public:
     /// the save to the upload queue. If that has failed, the save is still unsaved work, and gets a new copy
     /// within a minute.
     void documentSaved(DocumentEvent& event) override {
-        if (event.status().isOk())
-            controller_->forget(event.document());
-        else
+        if (event.status().isError()) {
             controller_->minutes_ = AutoSaveOptionsGroup::get()->crashRecoveryTime();
+            return;
+        }
+        const bool hadCopy = !controller_->getAutoSavedFile(event.document()).empty();
+        controller_->forget(event.document());
+        // The save stores the configurations again, too.
+        for (const auto& [file, copy] : hadCopy ? controller_->getAutoSavedFiles() : Copies()) {
+            if (copy.isLostConfigurationOf(ToHString(event.document()->lineageId())))
+                removeCopy(file);
+        }
     }
     void documentClosed(DocumentEvent& event) override {
         if (controller_->remoteTermination())
@@ -202,6 +216,7 @@ public:
     }
 
 private:
+    using Copies = std::map<IString, AutoSavedFileInfo>;
     AutoSaveController* const controller_;
 };
 
@@ -490,12 +505,19 @@ std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles() const {
         if (!record.isReference && !isOwn(record.info.autoSavedFile))
             waiting.insert(record.info.contextFolderName);
     }
+    std::set<HString> designs;
+    for (const Record& record : records)
+        designs.insert(record.info.lineageID);
+    const auto comesWithTable = [&](const AutoSavedFileInfo& copy) {
+        const HString design = Store::designOfConfigurations(copy.docFolderUrn);
+        return copy.isLostConfigurationOf(design) && designs.contains(design);
+    };
     std::vector<AutoSavedFileInfo> files;
     for (Record& record : records) {
         // The copy of a component is listed by itself only when there is no copy of a design that would bring
         // it back.
         const bool comesWithDesign = record.isReference && waiting.contains(record.info.contextFolderName);
-        if (!comesWithDesign && !isOwn(record.info.autoSavedFile))
+        if (!comesWithDesign && !comesWithTable(record.info) && !isOwn(record.info.autoSavedFile))
             files.push_back(std::move(record.info));
     }
     std::sort(files.begin(), files.end(), [](const AutoSavedFileInfo& a, const AutoSavedFileInfo& b) {

@@ -32,6 +32,12 @@ struct AutoSavedFileInfo {
     bool isUnchanged = false;
     /// Whether the user had only hidden or shown something in the design.
     bool isOnlyViewed = false;
+    /// For a configured design that its project has lost: the standard design that it had converted, and
+    /// which the project has again.
+    HString converts;
+
+    /// Whether this is a configuration that the project has lost, and `design` its configured design.
+    bool isLostConfigurationOf(const HString& design) const;
 };
 
 class AutoSaveEvent : public Event {
