@@ -214,20 +214,6 @@ Status waitForImport(const HString& lineageUrn, int seconds) {
         last["workerLog"].asIString(text("ImportNotArrived", "The file has not arrived in its project.")));
 }
 
-static std::mutex namesMutex;
-static std::map<std::pair<HString, HString>, HString> storedNames;
-
-void noteStoredName(const HString& folderUrn, const HString& intended, const HString& stored) {
-    const std::lock_guard lock(namesMutex);
-    storedNames[{folderUrn, intended}] = stored;
-}
-
-HString storedName(const HString& folderUrn, const HString& intended) {
-    const std::lock_guard lock(namesMutex);
-    const auto found = storedNames.find({folderUrn, intended});
-    return found == storedNames.end() ? intended : found->second;
-}
-
 void discardTranslation(const HString& lineageUrn) {
     const auto item = service().item(lineageUrn);
     const auto version = item ? service().version(item->tipVersionId()) : std::nullopt;

@@ -55,11 +55,6 @@ private:
 
 /// Waits up to `seconds` for the upload of an item. Returns an error if it has failed or hasn't ended yet.
 Status waitForImport(const HString& lineageUrn, int seconds);
-/// Notes the name that an import has got, since the folder had the intended one already. Both can have an
-/// extension. Can be called on any thread, like the next function.
-void noteStoredName(const HString& folderUrn, const HString& intended, const HString& stored);
-/// Returns the name that the last import with this intended name has got since the program was started.
-HString storedName(const HString& folderUrn, const HString& intended);
 /// Moves the item to the trash if it only served to convert a file that is opened as a new design.
 void discardTranslation(const HString& lineageUrn);
 

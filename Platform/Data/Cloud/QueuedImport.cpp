@@ -45,50 +45,31 @@ fs::path subfoldersOf(const QueueItem& item, std::size_t number) {
     return top.empty() || *own.begin() == ".." ? top : own;
 }
 
-std::mutex foldersMutex;
-/// The folders that each upload has found, by their parent and name. If somebody renames one during the
-/// upload, its further files go there too.
-std::map<std::array<HString, 3>, HString> foldersOfUploads;
-
-HString folderBelow(const HString& uploadId, const HString& parent, const HString& name) {
-    const std::array key{uploadId, parent, name};
-    std::unique_lock lock(foldersMutex);
-    const HString used = foldersOfUploads[key];
-    lock.unlock();
-    if (const auto same = LocalService::get()->folder(used); same && !same->trashed)
-        return used;
-    const auto folders = LocalService::get()->folders(parent);
-    const auto known = std::ranges::find(folders, name, &Store::Folder::name);
-    if (known == folders.end())
-        return {};
-    lock.lock();
-    return foldersOfUploads[key] = known->id;
-}
-
 /// Goes down from `folder` along a path such as "Frame/Bolts", as far as the folders exist. Returns the rest
 /// of the path.
-QStringList follow(const HString& uploadId, const QString& path, HString& folder) {
+QStringList follow(const QString& path, HString& folder) {
     QStringList names = path.split('/', Qt::SkipEmptyParts);
     names.removeAll(".");
     while (!names.empty()) {
-        const HString next = folderBelow(uploadId, folder, Store::usualName(names.front().toStdString()));
-        if (next.empty())
+        const auto folders = LocalService::get()->folders(folder);
+        const auto known =
+            std::ranges::find(folders, Store::usualName(names.front().toStdString()), &Store::Folder::name);
+        if (known == folders.end())
             break;
-        folder = next;
+        folder = known->id;
         names.removeFirst();
     }
     return names;
 }
 
 /// Finds the folder below `parent` to which a path leads. Missing folders are created.
-Status findFolder(const HString& uploadId, const QString& path, HString& parent) {
-    for (const QString& missing : follow(uploadId, path, parent)) {
-        const HString name = Store::usualName(missing.toStdString());
+Status findFolder(const QString& path, HString& parent) {
+    for (const QString& missing : follow(path, parent)) {
         Store::Folder created;
-        if (const Status status = LocalService::get()->createFolder(parent, name, created); status.isError())
+        const Status status =
+            LocalService::get()->createFolder(parent, Store::usualName(missing.toStdString()), created);
+        if (status.isError())
             return status;
-        const std::lock_guard lock(foldersMutex);
-        foldersOfUploads[{uploadId, parent, name}] = created.id;
         parent = created.id;
     }
     return {};
@@ -155,7 +136,7 @@ bool isReplaceable(const Store::Reference& part, const Store::Item& item) {
 
 HString folderOf(const QueueItem& item) {
     HString folder = item.parentFolderUrn;
-    follow(item.workflowId, toQString(item.arguments["subfolders"].asHString()), folder);
+    follow(toQString(item.arguments["subfolders"].asHString()), folder);
     return folder;
 }
 
@@ -324,7 +305,7 @@ Status QueuedImport::store(Store::Version& created) {
     for (const fs::path& each : subfolders_) {
         const auto [folder, isNew] = folders.try_emplace(each, item_.parentFolderUrn);
         if (isNew)
-            status = findFolder(item_.workflowId, toQString(each.string()), folder->second);
+            status = findFolder(toQString(each.string()), folder->second);
         if (status.isError())
             return status;
     }
@@ -362,14 +343,6 @@ HString QueuedImport::otherName() const {
     const auto item = intendedName_.empty() ? std::nullopt : LocalService::get()->item(item_.lineageUrn);
     const bool isOther = item && item->name != Store::usualName(intendedName_);
     return isOther ? item->name : HString();
-}
-
-void QueuedImport::noteName() const {
-    const auto item = intendedName_.empty() ? std::nullopt : LocalService::get()->item(item_.lineageUrn);
-    if (!item)
-        return;
-    for (const HString& extension : {HString(), "." + item->extension})
-        noteStoredName(item->folderId, Store::usualName(intendedName_) + extension, item->name + extension);
 }
 
 }  // namespace Ks::CloudService

@@ -51,8 +51,6 @@ public:
     /// The name of the top item after `store`, if the folder had another item with the intended one.
     /// Otherwise empty.
     HString otherName() const;
-    /// Makes `storedName` know the name of the top item after `store`.
-    void noteName() const;
 
 private:
     Status prepareDesigns(const std::filesystem::path& source);

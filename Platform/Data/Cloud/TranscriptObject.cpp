@@ -5,8 +5,6 @@
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Cloud/Imports.h"
-#include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/Links.h"
 
@@ -58,14 +56,11 @@ HString nameOf(const File& file, Folder& folder) {
 
 std::shared_ptr<File> fileNamed(Folder& folder, const HString& name) {
     // New files that wait for their upload come first, since one may replace a stored file of the same name.
-    // An import still has its name for the script after the folder has given it another one.
-    for (const auto& [files, wanted] : {std::pair(folder.waitingFiles(), name),
-                                        {folder.files(), CloudService::storedName(folder.id(), name)},
-                                        {folder.files(), name}}) {
-        if (const auto file = named(files, wanted))
+    for (const auto& files : {folder.waitingFiles(), folder.files()}) {
+        if (const auto file = named(files, name))
             return file;
         for (const auto& file : files) {
-            if (file->name() + "." + file->extension() == wanted)
+            if (file->name() + "." + file->extension() == name)
                 return file;
         }
     }
@@ -78,13 +73,7 @@ std::shared_ptr<File> awaitFileNamed(Folder& folder, const HString& name, Status
     const auto hasArrived = [&] {
         return !store->isUploading() || store->queuedFilesInto(folder.id()).empty();
     };
-    // The folder may have another file of this name already.
-    const bool isComing = std::ranges::any_of(store->queuedFilesInto(folder.id()), [&](const auto& upload) {
-        const HString own = ToHString(upload.name);
-        return CloudService::isImport(upload) && upload.target == CloudService::QueueItem::Target::newItem &&
-               (own == name || own + "." + upload.extension == name);
-    });
-    if (const auto file = isComing ? nullptr : fileNamed(folder, name); file || hasArrived())
+    if (const auto file = fileNamed(folder, name); file || hasArrived())
         return file;
     waitFor(hasArrived, 10'000, false);
     status += folder.awaitContent();

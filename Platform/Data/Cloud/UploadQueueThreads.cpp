@@ -359,7 +359,6 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item) {
         UploadNews::passedOthers(item);
     if (const HString name = files.otherName(); !name.empty())
         entry.job->update([&](const JSONRef& job) { job["storedName"] = name; });
-    files.noteName();
     if (read.isWarning() || files.isUntranslated()) {
         entry.job->update([&](const JSONRef& job) {
             job[files.isUntranslated() ? "notTranslated" : "hasWarning"] = true;

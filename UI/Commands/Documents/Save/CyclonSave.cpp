@@ -135,16 +135,20 @@ bool CyclonSaveCmdDefBase::onIsApplicable(const CommandContext* context) const {
     return Ks::OfflineFileCache::get()->isOnline() ? !syncNoticeShown_ : !offlineRefusalShown_;
 }
 
-bool CyclonSaveCmdDefBase::refuses() {
-    if (Ks::VASUtil::isVASContext() || Browser::get()->areProjectsAvailable().isOk())
-        return false;
+void CyclonSaveCmdDefBase::doOnCreateCommandCommon(bool& refuse, Ks::IString& message) {
+    refuse = !Ks::VASUtil::isVASContext() && Browser::get()->areProjectsAvailable().isError();
+    if (!refuse)
+        return;
+    message = Utils::whyNoPlace();
     (Ks::OfflineFileCache::get()->isOnline() ? syncNoticeShown_ : offlineRefusalShown_) = true;
-    return true;
 }
 
 std::unique_ptr<CommandBase> CyclonSaveCmdDefBase::onCreateCommand(const CommandContext& context) {
-    if (needsProjects(&context) && refuses()) {
-        const Ks::IString message = Utils::whyNoPlace();
+    bool refuse = false;
+    Ks::IString message;
+    if (needsProjects(&context))
+        doOnCreateCommandCommon(refuse, message);
+    if (refuse) {
         MessageManager::get()->addMessage(
             Message::make(message, saveAs_ ? L"cyclonsave_erroroncreate" : L"cyclonsave_nosaveoffline", 2));
         // The status tells scripts that nothing was saved. The user has just seen the message.

@@ -100,8 +100,7 @@ private:
     JSONNode request(std::string_view type) const {
         const JSONNode json;
         json["type"] = type;
-        for (const char* name :
-             {"versionNotes", "projectId", "parentFolder", "subfolders", "CyclonReqInfoWorkflowId"})
+        for (const char* name : {"versionNotes", "projectId", "parentFolder", "subfolders"})
             json[name] = argument(name);
         return json;
     }

@@ -7,11 +7,9 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/Rows.h"
-#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/Notifications.h"
-#include "Tests/Support/HeldUploads.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
@@ -552,26 +550,6 @@ TEST_F(Upload, StoresWhatTheFilesContainedWhenTheUserUploadedThem) {
     EXPECT_EQ(service.search(ownProject().hubId, "Träger").size(), 1u);
 }
 
-TEST_F(Upload, AScriptGoesOnWithItsFileThoughTheFolderHadTheName) {
-    using CloudBrowser::Transcript::Object;
-    upload({file("Plan.txt", "first")});
-    HString path = ToHString(Object::toPath(inbox.id, Object::folder)) + "/Plan";
-    path.replace(path.find("F="), 1, "L");
-    const auto named = [&] {
-        Object found;
-        EXPECT_TRUE(found.toObject(path, found.id, found.type).isOk());
-        const auto item = service.item(found.id);
-        return item ? Ks::FileUtil::readTextFile(service.content(item->tipVersionId())).value_or("") : "";
-    };
-    for (const char* const text : {"second", "third"}) {
-        ASSERT_TRUE(start({file("Plan.txt", text)}).isOk());
-        EXPECT_EQ(named(), text);
-        waitForUploads();
-        EXPECT_EQ(named(), text);
-    }
-    EXPECT_EQ(stored("Plan"), "first");
-}
-
 TEST_F(Upload, KeepsTheFoldersThatTheUserAdds) {
     file("Frame/Bolts/Bolt.txt");
     file("Frame/Nuts/Bolt.txt");
@@ -610,24 +588,6 @@ TEST_F(Upload, KeepsTheFoldersThatTheUserAdds) {
                 HasSubstr("still being uploaded"));
     run("Store.Answers good");
     waitForUploads();
-}
-
-TEST_F(Upload, KeepsAFolderTogetherThatIsRenamedMeanwhile) {
-    for (const char* name : {"Frame/Bolt.txt", "Frame/Nut.txt"})
-        file(name);
-    click({L"uploadButton"});
-    {
-        const Tests::AfterFirstUpload hold;
-        ASSERT_TRUE(start({local / "Frame"}, {{"append", "true"}}).isOk());
-        Tests::waitUntil([&] {
-            return !service.folders(inbox.id).empty() && !names(service.folders(inbox.id)[0].id).empty();
-        });
-    }
-    ASSERT_TRUE(service.renameFolder(service.folders(inbox.id)[0].id, "Stand").isOk());
-    run("Store.Answers good");
-    waitForUploads();
-    ASSERT_EQ(service.folders(inbox.id).size(), 1u);
-    EXPECT_THAT(names(service.folders(inbox.id)[0].id), ElementsAre("Bolt", "Nut"));
 }
 
 TEST_F(Upload, QueuesAllFilesOrNone) {
