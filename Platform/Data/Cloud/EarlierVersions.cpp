@@ -264,15 +264,20 @@ int newestVersion(const HString& lineageUrn) {
 }
 
 std::unique_ptr<CloudFile> openVersion(const Document& document) {
-    auto file = recordOf(document);
-    const HString open = ToHString(document.url());
+    return openVersion(document.path(), document.url(), document.base());
+}
+
+std::unique_ptr<CloudFile> openVersion(const IString& path, const IString& url, const HString& base) {
+    auto file = CloudFileStore::get()->fileByPath(toPath(path));
+    const HString open = ToHString(url);
     if (!file || !Store::isVersionId(open) || file->versionNumber <= Store::numberOfVersion(open))
         return file;
     // The record names a newer version than the document. If that is the user's own save, whose upload has
     // just ended, the document gets the number a moment later. If another version has replaced the file, the
     // document doesn't show it yet, unless that differs from the document only in its links.
-    if (document.replacesOtherWork() &&
-        document.base() != file->openArguments["relinked"][file->versionUrn].asHString()) {
+    const HString content = DesignFile::contentOf(path);
+    if (!content.empty() && content != base &&
+        base != file->openArguments["relinked"][file->versionUrn].asHString()) {
         file->versionUrn = open;
         file->versionNumber = Store::numberOfVersion(open);
     }

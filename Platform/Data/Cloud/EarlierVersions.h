@@ -14,6 +14,9 @@ namespace Ks::EarlierVersions {
 /// Returns the cached record of an open design, with the version that the document shows. The cache may
 /// already contain a newer version by another user. Null for a design that isn't in the cache.
 std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
+/// The same for a file whose document was opened with the version `url` and the content `base`.
+std::unique_ptr<CloudService::CloudFile> openVersion(const IString& path, const IString& url,
+                                                     const HString& base);
 /// Returns the number of the design's newest version, and 0 for an unknown design. On the user-interface
 /// thread, versions that others have saved since the program went offline don't count. Can be called on any
 /// thread.

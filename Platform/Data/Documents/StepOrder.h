@@ -18,6 +18,8 @@ const Document* placeOf(const Transaction& step);
 /// Whether the unsaved steps of a document do nothing but show or hide objects, or activate another
 /// configuration.
 bool areOfView(const Document& document);
+/// Has to be called for a recovered document whose unsaved steps were of this kind.
+void recoverView(Document& document);
 
 }  // namespace StepOrder
 }  // namespace Ks

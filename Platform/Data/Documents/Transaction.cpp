@@ -38,10 +38,12 @@ public:
     Document& document() const { return document_; }
 
     void beforeStep() {
-        if (!document_.isDirty())
+        if (!document_.isDirty()) {
             savedAt_ = viewSavedAt_ = lastStep();
-        else if (document_.changeCount() != explained_)
+            viewIsRecovered_ = false;
+        } else if (document_.changeCount() != explained_) {
             savedAt_.reset();  // undo can't reverse a change without a step
+        }
         explained_ = document_.changeCount();
         wasDirty_ = document_.isDirty();
     }
@@ -54,6 +56,13 @@ public:
     void afterStep() {
         if (isSaved())
             document_.clearChange();
+    }
+    /// The document was recovered with a view that undo can't change back, but without other changes.
+    void recoverView() {
+        beforeStep();
+        explain();
+        viewIsRecovered_ = true;
+        document_.markDirty(false);
     }
     /// Changes what is shown without a step, so that undo and redo stay as they are. Returns the former
     /// state.
@@ -80,7 +89,8 @@ public:
                        (step.id() <= (isOfView ? viewSavedAt_ : *savedAt_)) == saved;
             });
         };
-        return isExplained() && hasSavedStep() && are(doneChanges(), true) && are(undoneChanges(), false);
+        return (exceptView || !viewIsRecovered_) && isExplained() && hasSavedStep() &&
+               are(doneChanges(), true) && are(undoneChanges(), false);
     }
     /// Whether undoing the steps since the last save would bring back the saved state.
     bool isExplained() const { return savedAt_ && document_.changeCount() == explained_; }
@@ -104,7 +114,7 @@ private:
     int viewSavedAt_ = 0;
     /// The change count that the document has if it was changed only in steps, which undo can reverse.
     std::uint64_t explained_ = 0;
-    bool wasDirty_ = false;
+    bool wasDirty_ = false, viewIsRecovered_ = false;
 };
 
 }  // namespace
@@ -406,6 +416,10 @@ bool StepOrder::areOfView(const Document& document) {
     const TransactionMgr& manager = *const_cast<Document&>(document).transactionMgr();
     const auto* const running = static_cast<const Step*>(manager.currentTransaction());
     return !(running && running->isEdit) && History::of(&manager).isSaved(true);
+}
+
+void StepOrder::recoverView(Document& document) {
+    History::of(document.transactionMgr()).recoverView();
 }
 
 }  // namespace Ks

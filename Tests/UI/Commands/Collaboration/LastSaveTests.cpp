@@ -179,6 +179,16 @@ TEST_F(LastWork, EachActionUsesItOrSaysWhyNot) {
     }
 }
 
+TEST_F(LastWork, GetsItsNameWhenItHasArrived) {
+    for (const HString command : {"Commands.Start CreateVersionCommand", "Dashboard.CreateMilestoneCmd /o"}) {
+        const HString lineage = make(waits);
+        ASSERT_TRUE(service.answers("slow", 300, "upload").isOk());
+        store->startUploadThreads();
+        EXPECT_EQ(checkNamed(lineage, command + naming(lineage)), "") << command;
+        ASSERT_TRUE(service.answers("good").isOk());
+    }
+}
+
 TEST_F(LastWork, OnAComponentIsNeededForAVersionOfItsAssembly) {
     namespace History = Commands::HistoryControllerUtility;
     for (const State state : {waits, cancelled}) {

@@ -868,7 +868,13 @@ TEST_F(Versions, AComponentStaysOutdatedWhenItsTabIsClosedWithoutSaving) {
     EXPECT_EQ(shownVersion(assembly), urn(5));
 }
 
-TEST_F(Versions, AComponentStaysAsItWasWhenItsTabIsClosedAfterADownload) {
+/// The ways in which the user's changes leave a component that other designs show.
+class LeftComponent : public Versions, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, LeftComponent,
+                         testing::Values("", "Commands.Start CyclonSaveAsCommand",
+                                         "KuCommands.SaveDocumentAsCmd "));
+
+TEST_P(LeftComponent, StaysAsItWasInItsAssemblyAfterADownload) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     const HString stand = ToHString(design("Stand", {bracket})->lineageId());
     closeAll();
@@ -888,7 +894,15 @@ TEST_F(Versions, AComponentStaysAsItWasWhenItsTabIsClosedAfterADownload) {
     Application::get()->tasks()->executeAll();
     EXPECT_EQ(CloudService::CloudFileStore::get()->fileById(lineage)->versionUrn, urn(6));
     EXPECT_EQ(insertedBodies(assembly), 6) << "the version is downloaded, but the user's changes stay";
-    component->close();
+    const HString saveAs = GetParam();
+    if (saveAs.empty()) {
+        component->close();
+    } else {
+        activate(component);
+        DialogScript::get()->add(L"editName", L"Copy");
+        click({L"SaveButton"});
+        run(saveAs.ends_with(' ') ? saveAs + (Tests::newFolder() / "Copy.v3d").string() : saveAs);
+    }
     EXPECT_EQ(insertedBodies(assembly), 5);
     EXPECT_EQ(shownVersion(assembly), urn(5));
     waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });

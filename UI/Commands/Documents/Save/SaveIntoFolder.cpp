@@ -215,7 +215,7 @@ void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
     if (isMoved)
         MovedComponents::keepShowing(*document, before.lineageId());
     before.giveUpRefusedSaves();
-    reopenForHolders(document, before.lineageId());
+    before.reopenForHolders();
     Ks::EarlierVersions::followNewestComponents(*document);
     document->readOnly(Ks::ROType::markedReadOnly, false);
 }

@@ -120,6 +120,29 @@ TEST_F(Recovery, GivesTheDesignAndItsRootComponentTheNameOfTheirFile) {
     EXPECT_EQ(root(back)->name(), L"Bolt");
 }
 
+TEST_F(Recovery, ADesignInWhichSomethingWasHiddenIsReservedOnlyAtItsFirstEdit) {
+    const HString id = ToHString(design("Pin")->lineageId());
+    const auto set = [](const char* property, const Property& value) {
+        TransactionScope step(shown()->transactionMgr(), L"Step");
+        root(shown())->set(property, value);
+        step.commit();
+    };
+    set("visible", false);
+    crash(shown());
+    Document* const back = openFromDialog();
+    ASSERT_TRUE(back && back->isDirty());
+    EXPECT_FALSE(root(back)->get<bool>("visible", true));
+    EXPECT_FALSE(service.reservation(id));
+    set("name", HString("Bolt"));
+    EXPECT_TRUE(service.reservation(id));
+    back->transactionMgr()->undo();
+    EXPECT_FALSE(service.reservation(id));
+    EXPECT_TRUE(back->isDirty());
+    save(back);
+    closeAll();
+    EXPECT_FALSE(root(open(id))->get<bool>("visible", true));
+}
+
 TEST_F(Recovery, GivingUpADesignLeavesNoCopyOfWhatWasMadeInPlace) {
     Document* const holder = design("Holder");
     run("Document.NewComponentInPlace Cap");
