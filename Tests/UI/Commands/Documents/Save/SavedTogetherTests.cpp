@@ -190,6 +190,20 @@ TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChan
     EXPECT_TRUE(rig->isDirty());
 }
 
+TEST_F(SavedTogether, ASaveWithoutChangesIsNotTakenForTheWorkOfOthersWhenItArrives) {
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    activate(pin);
+    run("Dashboard.SaveCmd Again");
+    const auto sent = store->queuedFiles(pinId).at(0);
+    Store::Version arrived;
+    ASSERT_TRUE(
+        service.addVersion({.itemId = pinId, .file = sent.uploadPath, .requestId = sent.id}, arrived).isOk());
+    EXPECT_FALSE(waitFor([&] { return pin->isOvertaken(); }, 200));
+    store->startUploadThreads();
+    waitForUploads();
+}
+
 TEST_F(SavedTogether, OpeningADesignWhoseWaitingSaveHasNoChangesShowsWhatAColleagueHasSaved) {
     run("Store.Answers slow 1000 upload");
     changeInPlace(pin);
