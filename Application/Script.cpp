@@ -24,6 +24,13 @@
 
 namespace Veltra {
 
+/// Whether the line only gives an answer to a later question.
+static bool isAnswer(const Ks::IString& line) {
+    static const QRegularExpression answer(R"(^\s*Test\.(Answer|Dialog|Page\b.*/next)\b)",
+                                           QRegularExpression::CaseInsensitiveOption);
+    return Ks::toQString(line).contains(answer);
+}
+
 Script::~Script() {
     Ks::PythonManager::get()->listener({});
 }
@@ -41,7 +48,16 @@ void Script::start() {
     });
     // The program would end before them, and the next line may need what they do.
     Ks::PythonManager::get()->waitForThreads();
+    // The uploads of an earlier run may ask something before the first line.
+    giveAnswers();
+    line_ = startUp;
     nextWhenReady();
+}
+
+/// Gives all answers that stand before the next line at once, since a question may come between two lines.
+void Script::giveAnswers() {
+    while (done_ < lines_.size() && isAnswer(Ks::ScriptLine(lines_[done_]).command))
+        run(Ks::ScriptLine::take(lines_, done_));
 }
 
 void Script::nextWhenReady() {
@@ -69,6 +85,7 @@ void Script::takeFailure() {
 
 void Script::next() {
     takeFailure();
+    giveAnswers();
     if (done_ == lines_.size())
         return leave();
     run(Ks::ScriptLine::take(lines_, done_));
@@ -92,7 +109,9 @@ void Script::run(const Ks::ScriptLine& line) {
     mayFail_ = line.mayFail;
     line_ = Ks::withoutSecrets(line.command);
     Ks::appLog(Ks::LogType::information, L"> " + line_);
-    const Ks::TextCommandResult result = Ks::TranscriptMgr::runStep(line.command);
+    const Ks::TextCommandResult result = isAnswer(line.command)
+                                             ? Ks::TextCommandMgr::get()->executeCommand(line.command)
+                                             : Ks::TranscriptMgr::runStep(line.command);
     hasLeft_ = Ks::Application::get()->isExiting();
     if (result.code != 0) {
         // A Python script has already reported its error while it ran.
@@ -111,9 +130,7 @@ void Script::run(const Ks::ScriptLine& line) {
 /// Names the answers that were given for the line and that it hasn't used. They remain valid, since a
 /// question may still come.
 void Script::nameUnusedAnswers() {
-    static const QRegularExpression preparing(R"(^\s*Test\.(Answer|Dialog|Page\b.*/next)\b)",
-                                              QRegularExpression::CaseInsensitiveOption);
-    if (Ks::toQString(line_).contains(preparing))
+    if (isAnswer(line_))
         return;
     const auto named = std::exchange(namedAnswers_, waitingAnswers());
     std::vector<Ks::IString> unnamed;
@@ -137,7 +154,7 @@ void Script::fail(const Ks::IString& message) {
     if (!mayFail_) {
         failed_ = true;
         // After an error before the first line, such as one in a start-up script, the lines are still run.
-        if (done_ > 0)
+        if (line_ != startUp)
             done_ = lines_.size();
     }
     if (!message.empty() && message == std::exchange(notice_, {}))

@@ -25,6 +25,7 @@ public:
     bool failed() const { return failed_; }
 
 private:
+    void giveAnswers();
     void nextWhenReady();
     void next();
     void takeFailure();
@@ -41,9 +42,11 @@ private:
     void waitForUploads();
     void leave();
 
+    static constexpr const wchar_t* startUp = L"Start-up";
+
     const std::vector<Ks::IString> lines_;
     std::size_t done_ = 0;
-    Ks::IString line_ = L"Start-up";
+    Ks::IString line_ = startUp;
     /// The last notice that was printed. A failing line doesn't repeat it.
     Ks::IString notice_;
     bool mayFail_ = false, lineFailed_ = false;

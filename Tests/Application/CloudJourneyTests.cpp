@@ -117,9 +117,15 @@ TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) 
                               "Test.Dialog editName Bolt", "Test.Dialog SaveButton click",
                               "Commands.Start CyclonSaveAsCommand", "Store.Tree"});
     const QString bolt = lineage(tree, "Bolt");
-    run({"Dashboard.OpenAttachmentCmd " + bolt, "KuCommands.WorkOffline 1", "-Document.Rename Longer",
-         "AssetMgt.MarkDirty", "Dashboard.SaveCmd Second", "Store.Colleague role Bolt reader",
-         "Test.Answer \"Save As\"", "Test.Dialog editName Longer", "Test.Dialog SaveButton click",
-         "KuCommands.WorkOffline 0"});
+    const QStringList change{"Dashboard.OpenAttachmentCmd " + bolt, "KuCommands.WorkOffline 1",
+                             "-Document.Rename Longer", "AssetMgt.MarkDirty", "Dashboard.SaveCmd Second"},
+        refuse{"Store.Colleague role Bolt reader"},
+        answer{"Test.Answer \"Save As\"", "Test.Dialog editName Longer", "Test.Dialog SaveButton click"};
+    run(change + refuse + answer + QStringList{"KuCommands.WorkOffline 0"});
     EXPECT_FALSE(lineage(run({"Store.Tree"}), "Longer").isEmpty());
+
+    // The next start asks again, before the first line.
+    run({"Store.Colleague role Bolt administrator", "Store.Colleague rename Longer Former"});
+    Tests::execute(change + refuse + QStringList{"KuCommands.WorkOffline 0"}, data);
+    EXPECT_FALSE(lineage(run(answer + QStringList{"Store.Tree"}), "Longer").isEmpty());
 }

@@ -553,9 +553,11 @@ def choose_version(w):
     if version < len(part.versions):
         chosen = Chosen(part, version)  # for all instances in this assembly
         w.change(design, {each: (chosen if what == part else what, by) for each, (what, by) in design.parts.items()})
-    elif part.is_overtaken:  # brings a colleague's version, which is a change of the assembly
+    elif part.is_overtaken:  # brings a colleague's version, which changes the assembly and ends what can be undone
         part.known = version
         w.change(design, dict(design.parts))
+        design.done = []
+        w.end_history(design)
     w.look()
 
 

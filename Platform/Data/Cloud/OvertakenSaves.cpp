@@ -37,18 +37,18 @@ HString separateCopyOf(const HString& lineageUrn) {
 
 PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, int base, int end) {
     PassedVersions passed;
+    // After a crash, the save may have arrived already. Then it replaces nothing that came later.
+    if (const auto arrived = service().version(save.id))
+        end = std::min(end, arrived->number);
     if (base == 0 || base + 1 >= end)
         return passed;
     const HString user = service().currentUserId();
-    // After a crash, the newest version can be this save itself.
-    const auto itself = service().version(save.id);
     for (const Store::Version& version : service().versions(lineageUrn)) {
         const bool isOwn = version.createdBy == user;
         // With Save As Latest, the user has replaced his own versions knowingly, and those of others about
         // which he was asked.
         const int replaced = save.arguments[isOwn ? "replaces" : "replacesOthers"].asInt();
-        if (version.number <= std::max(base, replaced) || version.number >= end ||
-            (itself && version.id == itself->id))
+        if (version.number <= std::max(base, replaced) || version.number >= end)
             continue;
         passed.newest = std::max(passed.newest, version.number);
         passed.areOwn &= isOwn;
@@ -99,6 +99,13 @@ bool isNeedless(const QueueItem& save, const Status& refusal) {
            (refusal.matchingError("RESERVED") ||
             (refusal.matchingError("NO_PERMISSION") &&
              std::ranges::none_of(save.arguments["properties"]["shown"].children(), isMissing)));
+}
+
+void replaceByBase(const QueueItem& save, int base) {
+    Store::makeChange([&](Store::Change& change) {
+        change.db.run("INSERT OR IGNORE INTO requests VALUES(?, ?)", save.id,
+                      Store::versionId(save.lineageUrn, base));
+    });
 }
 
 Status convertToConfiguredDesign(const Store::Item& item) {

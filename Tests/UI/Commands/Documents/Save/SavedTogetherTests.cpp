@@ -5,8 +5,10 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Platform/Data/Session/Presence.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -104,8 +106,9 @@ INSTANTIATE_TEST_SUITE_P(Uploads, SavedAlong,
 struct Course {
     /// The user changes only its component Pin ("along") or Rig itself ("own") and saves Top, gives the
     /// unchanged Rig a name ("named"), or saves it after undoing a change ("undone"). A colleague saves Rig
-    /// ("colleague"), the uploads arrive ("arrive"), or the program ends and starts again ("restart"). Until
-    /// then, the uploads wait: "offline", or for a slow service.
+    /// ("colleague"), the uploads arrive ("arrive"), or the program ends and starts again ("restart"), once
+    /// just after the uploads have arrived ("crash"). Until then, they wait: "offline", or for a slow
+    /// service.
     const char* steps;
     enum Newest { colleagues, usersWithNotice } newest;
     friend void PrintTo(const Course& course, std::ostream* text) { *text << course.steps; }
@@ -146,6 +149,18 @@ TEST_P(OvertakenSave, CountsAsMadeFromWhatItContains) {
              hold();
          }},
         {"restart", restart},
+        {"crash",
+         [&] {
+             const std::filesystem::path copy = Tests::newFolder() / "queue";
+             constexpr auto all = std::filesystem::copy_options::recursive;
+             std::filesystem::copy(PathInfo::uploadsDirectory(), copy, all);
+             arrive();
+             hold();
+             CloudService::CloudFileStore::get()->logOut();
+             std::filesystem::copy(copy, PathInfo::uploadsDirectory(),
+                                   all | std::filesystem::copy_options::overwrite_existing);
+             CloudService::CloudFileStore::get()->authenticate();
+         }},
     };
     hold();
     for (const QString& step : steps)
@@ -164,6 +179,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Course{"offline along arrive along colleague", Course::colleagues},
                     Course{"offline own arrive along colleague restart", Course::colleagues},
                     Course{"offline undone colleague", Course::colleagues},
+                    Course{"offline own crash colleague", Course::colleagues},
                     Course{"offline along own colleague", Course::usersWithNotice},
                     Course{"offline along colleague own", Course::usersWithNotice},
                     Course{"offline along own colleague restart", Course::usersWithNotice},
@@ -190,29 +206,58 @@ TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChan
     EXPECT_TRUE(rig->isDirty());
 }
 
-TEST_F(SavedTogether, ASaveWithoutChangesIsNotTakenForTheWorkOfOthersWhenItArrives) {
-    auto* const store = CloudService::CloudFileStore::get();
-    store->stopUploadThreads();
-    activate(pin);
-    run("Dashboard.SaveCmd Again");
-    const auto sent = store->queuedFiles(pinId).at(0);
-    Store::Version arrived;
-    ASSERT_TRUE(
-        service.addVersion({.itemId = pinId, .file = sent.uploadPath, .requestId = sent.id}, arrived).isOk());
-    EXPECT_FALSE(waitFor([&] { return pin->isOvertaken(); }, 200));
-    store->startUploadThreads();
+TEST_F(SavedTogether, ASaveWithoutChangesIsNoNewsWhenItArrives) {
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    changeInPlace(pin);
+    const auto save = CloudService::CloudFileStore::get()->queuedFiles(rigId).at(0);
+    Store::DesignVersion version({.itemId = rigId, .file = save.uploadPath, .requestId = save.id});
+    Store::Version created;
+    ASSERT_TRUE(version.prepare().isOk());
+    ASSERT_TRUE(version.store(home, created).isOk());
+    EXPECT_TRUE(Presence::awaitNews().isOk());
+    EXPECT_FALSE(rig->isOvertaken()) << "the upload has not ended yet";
+    CloudService::CloudFileStore::get()->startUploadThreads();
     waitForUploads();
 }
 
-TEST_F(SavedTogether, OpeningADesignWhoseWaitingSaveHasNoChangesShowsWhatAColleagueHasSaved) {
+TEST_F(SavedTogether, AnEarlierAssemblyShowsTheComponentWhoseSaveWasNotNeeded) {
+    run("Store.Answers slow 60000 upload");
+    changeInPlace(pin);
+    run("Store.Colleague save Rig");
+    run("Store.Answers good");
+    waitForUploads();
+    const HString then = service.item(topId)->tipVersionId();
+    addBody(top, L"Rib", 2);
+    save(top);
+    const Document* const earlier = open(then);
+    const Document* const shown = root(earlier)->instances().at(0)->linkInfo()->toDocument();
+    EXPECT_EQ(ToHString(shown->url()), Store::versionId(rigId, 1));
+    EXPECT_THAT(EarlierVersions::versionsNotShown(*earlier), testing::IsEmpty());
+}
+
+/// How a design is needed whose last save still waits, but has no changes of its own.
+class NeededSavedAlong : public SavedTogether, public testing::WithParamInterface<const char*> {};
+
+TEST_P(NeededSavedAlong, ShowsWhatAColleagueHasSaved) {
     run("Store.Answers slow 1000 upload");
     changeInPlace(pin);
     closeAll();
     run("Store.Colleague save Rig");
-    const Document* const opened = open(rigId);
-    EXPECT_EQ(EarlierVersions::openVersion(*opened)->versionUrn, service.item(rigId)->tipVersionId());
-    EXPECT_FALSE(opened->isOvertaken());
+    const HString way = GetParam();
+    if (way == "inserted") {
+        newDesign(L"Kit");
+        run("Commands.Start VeltraImportCommand DashboardImportFile string::" + rigId);
+    }
+    const Document* const holder = way == "inserted" ? shown() : open(way == "opened" ? rigId : topId);
+    const Document* const needed =
+        way == "opened" ? holder : root(holder)->instances().at(0)->linkInfo()->toDocument();
+    EXPECT_EQ(EarlierVersions::openVersion(*needed)->versionUrn, service.item(rigId)->tipVersionId());
+    EXPECT_FALSE(needed->isOvertaken());
+    waitForUploads();
 }
+
+INSTANTIATE_TEST_SUITE_P(Uploads, NeededSavedAlong,
+                         testing::Values("opened", "inserted", "opened with its assembly"));
 
 TEST_F(SavedTogether, AChangedComponentIsStoredAlthoughItsLastSaveHadNoChangesOfItsOwn) {
     run("KuCommands.WorkOffline 1");
