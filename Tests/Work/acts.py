@@ -133,6 +133,7 @@ def close(w, answer, command="Document.Close"):
             w.do("Test.Dialog DoNotSaveButton click")
         if answer == "Save" and not design.versions:
             w.do(f"Test.Dialog editName {design.name}", "Test.Dialog SaveButton click")
+            pass_newer(w, w.changes(design))
             w.save(design, USUAL, closes=True)
         elif answer == "Save":
             text = description(w)
