@@ -1204,8 +1204,8 @@ TEST_F(Recovery, ABackupThatFailedIsNotTriedAgainWhileTheUserChangesTheDesign) {
     fs::remove_all(folder);
     FileUtil::writeFile(folder, "in the way");
     EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(rack));
-    fs::remove(folder);
     run("Commands.Start MoveCommand");
+    fs::remove(folder);  // not before, since the backup may be tried again until the command starts
     run("Commands.SetInput MoveX \"50 mm\"");
     waitFor([] { return false; }, 300);
     EXPECT_TRUE(autoSave->autoSaveFailingDocuments().contains(rack))
