@@ -745,7 +745,7 @@ def refused_meanwhile(w):
     w.offline = True
     insert_mark_into(w, part)
     copy = part.copy(f"D{w.number()}")
-    part.parts, part.done = part.saved, []
+    part.parts, part.done, part.next = part.saved, [], part.stored_next
     text = description(w)
     w.do("Commands.Start EndEditInPlaceCmd", f"Dashboard.SaveCmd {text}")
     assembly.store(text, w.number())
