@@ -132,10 +132,14 @@ void tellService(const std::vector<OpenDesign>& designs, std::set<HString> edite
 bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
     const HString open = ToHString(design.document->url());
     // A save that waits for its upload will be the latest version, unless it was only saved along with
-    // changed components. The upload leaves out such a save if others have saved meanwhile.
+    // changed components. The upload leaves out such a save if others have saved meanwhile. If not, the save
+    // is still in the queue for a moment after it has arrived.
+    const auto isLatest = [&](const CloudService::QueueItem& save) {
+        const auto arrived = service().version(save.id);
+        return CloudService::hasChanges(save) || (arrived && arrived->id == item.tipVersionId());
+    };
     return Store::isVersionId(open) && Store::numberOfVersion(open) < item.tipVersion &&
-           std::ranges::none_of(CloudFileStore::get()->queuedFiles(design.lineage),
-                                CloudService::hasChanges) &&
+           std::ranges::none_of(CloudFileStore::get()->queuedFiles(design.lineage), isLatest) &&
            !CloudService::showsVersion(*design.document, item.tipVersionId());
 }
 

@@ -204,6 +204,25 @@ TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChan
     EXPECT_TRUE(rig->isDirty());
 }
 
+TEST_F(SavedTogether, ASaveWithoutChangesDoesNotOvertakeTheUserWhileItArrives) {
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    changeInPlace(pin);
+    const CloudService::QueueItem save = store->queuedFiles(rigId).at(0);
+    ASSERT_FALSE(CloudService::hasChanges(save));
+    // The service has stored the version, and the program hasn't noted that yet.
+    Store::Version created;
+    const Status stored = service.addVersion(
+        {.itemId = rigId, .file = save.uploadPath, .shareFile = true, .requestId = save.id}, created);
+    ASSERT_TRUE(stored.isOk()) << stored.toString();
+    waitFor([&] { return rig->isOvertaken(); }, 300);
+    EXPECT_FALSE(rig->isOvertaken());
+    store->startUploadThreads();
+    waitForUploads();
+    EXPECT_EQ(service.item(rigId)->tipVersion, created.number);
+    EXPECT_FALSE(rig->isOvertaken());
+}
+
 TEST_F(SavedTogether, OpeningADesignWhoseWaitingSaveHasNoChangesShowsWhatAColleagueHasSaved) {
     run("Store.Answers slow 1000 upload");
     changeInPlace(pin);
