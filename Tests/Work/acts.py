@@ -871,9 +871,9 @@ def restart(w):
     w.restart()
 
 
-@act(1)
+@act(2)
 def another_computer(w):
-    """The user goes on where he has nothing but what is in the project."""
+    """The user goes on where he has only what is in the project, and perhaps former versions."""
     if w.offline:
         raise Impossible
     restart(w)
