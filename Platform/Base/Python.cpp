@@ -732,12 +732,16 @@ void PythonManager::runScript(std::string_view code, Status& status, const HStri
 }
 
 void PythonManager::end() {
-    // Python would also wait for the processes that scripts have started. These may outlive the program.
+    // Python would also wait for the processes that scripts have started. These may outlive the program,
+    // unless they are daemons.
     constexpr const char* code = R"(
 import atexit, sys
 if processes := sys.modules.get('multiprocessing.util'):
     atexit.unregister(processes._exit_function)
 atexit._run_exitfuncs()
+for each in processes.process.active_children() if processes else []:
+    if each.daemon:
+        each.terminate()
 )";
     Status ignored;
     if (Py_IsInitialized() && !watched)

@@ -42,12 +42,18 @@ TEST(Execute, counts_what_python_scripts_print_and_raise) {
         "import atexit, kvn, multiprocessing, os, time\natexit.register(print, 'the end')\n"
         "def outlive(program):\n    while os.getppid() == program: time.sleep(0.1)\n"
         "multiprocessing.Process(target=outlive, args=[os.getpid()]).start()\n"
+        "daemon = multiprocessing.Process(target=time.sleep, args=[600], daemon=True)\ndaemon.start()\n"
+        "print(daemon.pid, end='', file=open(__file__ + '.pid', 'w'))\n"
         "kvn.Scripts.OnClosing(lambda: print('goodbye'))\n"
         "print('so far')\nraise ValueError('no further')");
     const QString run = "KuCommands.RunScriptCmd " + QString::fromStdString(folder);
     const auto failed = Tests::execute({run + "/raises.py"});
     EXPECT_EQ(failed.status, 1);
     EXPECT_THAT(failed.output, HasSubstr("so far\ngoodbye\nthe end\n"));
+    const auto daemon = Ks::FileUtil::readTextFile(folder / "raises.py.pid");
+    ASSERT_TRUE(daemon);
+    Tests::waitUntil(
+        [&] { return Ks::FileUtil::readTextFile("/proc/" + *daemon + "/cmdline").value_or("").empty(); });
     EXPECT_EQ(QString::fromStdString(failed.errors).count("ValueError: no further"), 1) << failed.errors;
     EXPECT_THAT(Tests::execute({run + "/missing.py"}).errors, HasSubstr("missing.py can't be read"));
 

@@ -95,37 +95,74 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     EXPECT_THAT(recovered.output, HasSubstr("[Asset: Design, Document: Pin]"));
 }
 
-TEST(SafetyJourney, an_assembly_follows_a_recovered_design_with_configurations_that_a_backup_lacks) {
+QString at(const char* command, const char* argument, const char* name) {
+    return QString("Commands.Start %1 %2 \"item::CBNP:1:L=My First Project/%3\"")
+        .arg(command, argument, name);
+}
+QString open(const char* name) {
+    return at("CyclonOpenAttachmentCommand", "fileUri", name);
+}
+QString insert(const char* name) {
+    return at("VeltraImportCommand", "path", name);
+}
+
+struct LostConfigurations {
+    bool hasTable;  // whether the backup has the configured design with its first configuration
+    QStringList recovery;
+};
+class ABackupWithoutConfigurations : public testing::TestWithParam<LostConfigurations> {};
+
+TEST_P(ABackupWithoutConfigurations, is_no_reason_for_an_assembly_to_stop_following_them) {
     const fs::path data = Tests::newFolder(), service = data / "data/service";
     const fs::path backup = Tests::newFolder() / "service";
-    const auto at = [](const char* command, const char* argument, const char* name) {
-        return QString("Commands.Start %1 %2 \"item::CBNP:1:L=My First Project/%3\"")
-            .arg(command, argument, name);
-    };
-    const auto open = [&](const char* name) { return at("CyclonOpenAttachmentCommand", "fileUri", name); };
-    Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin",
-                    "Document.Create VeltraAssetType", at("VeltraImportCommand", "path", "Pin"),
-                    "Configurations.Add Short", "Configurations.Show Short Pin:1 off",
-                    "Dashboard.SaveCmd First Arm", "Document.Create VeltraAssetType",
-                    at("VeltraImportCommand", "path", "Arm"), "Dashboard.SaveCmd First Crane"},
-                   data);
+    const QString create = "Document.Create VeltraAssetType";
+    QStringList before{create,
+                       "Dashboard.SaveCmd First Bolt",
+                       create,
+                       "Dashboard.SaveCmd First Pin",
+                       create,
+                       insert("Pin"),
+                       "Dashboard.SaveCmd First Arm",
+                       create,
+                       insert("Arm"),
+                       "Dashboard.SaveCmd First Crane"};
+    const QStringList table{
+        open("Arm"),      "Configurations.Add Short", "Configurations.Show Short Pin:1 off",
+        "Test.Answer OK", "Dashboard.SaveCmd Second", "Store.Tree"};
+    QStringList after{open("Arm"),
+                      "Configurations.Add Long",
+                      "Configurations.Activate Long",
+                      "Dashboard.SaveCmd Third",
+                      "Store.Tree",
+                      open("Crane"),
+                      insert("Arm"),
+                      "Dashboard.SaveCmd Second"};
+    if (GetParam().hasTable)
+        before += table;
+    else
+        after = table + after;
+    Tests::execute(before, data);
     fs::copy(service, backup, fs::copy_options::recursive);
-    Tests::execute(
-        {open("Arm"), "Configurations.Add Long", "Configurations.Activate Long", "Dashboard.SaveCmd Second",
-         "Store.Tree", open("Crane"), at("VeltraImportCommand", "path", "Arm"), "Dashboard.SaveCmd Second"},
-        data);
+    Tests::execute(after, data);
     fs::remove_all(service);
     fs::copy(backup, service, fs::copy_options::recursive);
-    for (const char* design : {"Arm", "Crane"}) {
-        const auto saved =
-            Tests::execute({"Test.Answer Yes", open(design), "Dashboard.SaveCmd Recovered"}, data);
-        EXPECT_EQ(saved.status, 0) << saved.errors;
-    }
+
+    const auto saved = Tests::execute(GetParam().recovery + QStringList("Dashboard.SaveCmd Recovered"), data);
+    EXPECT_EQ(saved.status, 0) << saved.errors;
     fs::remove_all(data / "cloud");
+    Tests::execute({open("Arm"), insert("Bolt"), "Dashboard.SaveCmd Bolted"}, data);
     const auto crane = Tests::execute({open("Crane"), "Asset.List"}, data).output;
-    for (const char* row : {"Short", "Long"})
-        EXPECT_THAT(crane, HasSubstr("[Asset: Design, Document: " + std::string(row) + "]"));
+    for (const char* component : {"Short", "Long", "Bolt"})
+        EXPECT_THAT(crane, HasSubstr("[Asset: Design, Document: " + std::string(component) + "]"));
 }
+
+INSTANTIATE_TEST_SUITE_P(
+    SafetyJourney, ABackupWithoutConfigurations,
+    testing::Values(LostConfigurations{true, {"Test.Answer Yes", open("Crane")}},
+                    LostConfigurations{true,
+                                       {"Test.Answer Yes", open("Arm"), "Dashboard.SaveCmd Recovered",
+                                        "Test.Answer Yes", open("Crane")}},
+                    LostConfigurations{false, {"AutoSave.Recovery", "Document.Activate Crane"}}));
 
 TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_without_an_account) {
     const fs::path data = Tests::newFolder();

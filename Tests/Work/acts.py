@@ -381,10 +381,16 @@ def change_file(w):
         activate(w, w.active)
 
 
+def local_file(w):
+    if not w.files:
+        change_file(w)
+    return w.pick(w.files)
+
+
 @act(1)
 def assemble_files(w):
     """Puts a file of this computer and a changed copy of it into one assembly."""
-    file = w.pick(w.files)
+    file = local_file(w)
     name = w.number()
     copy, assembly = f"{w.folder}/{name}-copy.v3d", f"{w.folder}/{name}.v3d"
     w.marks += 1
@@ -406,9 +412,7 @@ def upload_next_version(w):
         raise Impossible
     design = w.pick([each for each in w.stored if each not in w.loaded() and each.growing and not each.is_configured
                      and not each.changed and not each.reserved])
-    if not w.files:
-        change_file(w)
-    file = w.pick(w.files)
+    file = local_file(w)
     w.do(f"Commands.Start UploadCommand path string::{file} reImport string::true dmsId {path(design)}")
     design.parts = {number: (Mark(mark), by) for number, (mark, by) in enumerate(w.files[file], 6)}
     design.next = 6 + len(design.parts)
@@ -548,9 +552,11 @@ def choose_version(w):
     if version < len(part.versions):
         chosen = Chosen(part, version)  # for all instances in this assembly
         w.change(design, {each: (chosen if what == part else what, by) for each, (what, by) in design.parts.items()})
-    elif part.is_overtaken:  # brings a colleague's version, which is a change of the assembly
+    elif part.is_overtaken:  # brings a colleague's version, which changes the assembly and ends what can be undone
         part.known = version
         w.change(design, dict(design.parts))
+        design.done = []
+        w.end_history(design)
     w.look()
 
 
@@ -759,7 +765,8 @@ def refused_meanwhile(w):
     assembly.edited_through = {(assembly, copy)}
     assembly.parts = {6: (copy, 0)}
     w.look()
-    colleague(w, "folderRole", part, "administrator")
+    colleague(w, "role", part, "administrator")
+    w.forget()
     save(w)
 
 

@@ -388,7 +388,7 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
     }
 
     setProject(file, folder->projectId);
-    file.lineageUrn = Store::newLineageId();
+    file.lineageUrn = arguments["lineage"].asHString(Store::newLineageId());
     file.assetType = arguments["CyclonAssetType"].asHString();
     file.description = arguments["CyclonItemDescription"].asHString(arguments["description"].asHString());
     file.openArguments = arguments.duplicate();

@@ -13,6 +13,7 @@
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -25,6 +26,8 @@
 #include "Platform/Data/Service/LocalServiceData.h"
 
 #include <boost/uuid/random_generator.hpp>
+
+#include <ranges>
 
 namespace Ks {
 
@@ -131,6 +134,8 @@ public:
         folders_.push_back({{}, folder->name, parent});
         for (const Item& item : service().items(id))
             addItem(item.tipVersionId(), own);
+        for (const CloudService::QueueItem& arriving : uploadsOfNewFiles(id))
+            withoutLastSave_.insert(ToHString(arriving.name));
         for (const Store::Folder& inner : service().folders(id))
             addFolder(inner.id, own);
     }
@@ -439,8 +444,10 @@ void tellWhatIsMissing(const std::set<HString>& designs) {
     if (designs.empty())
         return;
     IString names;
-    for (const HString& name : designs)
+    constexpr std::size_t mostTold = 10;
+    for (const HString& name : designs | std::views::take(mostTold))
         names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(name));
+    names += designs.size() > mostTold ? L", …" : L"";
     CloudFileStore::fireErrorMessage(
         text("CopiedWithoutLastSave",
              "Copied without the last changes, which have not reached the project yet:") +

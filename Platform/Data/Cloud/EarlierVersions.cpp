@@ -654,6 +654,10 @@ std::vector<HString> deletedComponents(const HString& versionUrn, const Store::C
     if (composition.isNewest())
         return {};
     auto versions = componentsIn(versionUrn, composition);
+    for (HString& version : versions) {
+        if (const HString lineage = Store::lineageOf(version); !composition.awaited(lineage).empty())
+            version = lineage;
+    }
     std::erase_if(versions, [](const HString& version) { return LocalService::get()->version(version); });
     return versions;
 }
@@ -861,6 +865,11 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     return chosen;
 }
 
+void endUndo(Document& design) {
+    design.transactionMgr()->trimUndo();
+    design.transactionMgr()->trimRedo();
+}
+
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
     const Closing closing(holder);
     const IString name = DesignStates::get()->shownName(link);
@@ -874,6 +883,8 @@ Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
         TransactionScope step(holder.transactionMgr(), text("ChooseVersion", "Choose Version"));
         holder.linkMgr()->addLink(chosen);
         step.commit();
+        if (!isPinned(link) && !isPinned(*chosen))
+            endUndo(holder);
         if (isEarlier(versionUrn))
             tellNotShown(versionsNotShown(*chosen->toDocument()));
     }

@@ -89,7 +89,8 @@ bool showsNewerComponents(const Document& document);
 /// Returns the versions of components with which an open design was saved, but in whose place it shows
 /// others. For a component that wasn't there at that time, this is its lineage.
 std::vector<HString> versionsNotShown(const Document& document);
-/// Returns the versions of components that a stored version would show, but that were deleted since.
+/// Returns the versions of components that a stored version would show, but that were deleted since, and the
+/// lineages of those whose save with it hasn't arrived.
 std::vector<HString> deletedComponents(const HString& versionUrn, const Store::Composition& composition);
 /// Tells the user that others are shown in the place of these versions. Can be called on any thread.
 void tellNotShown(const std::vector<HString>& versions);
@@ -146,8 +147,11 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except 
 /// null, with an error, if that isn't possible, and without one if the user has meanwhile closed the design.
 std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const HString& versionUrn,
                                  Status& status);
+/// Has to be called when the user has brought components of the design up to date. All designs follow the
+/// newest versions, so Undo can't bring the former ones back, and mustn't take back an earlier step instead.
+void endUndo(Document& design);
 /// Makes a design show another version of a component, as one step that can be undone. If this is the newest
-/// version, the link follows the newest version again.
+/// version, the link follows the newest version again. If it did so before, this is an update, see `endUndo`.
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn);
 
 }  // namespace Ks::EarlierVersions

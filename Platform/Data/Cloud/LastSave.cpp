@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -84,11 +85,19 @@ static bool renews(const QueueItem& item) {
     return isImport(item) && item.target == QueueItem::Target::newVersion;
 }
 
-/// Returns the designs whose newest work is a file. The user may have saved over others since.
-static std::set<HString> renewedByFiles() {
+/// Whether the upload will leave out a save of a closed design, since it has no changes and others have saved
+/// meanwhile. The newest work is theirs then.
+static bool isLeftOut(const QueueItem& save) {
+    const auto cached = CloudFileStore::get()->fileById(save.lineageUrn);
+    return cached && isNeedless(save, baseOf(save, cached->versionNumber)) &&
+           !openWorkingCopy(save.lineageUrn);
+}
+
+/// Returns the designs whose newest work is a file or by others. The user may have saved over files since.
+static std::set<HString> renewedElsewhere() {
     std::set<HString> renewed;
     for (const QueueItem& item : CloudFileStore::get()->getAllQueuedFiles()) {
-        if (renews(item))
+        if (renews(item) || isLeftOut(item))
             renewed.insert(item.lineageUrn);
         else
             renewed.erase(item.lineageUrn);
@@ -97,15 +106,17 @@ static std::set<HString> renewedByFiles() {
 }
 
 /// Returns a component of the stored design, at any depth, that is one of the `absent` designs; empty if
-/// there is none.
+/// there is none. Where the user has chosen a version, it isn't needed that a later one arrives.
 static HString componentAmong(const std::set<HString>& absent, const HString& lineage) {
     std::set<HString> seen{lineage};
     for (std::vector<HString> next{lineage}; !next.empty() && !absent.empty();) {
         const auto item = LocalService::get()->item(next.back());
         next.pop_back();
-        for (const auto& reference :
-             item ? LocalService::get()->references(item->tipVersionId()) : std::vector<Store::Reference>()) {
-            if (reference.kind != "XREF" || !seen.insert(reference.toItemId).second)
+        if (!item)
+            continue;
+        for (const auto& [reference, shown] : EarlierVersions::shownBy(item->tipVersionId(), {})) {
+            if (reference.kind != "XREF" || shown.reason == EarlierVersions::ShownDesign::chosen ||
+                !seen.insert(reference.toItemId).second)
                 continue;
             if (const HString saved = savedWith(reference.toItemId); absent.contains(saved))
                 return saved;
@@ -118,7 +129,7 @@ static HString componentAmong(const std::set<HString>& absent, const HString& li
 /// Returns a component of the stored design whose last save isn't in its project; empty if there is none.
 static HString componentOnItsWay(const HString& lineage) {
     const auto* const store = CloudFileStore::get();
-    std::set<HString> absent = renewedByFiles();
+    std::set<HString> absent = renewedElsewhere();
     for (const QueueItem& save : store->queuedSaves())
         absent.insert(save.lineageUrn);
     for (const CloudFile& cached : store->files()) {
@@ -133,9 +144,9 @@ bool isRenewedByFile(const HString& lineage) {
     return !waiting.empty() && renews(waiting.back());
 }
 
-void awaitFiles(const HString& urn, Status& status) {
+void awaitNewerWork(const HString& urn, Status& status) {
     const HString lineage = Store::lineageOf(urn);
-    std::set<HString> renewed = renewedByFiles();
+    std::set<HString> renewed = renewedElsewhere();
     while (status.isOk()) {
         const HString next = renewed.contains(lineage) ? lineage : componentAmong(renewed, lineage);
         if (next.empty())

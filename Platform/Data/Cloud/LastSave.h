@@ -37,9 +37,10 @@ LastSave lastSaveOf(const HString& urn);
 LastSave awaitLastSave(const HString& urn, Status& status);
 /// Whether the upload of a file will bring the design's next version, which no open design shows yet.
 bool isRenewedByFile(const HString& lineage);
-/// Waits up to ten seconds for each upload of a file that brings a new version of the design or of one of its
-/// components. Unlike saves, these can't be shown before.
-void awaitFiles(const HString& urn, Status& status);
+/// Waits up to ten seconds for each upload before whose end the design or one of its components can't be
+/// shown in its newest state: that of a file, or of a save without changes that is older than the work of
+/// others.
+void awaitNewerWork(const HString& urn, Status& status);
 /// Returns the open document of the design's working copy, which saves go to; null if it isn't open. Must be
 /// called on the user-interface thread, like the following functions.
 Document* openWorkingCopy(const HString& urn);

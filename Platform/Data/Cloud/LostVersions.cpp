@@ -93,6 +93,18 @@ AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& c
     return copy;
 }
 
+/// Returns the standard design that a lost configured one had converted, if the project has it again.
+HString convertedBy(const CloudFile& configured, const std::vector<CloudFile>& lost) {
+    HString standard = configured.openArguments["converts"].asHString();
+    for (const CloudFile& row : lost) {
+        if (row.parentFolderUrn == Store::configurationFolderId(configured.lineageUrn) &&
+            service().item(row.lineageUrn))
+            standard = row.lineageUrn;
+    }
+    const auto item = service().item(standard);
+    return item && !Store::isConfigurationFolder(item->folderId) ? standard : HString();
+}
+
 /// Replaces the cached file by the newest version. The file is linked, since that is fast and works on a full
 /// disk.
 Status replaceByNewest(FileCache& cache, const CloudFile& lost, const Store::Item& item) {
@@ -175,7 +187,8 @@ HString lineageOf(const AutoSavedFileInfo& copy) {
 /// program may have been killed before it removed the version from the cache.
 bool hasCopy(const CloudFile& cached) {
     HString content, other;
-    return std::ranges::any_of(AutoSaveController::get()->getAllRecoverFiles(), [&](const auto& copy) {
+    return std::ranges::any_of(AutoSaveController::get()->getAutoSavedFiles(), [&](const auto& entry) {
+        const AutoSavedFileInfo& copy = entry.second;
         return lineageOf(copy) == cached.lineageUrn && Store::hashFile(cached.localPath, content).isOk() &&
                Store::hashFile(toPath(copy.autoSavedFile), other).isOk() && content == other;
     });
@@ -186,7 +199,7 @@ bool hasCopy(const CloudFile& cached) {
 /// to find the unsaved changes of its components.
 void dropCopiesOfStored() {
     auto* const controller = AutoSaveController::get();
-    for (const AutoSavedFileInfo& copy : controller->getAllRecoverFiles()) {
+    for (const auto& [path, copy] : controller->getAutoSavedFiles()) {
         if (!copy.isLostVersion)
             continue;
         const fs::path file = toPath(copy.autoSavedFile);
@@ -262,6 +275,18 @@ HString knownVersion(const HString& versionUrn, const fs::path& work) {
     return version && version->created <= QFileInfo(work).lastModified().toMSecsSinceEpoch()
                ? versionUrn
                : versionBefore(work, Store::lineageOfVersion(versionUrn));
+}
+
+HString convertsAgain(const Document& recovered) {
+    if (!recovered.isRecoveredFile())
+        return {};
+    auto* const copies = AutoSaveController::get();
+    const AutoSavedFileInfo copy = copies->getAutoSavedFiles()[copies->getAutoSavedFile(&recovered)];
+    const auto standard = service().item(copy.converts);
+    return standard && knownVersion(standard->tipVersionId(), toPath(copy.autoSavedFile)) ==
+                           standard->tipVersionId()
+               ? standard->id
+               : HString();
 }
 
 /// Whether the service has lost a version that this work refers to.
@@ -368,9 +393,10 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
             continue;
         }
         const auto item = service().item(cached.lineageUrn);
-        const Status kept =
-            hasCopy(cached) ? Status()
-                            : keepForRecovery(cached.localPath, copyOf(cached, item.has_value(), context));
+        AutoSavedFileInfo copy = copyOf(cached, item.has_value(), context);
+        if (!item && cached.isWorkingCopy())
+            copy.converts = convertedBy(cached, lost);
+        const Status kept = hasCopy(cached) ? Status() : keepForRecovery(cached.localPath, std::move(copy));
         if (kept.isError()) {
             appLog(LogType::error, L"A lost version can't be kept apart: " + kept.toString());
             continue;

@@ -28,6 +28,10 @@ void offerFilesOfFormerAccounts(const HString& user);
 /// may be newer; then it is the first one. Empty if the design has no version.
 HString knownVersion(const HString& versionUrn, const std::filesystem::path& work);
 
+/// Returns the standard design that a recovered configured one converts again when it is saved, because its
+/// project has lost the conversion. Empty for any other design, and if the standard design has newer work.
+HString convertsAgain(const Document& recovered);
+
 /// Called when a design is opened, with its record if it is in the cache. The service may have lost versions
 /// to which the design refers, and other work may have got their numbers. Marks geometry of such versions as
 /// out of date. If the user has chosen them for components, tells him.

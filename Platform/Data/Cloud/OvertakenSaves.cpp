@@ -101,6 +101,13 @@ bool isNeedless(const QueueItem& save, const Status& refusal) {
              std::ranges::none_of(save.arguments["properties"]["shown"].children(), isMissing)));
 }
 
+void replaceByBase(const QueueItem& save, int base) {
+    Store::makeChange([&](Store::Change& change) {
+        change.db.run("INSERT OR IGNORE INTO requests VALUES(?, ?)", save.id,
+                      Store::versionId(save.lineageUrn, base));
+    });
+}
+
 Status convertToConfiguredDesign(const Store::Item& item) {
     if (item.extension != "v3d" || !item.subType.empty())
         return StatusCode::makeError(L"Only a standard design can be converted.");

@@ -43,6 +43,10 @@ bool isNeedless(const QueueItem& save, int base);
 /// for a design that has no changes of its own, unless it shows components that have not arrived either.
 bool isNeedless(const QueueItem& save, const Status& refusal);
 
+/// Called before a needless save leaves the queue. Assemblies that were saved together with it then show the
+/// version that it was made from, `base`, which differs from it only in its links.
+void replaceByBase(const QueueItem& save, int base);
+
 /// For `Store.Colleague convert`: converts a stored standard design to a configured design. The standard
 /// design becomes its first configuration.
 Status convertToConfiguredDesign(const Store::Item& item);

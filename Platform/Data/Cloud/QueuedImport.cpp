@@ -45,21 +45,30 @@ fs::path subfoldersOf(const QueueItem& item, std::size_t number) {
     return top.empty() || *own.begin() == ".." ? top : own;
 }
 
-/// Finds the folder below `parent` to which a path such as "Frame/Bolts" leads. Missing folders are created.
+/// Goes down from `folder` along a path such as "Frame/Bolts", as far as the folders exist. Returns the rest
+/// of the path.
+QStringList follow(const QString& path, HString& folder) {
+    QStringList names = path.split('/', Qt::SkipEmptyParts);
+    names.removeAll(".");
+    while (!names.empty()) {
+        const auto folders = LocalService::get()->folders(folder);
+        const auto known =
+            std::ranges::find(folders, Store::usualName(names.front().toStdString()), &Store::Folder::name);
+        if (known == folders.end())
+            break;
+        folder = known->id;
+        names.removeFirst();
+    }
+    return names;
+}
+
+/// Finds the folder below `parent` to which a path leads. Missing folders are created.
 Status findFolder(const QString& path, HString& parent) {
-    LocalService& service = *LocalService::get();
-    for (const QString& each : path.split('/', Qt::SkipEmptyParts)) {
-        if (each == ".")
-            continue;
-        const HString name = Store::usualName(each.toStdString());
-        const auto folders = service.folders(parent);
-        const auto known = std::ranges::find(folders, name, &Store::Folder::name);
-        if (known != folders.end()) {
-            parent = known->id;
-            continue;
-        }
+    for (const QString& missing : follow(path, parent)) {
         Store::Folder created;
-        if (const Status status = service.createFolder(parent, name, created); status.isError())
+        const Status status =
+            LocalService::get()->createFolder(parent, Store::usualName(missing.toStdString()), created);
+        if (status.isError())
             return status;
         parent = created.id;
     }
@@ -124,6 +133,12 @@ bool isReplaceable(const Store::Reference& part, const Store::Item& item) {
 }
 
 }  // namespace
+
+HString folderOf(const QueueItem& item) {
+    HString folder = item.parentFolderUrn;
+    follow(toQString(item.arguments["subfolders"].asHString()), folder);
+    return folder;
+}
 
 Status QueuedImport::prepare() {
     existing_ = LocalService::get()->item(item_.lineageUrn);

@@ -32,6 +32,10 @@ inline HString extensionOf(const std::filesystem::path& file) {
     return file.extension().string().erase(0, 1);
 }
 
+/// Returns the folder in which the file will arrive. If that doesn't exist yet, returns the one in which it
+/// will be created.
+HString folderOf(const QueueItem& item);
+
 /// Creates the items for an import: designs if the files can be converted, otherwise the unchanged files.
 class QueuedImport {
 public:

@@ -225,7 +225,20 @@ std::vector<Store::Recent> arrivingItems(const std::vector<CloudService::QueueIt
 
 std::vector<CloudService::QueueItem> uploadsOfNewFiles(const HString& folderId) {
     using CloudService::QueueItem;
-    auto uploads = CloudService::CloudFileStore::get()->queuedFilesInto(folderId);
+    const auto& store = *CloudService::CloudFileStore::get();
+    auto uploads = store.queuedFilesInto(folderId);
+    // Folders that the user has uploaded are below the one that he has chosen.
+    for (auto folder = LocalService::get()->folder(folderId); folder && !folder->parentId.empty();
+         folder = LocalService::get()->folder(folder->parentId))
+        std::ranges::move(store.queuedFilesInto(folder->parentId), std::back_inserter(uploads));
+    std::map<std::pair<HString, HString>, bool> places;
+    std::erase_if(uploads, [&](const QueueItem& upload) {
+        const auto [isHere, isNew] =
+            places.try_emplace({upload.parentFolderUrn, upload.arguments["subfolders"].asHString()});
+        if (isNew)
+            isHere->second = CloudService::folderOf(upload) == folderId;
+        return !isHere->second;
+    });
     std::set<HString> refused;
     for (const QueueItem& upload : uploads) {
         if (upload.state == QueueItem::State::failed)

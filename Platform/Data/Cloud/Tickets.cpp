@@ -7,6 +7,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -375,7 +376,7 @@ Status checkDeletion(const ItemsToDelete& items, bool isConfirmed) {
     const auto isUploading = [&](const CloudService::QueueItem& save) {
         return store.isLineageUploading(save.lineageUrn) &&
                (std::ranges::count(items.ids, save.lineageUrn) > 0 ||
-                isInside(save.parentFolderUrn, items.ids));
+                isInside(CloudService::folderOf(save), items.ids));
     };
     if (!isConfirmed && std::ranges::any_of(store.getAllQueuedFiles(), isUploading))
         return StatusCode::makeError(StringTable::getLocalizedString(

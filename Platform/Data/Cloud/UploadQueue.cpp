@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
@@ -408,6 +409,7 @@ void UploadQueue::left(const Entry& entry, bool isListed) {
 }
 
 void UploadQueue::drop(const Found& entry) {
+    replaceByBase(entry->item, baseOf(entry->item));
     {
         std::lock_guard lock(mutex_);
         QueuedFiles::remove(entry->item);

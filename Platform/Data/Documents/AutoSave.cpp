@@ -31,6 +31,11 @@ namespace fs = std::filesystem;
 
 namespace Ks {
 
+bool AutoSavedFileInfo::isLostConfigurationOf(const HString& design) const {
+    return isLostVersion && !lineageID.empty() && !design.empty() &&
+           Store::designOfConfigurations(docFolderUrn) == design;
+}
+
 AutoSaveEventSource* AutoSaveEventSource::get() {
     static auto* instance = new AutoSaveEventSource;
     return instance;
@@ -78,6 +83,7 @@ Status write(const Record& record) {
     node["saved"] = info.wasSaved;
     node["lostVersion"] = info.isLostVersion;
     node["unchanged"] = info.isUnchanged;
+    node["converts"] = info.converts;
     node["reference"] = record.isReference;
     node["base"] = record.base;
     return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
@@ -113,7 +119,8 @@ Record read(const fs::path& copy) {
              .wasOffered = node["offered"].asBool(),
              .wasSaved = node["saved"].asBool(),
              .isLostVersion = node["lostVersion"].asBool(),
-             .isUnchanged = node["unchanged"].asBool()},
+             .isUnchanged = node["unchanged"].asBool(),
+             .converts = node["converts"].asHString()},
             node["reference"].asBool(),
             node["base"].asHString()};
 }
@@ -185,10 +192,17 @@ public:
     /// the save to the upload queue. If that has failed, the save is still unsaved work, and gets a new copy
     /// within a minute.
     void documentSaved(DocumentEvent& event) override {
-        if (event.status().isOk())
-            controller_->forget(event.document());
-        else
+        if (event.status().isError()) {
             controller_->minutes_ = AutoSaveOptionsGroup::get()->crashRecoveryTime();
+            return;
+        }
+        const bool hadCopy = !controller_->getAutoSavedFile(event.document()).empty();
+        controller_->forget(event.document());
+        // The save stores the configurations again, too.
+        for (const auto& [file, copy] : hadCopy ? controller_->getAutoSavedFiles() : Copies()) {
+            if (copy.isLostConfigurationOf(ToHString(event.document()->lineageId())))
+                removeCopy(file);
+        }
     }
     void documentClosed(DocumentEvent& event) override {
         if (controller_->remoteTermination())
@@ -199,6 +213,7 @@ public:
     }
 
 private:
+    using Copies = std::map<IString, AutoSavedFileInfo>;
     AutoSaveController* const controller_;
 };
 
@@ -486,12 +501,19 @@ std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles() const {
         if (!record.isReference && !isOwn(record.info.autoSavedFile))
             waiting.insert(record.info.contextFolderName);
     }
+    std::set<HString> designs;
+    for (const Record& record : records)
+        designs.insert(record.info.lineageID);
+    const auto comesWithTable = [&](const AutoSavedFileInfo& copy) {
+        const HString design = Store::designOfConfigurations(copy.docFolderUrn);
+        return copy.isLostConfigurationOf(design) && designs.contains(design);
+    };
     std::vector<AutoSavedFileInfo> files;
     for (Record& record : records) {
         // The copy of a component is listed by itself only when there is no copy of a design that would bring
         // it back.
         const bool comesWithDesign = record.isReference && waiting.contains(record.info.contextFolderName);
-        if (!comesWithDesign && !isOwn(record.info.autoSavedFile))
+        if (!comesWithDesign && !comesWithTable(record.info) && !isOwn(record.info.autoSavedFile))
             files.push_back(std::move(record.info));
     }
     std::sort(files.begin(), files.end(), [](const AutoSavedFileInfo& a, const AutoSavedFileInfo& b) {

@@ -30,6 +30,12 @@ struct AutoSavedFileInfo {
     bool isLostVersion = false;
     /// Whether the design itself had no changes, but components that were changed inside it.
     bool isUnchanged = false;
+    /// For a configured design that its project has lost: the standard design that it had converted, and
+    /// which the project has again.
+    HString converts;
+
+    /// Whether this is a configuration that the project has lost, and `design` its configured design.
+    bool isLostConfigurationOf(const HString& design) const;
 };
 
 class AutoSaveEvent : public Event {

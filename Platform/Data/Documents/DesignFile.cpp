@@ -240,11 +240,14 @@ fs::path linkedFile(const json& link, const fs::path& design) {
     const fs::path named = textOf(link, "path"), fromHere = textOf(link, "pathFromHere");
     const fs::path file = (design.parent_path() / fromHere).lexically_normal();
     std::error_code ignored;
-    Status unreadable;
-    const bool isThere = !fromHere.empty() && file != named && fs::is_regular_file(file, ignored) &&
-                         DesignFile::readManifest(ToIString(file), unreadable)["lineageId"].asHString() ==
-                             textOf(link, "lineageId");
-    return isThere ? file : named;
+    if (fromHere.empty() || file == named || !fs::is_regular_file(file, ignored))
+        return named;
+    // Another design may have replaced the file before it was copied or moved.
+    const HString lineage = DesignFile::readLineage(ToIString(file));
+    return lineage == textOf(link, "lineageId") || !fs::exists(named, ignored) ||
+                   lineage == DesignFile::readLineage(ToIString(named))
+               ? file
+               : named;
 }
 
 std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object, const IString& design) {
@@ -700,6 +703,11 @@ HString DesignFile::readPart(const IString& path, const HString& part, Status& s
 
 JSONNode DesignFile::readManifest(const IString& path, Status& status) {
     return JSONNode(readPart(path, "manifest.json", status));
+}
+
+HString DesignFile::readLineage(const IString& path) {
+    Status unreadable;
+    return readManifest(path, unreadable)["lineageId"].asHString();
 }
 
 HString DesignFile::readProperties(const IString& path, Status& status) {

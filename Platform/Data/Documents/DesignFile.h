@@ -54,6 +54,8 @@ public:
     // Read parts of a file without opening the design. The properties are the values that
     // `Document::setCustomFlag` has stored, as JSON.
     static JSONNode readManifest(const IString& path, Status& status);
+    /// Empty if the file can't be read.
+    static HString readLineage(const IString& path);
     static HString readProperties(const IString& path, Status& status);
     static std::vector<std::shared_ptr<LinkInfo>> readLinks(const IString& path);
     /// The part number of a component, by its persistent identifier; empty when it has none.

@@ -52,8 +52,12 @@ Document* LinkInfo::toDocument() const {
 void LinkInfo::resolveToDocument(Document* document) {
     document_ = document;
     status(document ? resolved : missing);
-    if (document)
-        resolvedToPath(document->path());
+    if (!document)
+        return;
+    resolvedToPath(document->path());
+    // A file of this computer can be replaced by another design. The link follows it.
+    if (Utility::isPlainFile(*document))
+        lineageId(document->lineageId());
 }
 
 std::shared_ptr<LinkInfo> LinkMgr::linkInfo(const IString& name) const {
@@ -257,7 +261,7 @@ void LinkMgr::removeWithComponents(const std::set<IString>& names) {
         removeLink(name);
 }
 
-/// The file of a link: its own path, or else a file beside the document that has the link.
+/// The file of a link: its own path, or else the same design beside the document that has the link.
 static fs::path fileOf(const LinkInfo& link) {
     if (link.toPath().empty())
         return {};
@@ -272,7 +276,8 @@ static fs::path fileOf(const LinkInfo& link) {
          {named, holder.parent_path() / named, holder.parent_path() / named.filename()}) {
         const fs::path file = candidate.lexically_normal();
         if (file.is_absolute() && fs::is_regular_file(file, ignored) &&
-            (!isInProject || FileUtil::isBelow(file, cache)))
+            (!isInProject || FileUtil::isBelow(file, cache)) &&
+            (candidate == named || DesignFile::readLineage(ToIString(file)) == ToHString(link.lineageId())))
             return file;
     }
     return {};

@@ -132,8 +132,8 @@ void tellService(const std::vector<OpenDesign>& designs, std::set<HString> edite
 bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
     const HString open = ToHString(design.document->url());
     // A save that waits for its upload will be the latest version, unless it was only saved along with
-    // changed components. The upload leaves out such a save if others have saved meanwhile. If not, the save
-    // is still in the queue for a moment after it has arrived.
+    // changed components. The upload leaves out such a save if others have saved meanwhile. Shortly before
+    // its end, an upload has already brought the latest version.
     const auto isLatest = [&](const CloudService::QueueItem& save) {
         const auto arrived = service().version(save.id);
         return CloudService::hasChanges(save) || (arrived && arrived->id == item.tipVersionId());

@@ -65,6 +65,10 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
     const auto state = Ks::DesignStates::get()->ask(Ks::Store::lineageOf(urn));
     if (state.isInTrash() && !store->isOffline())
         return refuse(state.reason());
+    if (!Ks::LinkUtility::isVersionURI(urn))
+        Ks::CloudService::awaitNewerWork(urn, status);
+    if (status.isError())
+        return {};
     std::filesystem::path path;
     Ks::Status why;
     // The progress window tells the user that the command is running, so that he doesn't start it again.

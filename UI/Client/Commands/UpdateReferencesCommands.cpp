@@ -206,7 +206,7 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
         updated->lineageUrn(link->lineageUrn());
         updated->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute,
                                 link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute));
-        // Otherwise Undo would first take back changes in the former component, which nobody sees any more.
+        // The user's changes are in the separate design now.
         if (former && former->openedForReference() && Ks::LinkUsers::linksTo(former.get()).empty())
             former->close();
     }
@@ -310,14 +310,22 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     bool anyNews = !kept->isReadOnly() && !Ks::LinkedDesigns::outOfDateLinks(*kept, evenUncertain).empty();
     // A design that is just being opened has the newest available components already.
     Ks::Status outcome;
-    if (!isOpening)
-        anyNews |= showNewestComponents(*kept, outcome);
+    bool areReplaced = false;
+    if (!isOpening) {
+        const auto shown = Ks::EarlierVersions::shownNow(*kept);
+        if (showNewestComponents(*kept, outcome)) {
+            anyNews = true;
+            areReplaced = Ks::EarlierVersions::shownNow(*kept) != shown;
+        }
+    }
     // If the user has closed the design meanwhile, he needs no messages about it.
     if (!hasTab(kept.get()))
         return;
     status += outcome;
     if (!kept->isReadOnly() && !Ks::LongWork::wasCancelled(status))
         status += Ks::LinkedDesigns::update(*kept, evenUncertain);
+    if (areReplaced)
+        Ks::EarlierVersions::endUndo(*kept);
     if (isOpening || status.isError() || !hasTab(kept.get()))
         return;
     const auto left = Ks::NewerWork::all(*kept);

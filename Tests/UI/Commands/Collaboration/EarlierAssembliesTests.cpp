@@ -290,6 +290,9 @@ TEST_F(EarlierAssemblies, LoseTheNameAndSayWhyIfTheSaveOfAComponentIsCancelled) 
     EXPECT_EQ(state(open(saved)), "1/1");
     Application::get()->runPending();
     EXPECT_THAT(told.text, testing::EndsWith("Pin")) << "it was saved with another one";
+    EXPECT_THAT(EarlierVersions::deletedComponents(saved, Store::Composition::savedIn(saved)),
+                testing::ElementsAre(item("Pin", home).id))
+        << "a copy must say it too";
 }
 
 TEST_F(EarlierAssemblies, ShowAComponentThatArrivesBeforeTheyAreSaved) {

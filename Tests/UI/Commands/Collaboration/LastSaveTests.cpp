@@ -186,6 +186,12 @@ TEST_F(LastWork, OnAComponentIsNeededForAVersionOfItsAssembly) {
         const HString number = std::to_string(state);
         Document* const pin = design("Pin" + number);
         const HString rack = ToHString(design("Rack" + number, {pin})->lineageId());
+        Document* const old = design("Old Rack" + number, {pin});
+        for (const auto& [name, link] : old->linkMgr()->allLinkInfos()) {
+            if (link->lineageId() == pin->lineageId())
+                EarlierVersions::pin(*link, Store::versionId(ToHString(pin->lineageId()), 1));
+        }
+        const HString withChosenVersion = save(old);
         addBody(pin, L"Second", 2);
         activate(pin);
         store->stopUploadThreads();
@@ -198,6 +204,7 @@ TEST_F(LastWork, OnAComponentIsNeededForAVersionOfItsAssembly) {
         const HString inDataPanel = checkNamed(rack, "Commands.Start CreateVersionCommand" + naming(rack));
         for (const HString& reason : {onHomeTab, inDataPanel})
             EXPECT_THAT(reason, ContainsRegex("^Pin.*(" + HString(reasons[state]) + ")"));
+        EXPECT_EQ(CloudService::whatProjectLacks(withChosenVersion), L"");
         cleanUp();
     }
 }

@@ -786,6 +786,74 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     EXPECT_EQ(insertedBodies(assembly), 2);
 }
 
+TEST_F(Versions, UndoTakesBackAChangeOfAComponentsVersionOrNothingAtAll) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    const HString stand = ToHString(design("Stand", {bracket})->lineageId());
+    Document* assembly = nullptr;
+    const auto start = [](const HString& command) {
+        return [command] {
+            selectInserted();
+            run("Commands.Start " + command);
+        };
+    };
+    const HString newest = "newest", former = "the one before", none = "no step";
+    const struct {
+        HString name;
+        std::function<void()> act;
+        /// Which version the assembly shows then, and after Undo.
+        HString shown, undone;
+    } cases[]{
+        {"Update References", start("XRefsBUComputeCmd"), newest, none},
+        {"Get Latest", start("GetLatestComponentCommand"), newest, none},
+        {"Choose Version, the newest", [&] { choose(tip()); }, newest, none},
+        {"Choose Version, an earlier one", [] { choose(2); }, urn(2), former},
+        {"Replace Component", start("ReplaceComponentCommand path string::" + pin), Store::versionId(pin, 1),
+         former},
+        {"another assembly updates it",
+         [&] {
+             open(stand);
+             waitUntil([&] { return shownVersion(assembly) == urn(tip()); });
+             activate(assembly);
+         },
+         newest, newest},
+    };
+    for (const auto& [name, act, shown, undone] : cases) {
+        SCOPED_TRACE(name);
+        const auto expected = [&](const HString& version) {
+            return version == newest ? urn(tip()) : version == former ? urn(tip() - 1) : version;
+        };
+        closeAll();
+        assembly = open(frame);
+        const int before = bodies(assembly);
+        addBody(assembly, L"Earlier step", 2);
+        run("Store.Colleague save Bracket");
+        waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
+        act();
+        EXPECT_EQ(shownVersion(assembly), expected(shown));
+        EXPECT_EQ(isOffered(L"UndoCommand"), undone != none);
+        const bool isOwnStep = shown != undone && undone != none;
+        if (undone != none) {
+            run("Commands.Start UndoCommand");
+            EXPECT_EQ(shownVersion(assembly), expected(undone));
+            EXPECT_EQ(bodies(assembly), before + isOwnStep);
+            run("Commands.Start RedoCommand");
+        }
+        EXPECT_EQ(shownVersion(assembly), expected(shown));
+        EXPECT_EQ(bodies(assembly), before + 1);
+        save(assembly);
+        closeAll();
+        assembly = open(frame);
+        EXPECT_EQ(shownVersion(assembly), expected(shown));
+        if (shown == urn(2))
+            choose(tip());
+        else if (shown != newest)
+            start("ReplaceComponentCommand path string::" + lineage)();
+        if (assembly->isDirty())
+            save(assembly);
+    }
+}
+
 TEST_F(Versions, AComponentStaysOutdatedWhenItsTabIsClosedWithoutSaving) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     closeAll();
@@ -842,8 +910,10 @@ TEST_F(Versions, UpdateReferencesReachesTheComponentsOfComponents) {
         return shownFrame;
     };
     const Document* const inner = saveAsColleague();
+    run("KuCommands.AddNamedViewCmd");
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(shownVersion(inner), urn(6));
+    EXPECT_FALSE(isOffered(L"UndoCommand")) << "it would take back the view and not the update";
     saveAsColleague();
     const Document* const other = open(stand);
     waitUntil([&] { return shownVersion(other) == urn(7); });

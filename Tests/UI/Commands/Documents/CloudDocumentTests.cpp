@@ -427,6 +427,8 @@ TEST_F(CloudDocuments, are_saved_and_opened_again_by_a_recording) {
             EXPECT_EQ(result.code, 0) << Ks::ToHString(result.message);
         }
     };
+    // An upload that is still on its way would bring the design back from the trash.
+    Tests::waitUntil([&] { return versions(former).size() == 3; });
     for (const std::function<void()>& repeat :
          {std::function<void()>(replay), std::function<void()>(runLines)}) {
         current()->close();

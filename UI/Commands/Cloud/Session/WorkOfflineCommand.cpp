@@ -1,4 +1,5 @@
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Option.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -112,6 +113,8 @@ private:
         if (!waitFor([&] { return OnlineStatusController::get()->onlineState() == wanted; },
                      patienceForSwitch))
             return fail(L"Online/offline state switch timeout, check AppLog for OnlineStatus");
+        // The choice also holds after the next start if the program is killed now.
+        Ks::OptionMgr::get()->save();
         for (QWidget* widget : QApplication::topLevelWidgets()) {
             if (widget->isVisible() && widget->objectName() == "actionMenu")
                 widget->close();

@@ -458,7 +458,8 @@ Ks::IString QTCopyDocumentDialog::whyIncomplete(bool components, bool drawings) 
     if ((components || !m_drawings.generated) && !m_components.box->isEnabled() && !hasNoComponents)
         reasons << m_components.icon->toolTip();
     if (drawings && !summary.drawings.empty())
-        reasons << m_drawings.icon->toolTip() << m_drawingsRow.icon->toolTip();
+        reasons << m_drawings.icon->toolTip() << m_drawingsRow.icon->toolTip()
+                << m_inaccessibleRow.icon->toolTip();
     reasons.removeAll({});
     return Ks::ToIString(reasons.join("\n").toStdString());
 }

@@ -18,7 +18,6 @@
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/LastSave.h"
-#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -184,23 +183,10 @@ void tellCancelled(const AttachmentOpening& opening) {
     tracker.cancelWorkflow(opening.uri);
 }
 
-/// Whether the upload will leave out the design's waiting saves, since they have no changes and others have
-/// saved meanwhile. The newest work is theirs then.
-bool waitsNeedlessly(const AttachmentOpening& opening) {
-    const auto cached = CloudFileStore::get()->fileById(opening.itemId);
-    const auto waiting = CloudFileStore::get()->queuedFiles(opening.itemId);
-    return cached && !waiting.empty() && std::ranges::all_of(waiting, [&](const auto& save) {
-               return Ks::CloudService::isNeedless(save,
-                                                   Ks::CloudService::baseOf(save, cached->versionNumber));
-           });
-}
-
 /// Downloads the design. Returns false when that wasn't possible, with the reason in `status`.
 bool fetch(AttachmentOpening& opening, const Ks::LongWork::Series& progress) {
     const OpenDocumentUtil::OpeningSession session;
     const Ks::OperationInterrupter interrupter;
-    if (!opening.earlier && !Ks::CloudService::openWorkingCopy(opening.itemId) && waitsNeedlessly(opening))
-        Ks::CloudService::awaitLastSave(opening.itemId, opening.status);
     const auto code =
         Ks::Utility::openWithRGEnabled() ? opening.prepareForOpenWithRG() : opening.prepareForLegacyOpen();
     if (!session.goesOn(opening.status))
@@ -657,7 +643,7 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
     auto& tracker = Ks::Analytics::getWorkflowTracker(WorkflowKind::open);
     tracker.start(lineageUri);
     if (!loadOffline && !Ks::LinkUtility::isVersionURI(lineageUri))
-        Ks::CloudService::awaitFiles(Ks::ToHString(lineageUri), status);
+        Ks::CloudService::awaitNewerWork(Ks::ToHString(lineageUri), status);
     if (status.isError())
         return nullptr;
     const CloudFileStore::FilesOpening guard;

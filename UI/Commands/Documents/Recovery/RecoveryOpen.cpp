@@ -8,10 +8,12 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -71,6 +73,20 @@ void checkAndPrepareRGForRecoveryOpen(const Ks::IString& recoveryFile, OpenDocum
         params.relationshipGraph = graph;
 }
 
+/// Downloads what the copy shows and its original doesn't, since the cache may have been deleted.
+void fetchInserted(const Ks::IString& recoveryFile) {
+    if (!Ks::CloudBrowser::Browser::get()->isOnline())
+        return;
+    for (const auto& link : Ks::LinkMgr::readLinksFromDisk(recoveryFile)) {
+        const Ks::HString lineage = Ks::ToHString(link->lineageUrn());
+        const auto file = Ks::CloudService::CloudFileStore::get()->fileById(lineage);
+        std::error_code ignored;
+        if (link->linkType() == Ks::LinkInfo::reference && !lineage.empty() &&
+            !(file && std::filesystem::exists(file->localPath, ignored)))
+            Ks::RelationshipGraphMgr::get()->create(lineage, {});
+    }
+}
+
 bool isInCache(const Ks::IString& path) {
     return Ks::FileUtil::isBelow(Ks::toPath(path), Ks::CloudService::CloudFileStore::get()->cacheDirectory());
 }
@@ -90,7 +106,7 @@ std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
     if (exact || !file || file->lineageUrn.empty())
         return exact;
     return find([&](const auto& copy) {
-        return copy.lineageID == file->lineageUrn &&
+        return (copy.lineageID == file->lineageUrn || copy.converts == file->lineageUrn) &&
                (copy.oriSourceFile.empty() || isInCache(copy.oriSourceFile));
     });
 }
@@ -282,10 +298,102 @@ bool isLeft(const Ks::AutoSavedFileInfo& copy) {
     return std::ranges::count(left, copy.autoSavedFile, &Ks::AutoSavedFileInfo::autoSavedFile) > 0;
 }
 
+/// Returns the configured designs without which this copy can't show all of its components, since the project
+/// has lost their configurations.
+std::set<Ks::HString> missingTables(const Ks::AutoSavedFileInfo& design) {
+    const auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles();
+    std::set<Ks::HString> tables;
+    std::set<Ks::IString> seen;
+    for (std::vector<Ks::IString> next{design.autoSavedFile}; !next.empty();) {
+        const auto links = Ks::LinkMgr::readLinksFromDisk(next.back());
+        next.pop_back();
+        for (const auto& link : links) {
+            const auto shown = std::ranges::find_if(copies, [&](const auto& entry) {
+                return Ks::ToIString(entry.second.lineageID) == link->lineageId();
+            });
+            if (link->keepsGeometry() || shown == copies.end() || !seen.insert(shown->first).second)
+                continue;
+            const Ks::AutoSavedFileInfo& copy = shown->second;
+            const Ks::HString table = Ks::Store::designOfConfigurations(copy.docFolderUrn);
+            const auto item = Ks::LocalService::get()->item(copy.lineageID);
+            if (copy.isLostConfigurationOf(table) &&
+                !(item && Ks::Store::isConfigurationFolder(item->folderId)))
+                tables.insert(table);
+            next.push_back(shown->first);
+        }
+    }
+    return tables;
+}
+
+/// Whether the user lets a configured design be saved in which he has changed something since it was opened.
+bool maySave(const Ks::Document* table, const Ks::AutoSavedFileInfo& design) {
+    Ku::MessageBox box;
+    box.title(localizedString("SaveConfigurationsFirstTitle", "Save the configured design first"));
+    box.text(localizedString("SaveConfigurationsFirst",
+                             "<b>%1%</b> shows configurations of <b>%2%</b> that its project lacks. Save %2% "
+                             "with your changes, so that they exist again?",
+                             Ks::Strings::sanitizeName(design.fileName),
+                             Ku::Commands::Utils::shownName(table)));
+    box.icon(Ku::MessageBox::informationIcon);
+    const int save = box.addButton(localizedString("Save", "Save"), true);
+    box.addButton(Ku::MessageBox::cancel);
+    return box.show() == save;
+}
+
+/// A design that its project has lost gets its former place there. If that isn't possible, the user is asked.
+bool saveInFormerPlace(Ks::Document* design, Ks::Status& status) {
+    using Ku::Commands::Utils::DocumentUtils;
+    DocumentUtils::SaveOptions options{.description = DocumentUtils::defaultDescription,
+                                       .fileName = design->documentName(),
+                                       .parentFolder = Ks::ToHString(design->parentFolderUrn()),
+                                       .dialogs = false};
+    Ks::Status first;
+    auto result = DocumentUtils::saveDocument(design, first, options);
+    if (result == Ks::IDocMgmtHandler::saveFailed) {
+        options.dialogs = true;
+        result = DocumentUtils::saveDocument(design, status, options);
+    } else {
+        status += first;
+    }
+    return result == Ks::IDocMgmtHandler::done;
+}
+
+/// Configurations are stored with their configured design. So if the project has lost some that this copy
+/// shows, recovers and saves that design first. If there is no copy of it, or the user can't save it, they
+/// become designs of their own.
+bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
+    for (const Ks::HString& lineage : missingTables(design)) {
+        const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles();
+        const auto copy = std::ranges::find(copies, lineage, &Ks::AutoSavedFileInfo::lineageID);
+        Ks::Document* table = Ks::CloudService::openWorkingCopy(lineage);
+        if (!table && copy == copies.end())
+            continue;
+        if (!table)
+            table = openRecoveryFile(*copy, status);
+        if (!table)
+            return false;
+        if (Ks::Utility::isDocumentSavable(table) != Ks::Utility::UnsavableReason::none)
+            continue;
+        if (table->transactionMgr()->canUndo() && !maySave(table, design))
+            return false;
+        if (table->isDirty() && !saveInFormerPlace(table, status))
+            return false;
+        if (const auto save = Ks::CloudService::awaitLastSave(lineage, status); !save.isInProject()) {
+            const Ks::IString text = localizedString(
+                "ConfigurationsOnTheirWay", "%1% can be recovered when %2% is in its project. %3%",
+                design.fileName, Ks::DesignStates::get()->shownName(*table), save.reason());
+            Ku::MessageBox::warning(Ks::Strings::sanitizeName(text));
+            status.addError(text, "CANCELLED");
+            status.reported(true);
+            return false;
+        }
+    }
+    return true;
+}
+
 /// Returns the copies that were made together with this one, and makes sure that the original files of the
 /// components exist. They may have left the cache since, and without them the changes would have no place.
-/// If the project lacks saves of configurations, the stored versions are used, since configurations change
-/// only with their configured design.
+/// Configurations change only with their configured design, so for those the stored version is used.
 Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFileInfo& design) {
     auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles(design.contextFolderName);
     copies.erase(design.autoSavedFile);
@@ -297,8 +405,11 @@ Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFile
             Ks::RelationshipGraphMgr::get()->create(item->id, {});
         return isConfiguration;
     });
-    for (auto& [file, copy] : copies)
+    for (auto& [file, copy] : copies) {
         copy.oriSourceFile = originalOf(copy);
+        if (Ks::Store::isConfigurationFolder(copy.docFolderUrn))
+            copy.docFolderUrn = design.docFolderUrn;
+    }
     return copies;
 }
 
@@ -321,9 +432,17 @@ std::vector<Ks::StrongRef<Ks::Document>> openOriginals(
 /// Opens the copy in place of its original.
 Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params, Ks::Status& status) {
     const OpeningSession session;
+    if (!putTablesBack(copy, status)) {
+        if (!Ks::LongWork::wasCancelled(status))
+            status += Ks::LongWork::cancelled();
+        return nullptr;
+    }
     // Done before the checks below, since the user can open or delete the copy during the downloads.
     checkAndPrepareRGForRecoveryOpen(copy.autoSavedFile, params);
     auto components = copiesOfComponents(copy);
+    fetchInserted(copy.autoSavedFile);
+    for (const auto& [file, component] : components)
+        fetchInserted(file);
     if (!isLeft(copy))
         return nullptr;
     for (const auto& open : openOriginals(params.filePath, components)) {
@@ -402,7 +521,8 @@ bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* st
     std::set<Ks::IString> opened;
     for (const Ks::AutoSavedFileInfo& copy : copies) {
         const Ks::IString design = designOf(copy);
-        if (opened.contains(design))
+        // A configured design may have been recovered with an assembly that shows it.
+        if (opened.contains(design) || !isLeft(copy))
             continue;
         Ks::Status outcome;
         if (openRecoveryFile(copy, outcome))
@@ -446,8 +566,13 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
     // place of that version, and the requested one stays as it is.
     OpenDocumentParams own = params;
     own.readOnly = false;
-    if (const Ks::IString original = originalOf(*copy); !original.empty())
+    if (const Ks::IString original = originalOf(*copy); !original.empty()) {
         own.filePath = original;
+    } else if (!copy->converts.empty()) {
+        own.filePath.clear();
+        own.displayName = copy->fileName;
+        own.isCloud = false;
+    }
     if (!session.goesOn(status))
         return nullptr;
     Ks::Document* const document = recover(*copy, own, status);

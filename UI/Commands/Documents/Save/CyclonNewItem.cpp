@@ -8,12 +8,14 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/ProductData.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Client/Framework/CommandTranscript.h"
@@ -311,6 +313,16 @@ static void takePlaceOf(Ks::Document* document, const Ks::CloudService::CloudFil
     DocumentUtils::updateLinks(document);
 }
 
+/// A recovered design that its project has lost becomes the same item again, since other designs refer to it.
+static void keepIdentity(const Ks::Document& recovered, Ks::JSONNode& arguments) {
+    const Ks::HString lineage = Ks::ToHString(recovered.lineageId());
+    if (lineage.empty() || Ks::LocalService::get()->item(lineage) || CloudFileStore::get()->fileById(lineage))
+        return;
+    arguments["lineage"] = lineage;
+    if (const Ks::HString standard = Ks::CloudService::convertsAgain(recovered); !standard.empty())
+        arguments["converts"] = standard;
+}
+
 bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesystem::path& localPath,
                                          Ks::Document*& document, std::shared_ptr<Ks::NWReqInfo> requestInfo,
                                          Ks::Status& status) {
@@ -339,8 +351,11 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
     // Chooses a project if a script has left out both the project and the folder.
     if (projectId.empty() && parentFolder.empty())
         projectId = Ks::CloudBrowser::projectForNewFiles();
-    localPath = store->createItem(documentType, itemName, Ks::ToHString(parentFolder), projectId,
-                                  itemArguments(context), requestInfo, status);
+    Ks::JSONNode arguments = itemArguments(context);
+    if (document && document->isRecoveredFile() && !isSet(context, Args::isSaveAs()))
+        keepIdentity(*document, arguments);
+    localPath = store->createItem(documentType, itemName, Ks::ToHString(parentFolder), projectId, arguments,
+                                  requestInfo, status);
     const auto record = localPath.empty() ? nullptr : store->fileByPath(localPath);
     if (!record) {
         if (status.isOk())

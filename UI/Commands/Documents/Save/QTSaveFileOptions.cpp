@@ -6,8 +6,10 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentType.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Dialogs/Preference.h"
@@ -324,16 +326,22 @@ QString QTSaveFileOptions::nameProblem() const {
     return {};
 }
 
-/// Whether another design in the folder has this name. Files of other programs can have the name of an
+/// Whether another design in the folder has this name. A configured design takes the name of the standard one
+/// that it converts. Files of other programs can have the name of an
 /// existing file, since they become its next version.
 bool QTSaveFileOptions::isNameTaken() const {
     const FolderPath place = selectedPath();
     if (m_comboType || place.empty())
         return false;
-    const Ks::DocumentType* type = m_question.document ? m_question.document->documentType() : nullptr;
+    const Ks::Document* const design = m_question.document;
+    const Ks::IString name = getEditedName().trimmed().toStdWString();
+    const auto converted =
+        design ? Ks::LocalService::get()->item(Ks::CloudService::convertsAgain(*design)) : std::nullopt;
+    if (converted && converted->folderId == place.back()->id() && converted->name == Ks::ToHString(name))
+        return false;
+    const Ks::DocumentType* type = design ? design->documentType() : nullptr;
     return Ks::CloudService::CloudFileStore::get()->isNameTaken(
-        place.back()->id(), getEditedName().trimmed().toStdWString(),
-        type ? Ks::ToHString(type->extension().substr(1)) : "v3d");
+        place.back()->id(), name, type ? Ks::ToHString(type->extension().substr(1)) : "v3d");
 }
 
 QString QTSaveFileOptions::localFolderProblem() const {

@@ -219,6 +219,7 @@ TEST_F(Session, AServiceThatTheProgramCanDoWithoutDoesNotKeepItOffline) {
 
 TEST_F(Session, TheWishToWorkOfflineOutlastsOtherReasons) {
     Tests::run(L"KuCommands.WorkOffline 1");
+    Ks::OptionMgr::get()->load();  // as the next start does, even after a crash
     Tests::run(L"Service.Cable out");
     finishTasks();
     Tests::run(L"Service.Cable in");

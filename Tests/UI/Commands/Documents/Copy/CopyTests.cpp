@@ -238,9 +238,9 @@ TEST_F(Copies, SayWhatIsReusedOutOfDateAndOutOfReach) {
             Store::versionId(top, 2), CloudBrowser::Transcript::Object::version))) +
         " /includeExternalComponents /includeDrawings /okButton");
     Tests::waitUntil([] { return !notices().empty(); });
-    EXPECT_THAT(notices(),
-                AllOf(HasSubstr("contains 1 unresolved components"), HasSubstr("Old &lt;sheet&gt;"),
-                      testing::Not(HasSubstr("New sheet")), testing::Not(HasSubstr("Computing"))));
+    EXPECT_THAT(notices(), AllOf(HasSubstr("contains 1 unresolved components"),
+                                 HasSubstr("Old &lt;sheet&gt;"), HasSubstr("inaccessible document"),
+                                 testing::Not(HasSubstr("New sheet")), testing::Not(HasSubstr("Computing"))));
 }
 
 TEST_F(Copies, StopAtTheLimits) {

@@ -926,17 +926,22 @@ TEST_F(Recovery, QuestionsNameTheComponentsWhoseChangesWouldBeDeletedToo) {
 }
 
 TEST_F(Recovery, BringsBackTheChangesOfAComponentThatHasLeftTheCache) {
+    const auto insert = [](Document* part, Document* into) {
+        query<Comp::ComponentAssetAdapter>(into->activeAsset()->adapter())->insert(part, root(into), {});
+        part->close();
+    };
     Document* const pin = design("Pin");
     const HString id = ToHString(pin->lineageId());
     Document* const holder = newDesign(L"Holder");
-    query<Comp::ComponentAssetAdapter>(holder->activeAsset()->adapter())->insert(pin, root(holder), {});
-    pin->close();
+    insert(pin, holder);
     PartNumbers::set(*componentOf(holder), L"P-2");
+    insert(design("Nut"), componentOf(holder));
     componentOf(holder)->markDirty(true);
     crash(holder);
     Tests::clearCache();
     run("AutoSave.Recovery");
     ASSERT_TRUE(shown());
+    EXPECT_TRUE(componentOf(componentOf(shown()))) << "The nut, which the stored pin lacks, is missing.";
     run("Dashboard.SaveCmd Saved Holder");
     waitForUploads();
     EXPECT_EQ(partNumber(service.item(id)->tipVersionId()), "P-2");

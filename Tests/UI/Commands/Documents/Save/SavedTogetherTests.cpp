@@ -5,8 +5,10 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Platform/Data/Session/Presence.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -204,34 +206,58 @@ TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChan
     EXPECT_TRUE(rig->isDirty());
 }
 
-TEST_F(SavedTogether, ASaveWithoutChangesDoesNotOvertakeTheUserWhileItArrives) {
-    auto* const store = CloudService::CloudFileStore::get();
-    store->stopUploadThreads();
+TEST_F(SavedTogether, ASaveWithoutChangesIsNoNewsWhenItArrives) {
+    CloudService::CloudFileStore::get()->stopUploadThreads();
     changeInPlace(pin);
-    const CloudService::QueueItem save = store->queuedFiles(rigId).at(0);
-    ASSERT_FALSE(CloudService::hasChanges(save));
-    // The service has stored the version, and the program hasn't noted that yet.
+    const auto save = CloudService::CloudFileStore::get()->queuedFiles(rigId).at(0);
+    Store::DesignVersion version({.itemId = rigId, .file = save.uploadPath, .requestId = save.id});
     Store::Version created;
-    const Status stored = service.addVersion(
-        {.itemId = rigId, .file = save.uploadPath, .shareFile = true, .requestId = save.id}, created);
-    ASSERT_TRUE(stored.isOk()) << stored.toString();
-    waitFor([&] { return rig->isOvertaken(); }, 300);
-    EXPECT_FALSE(rig->isOvertaken());
-    store->startUploadThreads();
+    ASSERT_TRUE(version.prepare().isOk());
+    ASSERT_TRUE(version.store(home, created).isOk());
+    EXPECT_TRUE(Presence::awaitNews().isOk());
+    EXPECT_FALSE(rig->isOvertaken()) << "the upload has not ended yet";
+    CloudService::CloudFileStore::get()->startUploadThreads();
     waitForUploads();
-    EXPECT_EQ(service.item(rigId)->tipVersion, created.number);
-    EXPECT_FALSE(rig->isOvertaken());
 }
 
-TEST_F(SavedTogether, OpeningADesignWhoseWaitingSaveHasNoChangesShowsWhatAColleagueHasSaved) {
+TEST_F(SavedTogether, AnEarlierAssemblyShowsTheComponentWhoseSaveWasNotNeeded) {
+    run("Store.Answers slow 60000 upload");
+    changeInPlace(pin);
+    run("Store.Colleague save Rig");
+    run("Store.Answers good");
+    waitForUploads();
+    const HString then = service.item(topId)->tipVersionId();
+    addBody(top, L"Rib", 2);
+    save(top);
+    const Document* const earlier = open(then);
+    const Document* const shown = root(earlier)->instances().at(0)->linkInfo()->toDocument();
+    EXPECT_EQ(ToHString(shown->url()), Store::versionId(rigId, 1));
+    EXPECT_THAT(EarlierVersions::versionsNotShown(*earlier), testing::IsEmpty());
+}
+
+/// How a design is needed whose last save still waits, but has no changes of its own.
+class NeededSavedAlong : public SavedTogether, public testing::WithParamInterface<const char*> {};
+
+TEST_P(NeededSavedAlong, ShowsWhatAColleagueHasSaved) {
     run("Store.Answers slow 1000 upload");
     changeInPlace(pin);
     closeAll();
     run("Store.Colleague save Rig");
-    const Document* const opened = open(rigId);
-    EXPECT_EQ(EarlierVersions::openVersion(*opened)->versionUrn, service.item(rigId)->tipVersionId());
-    EXPECT_FALSE(opened->isOvertaken());
+    const HString way = GetParam();
+    if (way == "inserted") {
+        newDesign(L"Kit");
+        run("Commands.Start VeltraImportCommand DashboardImportFile string::" + rigId);
+    }
+    const Document* const holder = way == "inserted" ? shown() : open(way == "opened" ? rigId : topId);
+    const Document* const needed =
+        way == "opened" ? holder : root(holder)->instances().at(0)->linkInfo()->toDocument();
+    EXPECT_EQ(EarlierVersions::openVersion(*needed)->versionUrn, service.item(rigId)->tipVersionId());
+    EXPECT_FALSE(needed->isOvertaken());
+    waitForUploads();
 }
+
+INSTANTIATE_TEST_SUITE_P(Uploads, NeededSavedAlong,
+                         testing::Values("opened", "inserted", "opened with its assembly"));
 
 TEST_F(SavedTogether, AChangedComponentIsStoredAlthoughItsLastSaveHadNoChangesOfItsOwn) {
     run("KuCommands.WorkOffline 1");

@@ -246,6 +246,25 @@ TEST_F(DocumentScripts, ChangeOnlyTheFilesOfACopiedFolder) {
                 run(L"Document.SaveAs " + quoted("saved elsewhere"));
         }
     }
+
+    // Another design takes the part's place before the folder is copied and moved.
+    run(L"Document.CloseAll");
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.Save " + quoted("original/parts/pin"));
+    run(L"Document.CloseAll");
+    const auto second = folder / "second", moved = folder / "moved";
+    fs::copy(original, second, fs::copy_options::recursive);
+    run(L"Document.Open " + quoted("second/rig.v3d"));
+    EXPECT_TRUE(Ks::DocumentMgr::get()->document(Ks::ToIString(second / "parts/pin.v3d")));
+    run(L"Document.CloseAll");
+    fs::remove_all(original);
+    fs::rename(second, moved);
+    run(L"Document.Open " + quoted("moved/rig.v3d"));
+    EXPECT_TRUE(Ks::DocumentMgr::get()->document(Ks::ToIString(moved / "parts/pin.v3d")));
+    run(L"Document.CloseAll");
+    // A missing part isn't replaced by another design that has its name, but lies elsewhere.
+    fs::rename(moved / "parts/pin.v3d", moved / "pin.v3d");
+    EXPECT_EQ(tryRun(L"Document.Open " + quoted("moved/rig.v3d")).code, 1);
 }
 
 TEST_F(DocumentScripts, ReadDesignsWithoutShowingThem) {

@@ -1,9 +1,12 @@
+#include "Platform/Base/Base64.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -469,7 +472,7 @@ TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) 
     EXPECT_EQ(item("Wedge (2)", copy).tipVersion, 1);
 }
 
-TEST_F(Upload, ANewVersionOnItsWayIsAwaitedByThoseWhoOpenTheDesignAndNotUndoneUnasked) {
+TEST_F(Upload, ANewVersionOnItsWayIsAwaitedByThoseWhoNeedTheDesignAndNotUndoneUnasked) {
     const std::vector<Path> wedge{sample("Wedge.stl")};
     service.answers("slow", 300, "upload");
     EXPECT_TRUE(start(wedge).isOk());
@@ -485,22 +488,27 @@ TEST_F(Upload, ANewVersionOnItsWayIsAwaitedByThoseWhoOpenTheDesignAndNotUndoneUn
     renew();
     EXPECT_EQ(versionOf(open(id)), 2);
     closeAll();
+    newDesign(L"Kit");
+    renew();
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + id);
+    EXPECT_EQ(versionOf(root(shown())->instances().at(0)->linkInfo()->toDocument()), 3);
+    closeAll();
     renew();
     Document* const part = root(open(holder))->instances().at(0)->linkInfo()->toDocument();
-    EXPECT_EQ(versionOf(part), 3);
+    EXPECT_EQ(versionOf(part), 4);
 
     addBody(part, L"Rib", 2);
     renew();
     EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Mine").message), HasSubstr("Wedge was not saved"));
     waitForUploads();
-    EXPECT_EQ(service.item(id)->tipVersion, 4);
+    EXPECT_EQ(service.item(id)->tipVersion, 5);
 
     closeAll();
     run("Store.Colleague lock Wedge");
     renew();
     EXPECT_FALSE(open(id)) << "the user must know that his last file isn't in it";
     run("Test.Answer \"Open Previous\"");
-    EXPECT_EQ(versionOf(open(id)), 4);
+    EXPECT_EQ(versionOf(open(id)), 5);
     run("Store.Colleague unlock Wedge");
     waitForUploads();
 }
@@ -557,6 +565,29 @@ TEST_F(Upload, KeepsTheFoldersThatTheUserAdds) {
     ASSERT_EQ(service.folders(frame[0].id).size(), 2u);
     for (const Store::Folder& inner : service.folders(frame[0].id))
         EXPECT_THAT(names(inner.id), ElementsAre("Bolt", "Bolt (2)")) << inner.name;
+
+    // While files are on their way, they are listed in their own folder, and a copy says that it lacks them.
+    run("Store.Answers slow 60000 upload");
+    click({L"uploadButton"});
+    ASSERT_TRUE(start({local / "Frame"}, {{"append", "true"}}).isOk());
+    EXPECT_EQ(CloudBrowser::uploadsOfNewFiles(inbox.id).size(), 0u);
+    EXPECT_EQ(CloudBrowser::uploadsOfNewFiles(frame[0].id).size(), 1u);
+    struct : CloudFileStoreEventSite {
+        void errorMessage(CloudFileStoreErrorEvent& event) override { told = event.message; }
+        IString told;
+    } messages;
+    CloudFileStoreEventSource::get()->subscribe(&messages);
+    const auto place = CloudBrowser::Browser::get()->getCachedFolderById(home)->mergedProjectJson();
+    EXPECT_TRUE(CloudBrowser::Browser::get()
+                    ->doCopyMove(false, R"([{"id": ")" + frame[0].id + R"("}])", place.toIString())
+                    .isOk());
+    Tests::waitUntil([&] { return !messages.told.empty(); });
+    EXPECT_THAT(ToHString(messages.told), HasSubstr("Bolt, Frame"));
+    const HString deletion = Base64::toBase64(R"({"items": [{"id": ")" + frame[0].id + R"("}]})");
+    EXPECT_THAT(ToHString(attempt("CloudBrowser.Workflow delete_items B64:ARGS=" + deletion).message),
+                HasSubstr("still being uploaded"));
+    run("Store.Answers good");
+    waitForUploads();
 }
 
 TEST_F(Upload, QueuesAllFilesOrNone) {
@@ -753,22 +784,8 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     EXPECT_EQ(stored("Arm.prt"), "two");
 }
 
-TEST_F(Upload, WhatIsOnItsWayIsNotReplacedWithoutAQuestionAndSaysWhyItDoesNotOpenYet) {
-    const HString id = ToHString(design("Block")->lineageId());
-    closeAll();
-    CloudService::CloudFileStore::get()->stopUploadThreads();
-    ASSERT_TRUE(start({sample("Wedge.stl")}, {{"reImport", "true"}, {"dmsId", id}}).isOk());
-    run("Test.Answer \"Open Previous\"");
-    Document* const block = open(id);
-    for (const char* description : {"First", "Second"}) {
-        addBody(block, L"Pin", 2);
-        if (description == std::string("First")) {
-            EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd First").message), HasSubstr("was not saved"));
-            run("Test.Answer \"Save As Latest\"");
-        }
-        run(HString("Dashboard.SaveCmd ") + description);
-    }
-
+TEST_F(Upload, ANewFileOnItsWaySaysWhyItDoesNotOpenYet) {
+    run("Store.Answers slow 60000 upload");
     ASSERT_TRUE(start({file("Plan.pdf")}).isOk());
     Ku::CommandContext context(Ku::CommandContext::programCode);
     context.addArgument(
@@ -776,14 +793,8 @@ TEST_F(Upload, WhatIsOnItsWayIsNotReplacedWithoutAQuestionAndSaysWhyItDoesNotOpe
     EXPECT_THAT(
         ToHString(Ku::Commands::CommandRun(L"CyclonOpenAttachmentCommand", context).status().toString()),
         HasSubstr("still on its way"));
-
-    CloudService::CloudFileStore::get()->startUploadThreads();
+    run("Store.Answers good");
     waitForUploads();
-    std::vector<HString> descriptions;
-    for (const Store::Version& version : service.versions(id))
-        descriptions.push_back(version.description);
-    EXPECT_THAT(descriptions,
-                testing::UnorderedElementsAre("Saved", "Imported from Wedge.stl", "First", "Second"));
 }
 
 TEST_F(Upload, AddInsTakeFilesOverAndAddOptions) {
