@@ -752,7 +752,7 @@ def refused_meanwhile(w):
     w.offline = True
     insert_mark_into(w, part)
     copy = part.copy(f"D{w.number()}")
-    part.parts, part.done = part.saved, []
+    part.parts, part.done, part.next = part.saved, [], part.stored_next
     text = description(w)
     w.do("Commands.Start EndEditInPlaceCmd", f"Dashboard.SaveCmd {text}")
     assembly.store(text, w.number())
@@ -879,9 +879,9 @@ def restart(w):
     w.restart()
 
 
-@act(1)
+@act(2)
 def another_computer(w):
-    """The user goes on where he has nothing but what is in the project."""
+    """The user goes on where he has only what is in the project, and perhaps former versions."""
     if w.offline:
         raise Impossible
     restart(w)

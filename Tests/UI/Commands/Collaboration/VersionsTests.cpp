@@ -1705,6 +1705,8 @@ TEST_F(Versions, AChosenVersionEndsEditInPlace) {
     EXPECT_TRUE(EarlierVersions::show(*assembly, *inserted(assembly)->linkInfo(), urn(2)).isOk());
     EXPECT_FALSE(EIPMgr::get()->isEditInPlaceSessionActive(assembly))
         << "an earlier version can't be changed, so editing in place must end";
+    EXPECT_THAT(ToHString(attempt("Commands.Start EditInPlaceCmd").message),
+                testing::HasSubstr("There are newer changes to it"));
     run("Commands.Start UndoCommand");
     EXPECT_EQ(insertedBodies(assembly), 5);
 
