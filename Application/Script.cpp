@@ -71,6 +71,10 @@ void Script::nextWhenReady() {
                     return Ks::OfflineFileCache::get()->offlineStatus() != Ks::OfflineFileCache::undecided;
                 },
                 patience);
+        // The first line must not fail because of what the uploads of an earlier run ask.
+        if (line_ == startUp)
+            Ks::waitUnlessClosing([] { return !Ks::CloudService::CloudFileStore::get()->isUploading(); },
+                                  patience);
         if (!Ks::Application::get()->isExiting())
             next();
     });

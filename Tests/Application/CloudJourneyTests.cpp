@@ -124,8 +124,14 @@ TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) 
     run(change + refuse + answer + QStringList{"KuCommands.WorkOffline 0"});
     EXPECT_FALSE(lineage(run({"Store.Tree"}), "Longer").isEmpty());
 
-    // The next start asks again, before the first line.
+    // The next start asks again, before the first line, which runs even if nobody answers.
     run({"Store.Colleague role Bolt administrator", "Store.Colleague rename Longer Former"});
     Tests::execute(change + refuse + QStringList{"KuCommands.WorkOffline 0"}, data);
-    EXPECT_FALSE(lineage(run(answer + QStringList{"Store.Tree"}), "Longer").isEmpty());
+    const auto other =
+        Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Other"}, data);
+    EXPECT_EQ(other.status, 1);
+    EXPECT_THAT(other.errors, HasSubstr("Start-up: Nobody has answered"));
+    const QString answered = run(answer + QStringList{"Store.Tree"});
+    EXPECT_FALSE(lineage(answered, "Longer").isEmpty());
+    EXPECT_FALSE(lineage(answered, "Other").isEmpty());
 }
