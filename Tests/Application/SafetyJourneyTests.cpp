@@ -93,11 +93,16 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
 
     fs::remove_all(service);
     fs::copy(backup, service, fs::copy_options::recursive);
-    const auto recovered = Tests::execute({"AutoSave.Recovery", "Asset.List"}, data);
+    const auto recovered = Tests::execute(
+        {"AutoSave.Recovery", "Asset.List", "Document.Activate Holder", "Dashboard.SaveCmd Recovered Holder",
+         "Document.Activate Sheet", "Dashboard.SaveCmd Recovered Sheet", "Document.DumpOODReferences"},
+        data);
     EXPECT_THAT(recovered.errors, HasSubstr("Pin v1"));
     EXPECT_THAT(recovered.output, HasSubstr("[Asset: Design, Document: Pin]"));
     // Saving the drawing doesn't save the holder, so the holder needs a tab of its own.
     EXPECT_THAT(recovered.output, testing::ContainsRegex("Document name: Holder, [^\n]*\\[Visible\\]"));
+    // The new first version of the holder can differ from the lost one that the drawing shows.
+    EXPECT_THAT(recovered.output, HasSubstr("[Sheet >> Holder]"));
 }
 
 QString at(const char* command, const char* argument, const char* name) {
