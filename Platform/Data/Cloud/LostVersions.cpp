@@ -270,11 +270,15 @@ void offerFilesOfFormerAccounts(const HString& user) {
         tell(names);
 }
 
-HString knownVersion(const HString& versionUrn, const fs::path& work) {
+/// Whether the service has a version to which this work refers. If the version is newer than the work, it
+/// only has the number of a lost one.
+static bool isKnown(const HString& versionUrn, const fs::path& work) {
     const auto version = service().version(versionUrn);
-    return version && version->created <= QFileInfo(work).lastModified().toMSecsSinceEpoch()
-               ? versionUrn
-               : versionBefore(work, Store::lineageOfVersion(versionUrn));
+    return version && version->created <= QFileInfo(work).lastModified().toMSecsSinceEpoch();
+}
+
+HString knownVersion(const HString& versionUrn, const fs::path& work) {
+    return isKnown(versionUrn, work) ? versionUrn : versionBefore(work, Store::lineageOfVersion(versionUrn));
 }
 
 HString convertsAgain(const Document& recovered) {
@@ -291,10 +295,7 @@ HString convertsAgain(const Document& recovered) {
 
 /// Whether the service has lost a version that this work refers to.
 static bool isLost(const HString& version, const fs::path& work) {
-    if (!Store::isVersionId(version))
-        return false;
-    const HString known = knownVersion(version, work);
-    return !known.empty() && known != version;
+    return Store::isVersionId(version) && !isKnown(version, work);
 }
 
 /// The key of a cached design whose save had not arrived when the service lost versions to which it refers.

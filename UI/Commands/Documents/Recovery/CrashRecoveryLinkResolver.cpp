@@ -81,6 +81,9 @@ CrashRecoveryLinkResolver::CrashRecoveryLinkResolver(Copies copies) : copies_(st
 }
 
 bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) {
+    // The source of a drawing or derived component isn't saved with it, so it is recovered by itself.
+    if (link->keepsGeometry())
+        return false;
     const AutoSavedFileInfo* newest = nullptr;
     for (const auto& [file, each] : copies_) {
         if (ToIString(each.lineageID) == link->lineageId() &&
