@@ -441,11 +441,15 @@ def replace(w):
     design = change(w, lambda each: each.parts)
     number = w.pick(design.parts)
     what = design.parts[number][0]
+    same = None if isinstance(what, Chosen) else getattr(what, "source", None)
     part = w.pick([each for each in w.insertable
-                   if each not in (design, what, getattr(what, "source", None)) and not each.contains(design)])
+                   if each not in (design, what, same) and not each.contains(design)])
     w.do(f"Selections.Set {number}", f"Commands.Start ReplaceComponentCommand path {path(part)}")
     load_newest(w, part)
-    w.insert(design, part, number)
+    if part == getattr(what, "source", None):  # all instances in this assembly follow the newest version again
+        w.change(design, {each: (part if shown == what else shown, by) for each, (shown, by) in design.parts.items()})
+    else:
+        w.insert(design, part, number)
 
 
 @act(3)

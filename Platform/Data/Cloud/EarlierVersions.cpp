@@ -17,6 +17,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <boost/format.hpp>
@@ -870,11 +871,6 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     return chosen;
 }
 
-void endUndo(Document& design) {
-    design.transactionMgr()->trimUndo();
-    design.transactionMgr()->trimRedo();
-}
-
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
     const Closing closing(holder);
     const IString name = DesignStates::get()->shownName(link);
@@ -889,7 +885,7 @@ Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
         holder.linkMgr()->addLink(chosen);
         step.commit();
         if (!isPinned(link) && !isPinned(*chosen))
-            endUndo(holder);
+            StepOrder::end(holder);
         if (isEarlier(versionUrn))
             tellNotShown(versionsNotShown(*chosen->toDocument()));
     }

@@ -10,6 +10,8 @@
 #include "Platform/Data/Documents/SavedView.h"
 #include "Platform/Data/Documents/StepOrder.h"
 
+#include <functional>
+
 namespace Ks {
 
 namespace {
@@ -24,7 +26,10 @@ struct Step : Transaction {
     bool isEdit = false;
     /// What undoes the step if it is no edit.
     ViewState view;
+    /// Inside which design the user has made the step by editing in place.
     PassiveRef<Document> place;
+    /// Whether the tab of its own design no longer reaches the step.
+    bool isEnded = false;
 };
 
 /// The transaction that holds all steps. It knows after which step the design was saved.
@@ -221,19 +226,29 @@ bool TransactionMgr::redo(int steps) {
     return true;
 }
 
+/// Calls the function for all steps of a design that can be undone or redone.
+static void forSteps(const Document& design, const std::function<void(Step&)>& function) {
+    const Transaction& history = *design.transactionMgr()->sessionTransaction();
+    for (const Changes* const steps : {&history.doneChanges(), &history.undoneChanges()}) {
+        for (const auto& step : *steps)
+            function(static_cast<Step&>(*step->transaction()));
+    }
+}
+
+/// What was edited in place inside the design can then be undone only in the tabs of its components.
+static void leaveToComponents(const Document& design) {
+    for (const Document* const document : DocumentMgr::get()->openDocuments()) {
+        forSteps(*document, [&](Step& step) {
+            if (step.place.get() == &design)
+                step.place = nullptr;
+        });
+    }
+}
+
 void TransactionMgr::trimUndo() {
     History::of(this).forgetSaved();
     session_->done_.clear();
-    // Only the tabs of the components can now undo what was edited in place inside this design.
-    for (const Document* const document : DocumentMgr::get()->openDocuments()) {
-        const Transaction& history = *document->transactionMgr()->sessionTransaction();
-        for (const Changes* const steps : {&history.doneChanges(), &history.undoneChanges()}) {
-            for (const auto& step : *steps) {
-                if (auto& place = static_cast<Step&>(*step->transaction()).place; place.get() == document_)
-                    place = nullptr;
-            }
-        }
-    }
+    leaveToComponents(*document_);
 }
 
 void TransactionMgr::trimRedo() {
@@ -408,8 +423,14 @@ Document& StepOrder::documentOf(const Transaction& step) {
     return static_cast<const History*>(step.parent())->document();
 }
 
-const Document* StepOrder::placeOf(const Transaction& step) {
-    return static_cast<const Step&>(step).place.get();
+bool StepOrder::isReachedFrom(const Document& design, const Transaction& step) {
+    const auto& known = static_cast<const Step&>(step);
+    return known.place.get() == &design || (&documentOf(step) == &design && !known.isEnded);
+}
+
+void StepOrder::end(const Document& design) {
+    leaveToComponents(design);
+    forSteps(design, [](Step& step) { step.isEnded = true; });
 }
 
 bool StepOrder::areOfView(const Document& document) {

@@ -205,7 +205,7 @@ std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session,
     const auto take = [&](const Ks::Document* document, const auto& changes, bool areWanted) {
         for (const auto& change : changes) {
             Ks::Transaction* const step = change->transaction();
-            if (document != shown && Ks::StepOrder::placeOf(*step) != shown)
+            if (!Ks::StepOrder::isReachedFrom(*shown, *step))
                 continue;
             last = std::max(last, step->id());
             if (areWanted && step->isCommitted() && step->type() == Ks::Change::ordinary &&

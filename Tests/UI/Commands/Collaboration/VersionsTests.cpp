@@ -677,8 +677,15 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     EXPECT_TRUE(inserted(assembly)->linkInfo()->toDocument()->isReadOnly());
     EXPECT_EQ(insertedBodies(open(other)), 6);
 
-    run("Store.Colleague save Bracket");
     activate(assembly);
+    selectInserted();
+    run("Commands.Start ReplaceComponentCommand path string::" + lineage);
+    EXPECT_EQ(shownVersion(assembly), urn(6)) << "the user has replaced the earlier version by the design";
+    EXPECT_FALSE(EarlierVersions::isPinned(*inserted(assembly)->linkInfo()));
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(shownVersion(assembly), urn(2));
+
+    run("Store.Colleague save Bracket");
     choose(7);
     EXPECT_EQ(inserted(assembly)->linkInfo()->toDocument()->url(), ToIString(urn(7)));
     EXPECT_FALSE(EarlierVersions::isPinned(*inserted(assembly)->linkInfo()));
@@ -928,12 +935,20 @@ TEST_F(Versions, UpdateReferencesReachesTheComponentsOfComponents) {
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(shownVersion(inner), urn(6));
     EXPECT_FALSE(isOffered(L"UndoCommand")) << "it would take back the view and not the update";
+    selectInserted();
+    run("Commands.Start MoveCommand");
+    run("Commands.SetInput MoveX 30");
+    saveAsColleague();
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(shownVersion(inner), urn(7));
+    run("Commands.Start CancelCommand");
+    EXPECT_EQ(inserted(assembly)->transform().origin().x, 0) << "a running command can still be cancelled";
     saveAsColleague();
     const Document* const other = open(stand);
-    waitUntil([&] { return shownVersion(other) == urn(7); });
-    EXPECT_EQ(shownVersion(other), urn(7))
+    waitUntil([&] { return shownVersion(other) == urn(8); });
+    EXPECT_EQ(shownVersion(other), urn(8))
         << "an open design with an older version must not prevent the update";
-    EXPECT_EQ(shownVersion(inner), urn(7));
+    EXPECT_EQ(shownVersion(inner), urn(8));
 }
 
 TEST_F(Versions, UpdateReferencesDownloadsAllComponentsTogether) {
