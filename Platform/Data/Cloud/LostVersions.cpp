@@ -306,9 +306,13 @@ void noteLostReferences(Document& opened, const CloudFile* cached) {
     if (cached && !cached->openArguments.exists(lostReferences))
         return;
     const fs::path work = toPath(opened.path());
-    // A newer backup may have brought the version back, or a colleague's version has replaced the file.
+    const bool isRecovered = FileUtil::isBelow(work, PathInfo::crashRecoveryDirectory());
+    // A newer backup may have brought the version back, or a colleague's version has replaced the file. A
+    // file from another computer can refer to designs that this service never had.
     const auto isLostHere = [&](const HString& version) {
-        return (!cached || cached->openArguments[lostReferences].exists(version)) && isLost(version, work);
+        const bool wasHere = cached ? cached->openArguments[lostReferences].exists(version)
+                                    : isRecovered || service().item(Store::lineageOf(version));
+        return wasHere && isLost(version, work);
     };
     IString chosen;
     for (const auto& [name, link] : opened.linkMgr()->allLinkInfos()) {
@@ -320,7 +324,8 @@ void noteLostReferences(Document& opened, const CloudFile* cached) {
             }
             link->keptVersions(std::move(kept));
         } else if (const HString version = ToHString(link->versionUrn());
-                   EarlierVersions::isPinned(*link) && service().version(version) && isLostHere(version)) {
+                   EarlierVersions::isPinned(*link) && (isRecovered || service().version(version)) &&
+                   isLostHere(version)) {
             chosen += L"<br>" + Strings::sanitizeName(DesignStates::get()->shownName(*link));
         }
     }
@@ -333,7 +338,7 @@ void noteLostReferences(Document& opened, const CloudFile* cached) {
                 return;
             const IString text = StringTable::getLocalizedString(
                 "KsData", "OtherThanChosenVersions",
-                "The versions that were chosen for components of <b>%1%</b> are lost, and other work has got "
+                "The versions that were chosen for components of <b>%1%</b> are lost, and other work can get "
                 "their numbers. Use Choose Version to check what these components show:%2%");
             const IString name = Strings::sanitizeName(DesignStates::get()->shownName(*document.get()));
             tellOfCopies({.type = NotificationInfo::warning,

@@ -525,7 +525,7 @@ TEST_F(Recovery, NamesAVersionThoughTheClockWasSetBack) {
 }
 
 /// Where work is that refers to versions which a backup lacks.
-enum class Work { inRecoveryCopy, inFile, inWaitingSave };
+enum class Work { inRecoveryCopy, inRecoveryCopyBeforeOtherWork, inFile, inWaitingSave };
 class AfterBackup : public Recovery, public testing::WithParamInterface<Work> {
 protected:
     /// All stored versions become newer than the work, as if other saves had got their numbers since.
@@ -536,6 +536,7 @@ protected:
         const HString id = ToHString(design->lineageId());
         const fs::path cached = toPath(design->path()), file = Tests::newFolder() / "Holder.v3d";
         switch (GetParam()) {
+            case Work::inRecoveryCopyBeforeOtherWork:
             case Work::inRecoveryCopy:
                 crash(design);
                 makeOld(toPath(autoSave->getAllRecoverFiles().at(0).autoSavedFile));
@@ -561,7 +562,7 @@ protected:
                 open(id);
         }
         ASSERT_TRUE(shown());
-        EXPECT_EQ(shown()->isRecoveredFile(), GetParam() == Work::inRecoveryCopy);
+        EXPECT_EQ(shown()->isRecoveredFile(), GetParam() <= Work::inRecoveryCopyBeforeOtherWork);
     }
 };
 
@@ -576,6 +577,8 @@ TEST_P(AfterBackup, WorkIsKnownToReferToLostVersions) {
     ASSERT_TRUE(
         EarlierVersions::show(*holder, *link, Store::versionId(ToHString(pin->lineageId()), 2)).isOk());
     run("Document.Derive Rod");
+    if (GetParam() == Work::inRecoveryCopyBeforeOtherWork)
+        run("Dashboard.DeleteFileVersions " + ToHString(pin->lineageId()) + " 2 /force");
     reopen(holder);
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Rod"));
     Tests::waitUntil([] {
@@ -589,7 +592,8 @@ TEST_P(AfterBackup, WorkIsKnownToReferToLostVersions) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Designs, AfterBackup,
-                         testing::Values(Work::inRecoveryCopy, Work::inFile, Work::inWaitingSave));
+                         testing::Values(Work::inRecoveryCopy, Work::inRecoveryCopyBeforeOtherWork,
+                                         Work::inFile, Work::inWaitingSave));
 
 TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {
     Document* const pin = design("Pin");
