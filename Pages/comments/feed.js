@@ -6,7 +6,7 @@ import { notify } from "../common/notice.js";
 import { text } from "../common/panel-texts.js";
 import { abandon, cover, load } from "../common/state.js";
 import { commentEditor } from "./composer.js";
-import { app, listen, ready, rescueReply } from "./session.js";
+import { app, listen, moveDraft, ready } from "./session.js";
 import { keepViewIn, thread } from "./thread.js";
 
 /**
@@ -58,7 +58,7 @@ function showCount() {
 
 /** A colleague has deleted a comment to which the user was writing a reply. */
 function rescue({ id }) {
-    if (rescueReply(id)) notify(text("The comment was deleted. Your reply is now in the field for new comments."), { level: "warning" });
+    if (moveDraft(id)) notify(text("The comment was deleted. Your reply is now in the field for new comments."), { level: "warning" });
 }
 
 function setComments(all) {
@@ -107,11 +107,14 @@ function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEa
     app.versionUrn = documentUri;
     const draft = isEarlierVersion ? documentUri : lineageUri;
     if (documentUri && draft === app.draft) return;
+    // Save As Latest makes the earlier version in the tab the latest one, and the user goes on writing.
+    const former = app.design === lineageUri && app.draft;
     clear();
     if (!documentUri && whileSaving) return showSaving();
     if (!documentUri) return cover(place, { icon: "comment", text: text("Save this document to add comments, screenshots, and attachments.") });
     app.design = lineageUri;
     app.draft = draft;
+    if (former) moveDraft(former);
     put(writing, commentEditor());
     if (document.hasFocus()) beginWriting();
     put(heading, make("h2", { className: "grow" }, text("Activity")), iconButton("refresh", text("Refresh"), refresh));

@@ -75,12 +75,13 @@ export function discard(draft) {
     keepTexts();
 }
 
-/** Makes the reply to a deleted comment a part of the next comment. Returns whether there was a reply. */
-export function rescueReply(id) {
+/** Moves a draft into the one for a new comment, as if the user had written it there. Returns whether there was one. */
+export function moveDraft(id) {
     if (!hasDraft(id) || draftFor(id).status) return false;
-    const [reply, draft] = [draftFor(id), draftFor(app.draft)];
-    write(draft, { text: [draft.text, reply.text].filter(Boolean).join("\n\n") });
-    discard(reply);
+    const [former, draft] = [draftFor(id), draftFor(app.draft)];
+    const text = [draft.text, former.text].filter(Boolean).join("\n\n");
+    write(draft, { text, picture: draft.picture ?? former.picture, link: draft.link ?? former.link });
+    discard(former);
     draft.changed?.();
     return true;
 }

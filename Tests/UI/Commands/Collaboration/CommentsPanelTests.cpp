@@ -475,6 +475,14 @@ TEST_F(CommentsPanel, ADraftStaysWithItsVersionAndItsPointWhileTheUserLooksElsew
     activate(bracket);
     page->expect("find('.writing textarea')?.value", "Here");
     page->see(".link", "attached to a point");
+
+    activate(earlier);
+    page->expect("find('.writing textarea')?.value", "");
+    write(*page, ".writing", "Back to this");
+    click({L"save"});
+    run("Commands.Start CyclonSaveAsLatestCommand");
+    EXPECT_TRUE(earlier->isCloudTipVersion());
+    page->expect("find('.writing textarea')?.value", "Here\n\nBack to this");
 }
 
 TEST_F(CommentsPanel, TheUserDecidesWhatBecomesOfUnsentWords) {
