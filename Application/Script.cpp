@@ -73,8 +73,7 @@ void Script::nextWhenReady() {
                 patience);
         // The first line must not fail because of what the uploads of an earlier run ask.
         if (line_ == startUp)
-            Ks::waitUnlessClosing([] { return !Ks::CloudService::CloudFileStore::get()->isUploading(); },
-                                  patience);
+            Ks::waitUnlessClosing([] { return !Ks::CloudService::CloudFileStore::get()->isUploading(); });
         if (!Ks::Application::get()->isExiting())
             next();
     });

@@ -128,9 +128,12 @@ TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) 
     run({"Store.Colleague role Bolt administrator", "Store.Colleague rename Longer Former"});
     Tests::execute(change + refuse + QStringList{"KuCommands.WorkOffline 0"}, data);
     const auto other =
-        Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Other"}, data);
+        Tests::execute({"Test.Answer \"Don't Save\"", "Document.Create VeltraAssetType",
+                        "Dashboard.SaveCmd First Other", "AssetMgt.MarkDirty", "Document.Close"},
+                       data);
     EXPECT_EQ(other.status, 1);
     EXPECT_THAT(other.errors, HasSubstr("Start-up: Nobody has answered"));
+    EXPECT_THAT(other.errors, testing::Not(HasSubstr("Document.Close: "))) << "the answer is for this line";
     const QString answered = run(answer + QStringList{"Store.Tree"});
     EXPECT_FALSE(lineage(answered, "Longer").isEmpty());
     EXPECT_FALSE(lineage(answered, "Other").isEmpty());

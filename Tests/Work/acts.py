@@ -210,7 +210,6 @@ def copy(w):
     if w.offline:
         raise Impossible
     design = w.pick(w.stored)
-    w.do("Store.Tree")
     workflow(w, "copy", {"sourceData": [{"id": address(design)}],
                          "folderId": f"CBNP:1:F={PROJECT}/{design.folder}".rstrip("/")})
     twin = design.copy(f"{design.name} (2)")
@@ -782,8 +781,7 @@ def trash(w):
         raise Impossible
     design = work_on(w, components)
     number = w.pick(components(design))
-    w.do("Store.Tree", 'Test.Answer "Move to Trash"')
-    workflow(w, "delete_items", {"items": [{"id": address(design.parts[number][0])}]})
+    workflow(w, "delete_items", {"items": [{"id": address(design.parts[number][0])}], "confirmed": True})
     w.look()
     w.do(f"Selections.Set {number}", "Commands.Start RestoreComponentCommand")
 

@@ -381,7 +381,7 @@ Status checkDeletion(const ItemsToDelete& items, bool isConfirmed) {
     };
     const auto haveArrived = [&] { return std::ranges::none_of(store.getAllQueuedFiles(), isUploading); };
     // A user can try again, but not a script.
-    if (isConfirmed ? !waitUnlessClosing(haveArrived, 10'000) : !haveArrived())
+    if (isConfirmed ? !waitUnlessClosing(haveArrived) : !haveArrived())
         return StatusCode::makeError(StringTable::getLocalizedString(
             "LocalService", "NotDeletedUploading",
             "Nothing was deleted: an item is still being uploaded. Try again when it is done."));

@@ -63,7 +63,7 @@ Status transfer(const JSONRef& arguments, const JSONRef&) {
         return Ks::StatusCode::makeError(moves ? L"Failed to move" : L"Failed to copy");
     // The copies should have what the lines before have saved.
     if (!moves)
-        waitUnlessClosing([] { return !Ks::CloudService::CloudFileStore::get()->isUploading(); }, 10'000);
+        waitUnlessClosing([] { return !Ks::CloudService::CloudFileStore::get()->isUploading(); });
     return Browser::get()->doCopyMove(moves, arguments["sourceData"].stringify(),
                                       folder->mergedProjectJson().toIString());
 }
