@@ -90,6 +90,8 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     Tests::execute({"Dashboard.OpenAttachmentCmd " + lineage("Holder"), "KuCommands.NewDrawingFromDesignCmd",
                     "Dashboard.SaveCmd First Sheet"},
                    data);
+    const fs::path otherComputer = Tests::newFolder() / "data";
+    fs::copy(data, otherComputer, fs::copy_options::recursive);
 
     fs::remove_all(service);
     fs::copy(backup, service, fs::copy_options::recursive);
@@ -103,6 +105,12 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     EXPECT_THAT(recovered.output, testing::ContainsRegex("Document name: Holder, [^\n]*\\[Visible\\]"));
     // The new first version of the holder can differ from the lost one that the drawing shows.
     EXPECT_THAT(recovered.output, HasSubstr("[Sheet >> Holder]"));
+
+    fs::remove_all(otherComputer / "data/service");
+    fs::copy(service, otherComputer / "data/service", fs::copy_options::recursive);
+    const auto late =
+        Tests::execute({"AutoSave.RecoveryByName Holder", "Dashboard.SaveCmd Late"}, otherComputer);
+    EXPECT_THAT(late.errors, HasSubstr("There are newer changes to Holder"));
 }
 
 QString at(const char* command, const char* argument, const char* name) {

@@ -16,6 +16,7 @@
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Session/Notifications.h"
 
@@ -56,9 +57,13 @@ HString versionBefore(const fs::path& work, const HString& lineage,
     return older != versions.end() ? older->id : versions.empty() ? HString() : versions.back().id;
 }
 
-/// Returns the version on which a lost one is based. What has its number now is other work, however old.
+/// Returns the version on which a lost one is based. What has its number now is other work, however old. If
+/// there is nothing before it, this is version 0, so that a save asks before it replaces the others.
 HString versionBefore(const CloudFile& lost) {
-    return versionBefore(lost.localPath, lost.lineageUrn, lost.versionNumber);
+    const HString version = versionBefore(lost.localPath, lost.lineageUrn, lost.versionNumber);
+    return Store::numberOfVersion(version) < lost.versionNumber
+               ? version
+               : LinkUtility::lineageURItoVersionURI(lost.lineageUrn, 0);
 }
 
 /// Called for a save that waits for its upload, if the service has lost the version on which it is based.
@@ -278,7 +283,8 @@ static bool isKnown(const HString& versionUrn, const fs::path& work) {
 }
 
 HString knownVersion(const HString& versionUrn, const fs::path& work) {
-    return isKnown(versionUrn, work) ? versionUrn : versionBefore(work, Store::lineageOfVersion(versionUrn));
+    const bool hasBase = Store::numberOfVersion(versionUrn) > 0 && !isKnown(versionUrn, work);
+    return hasBase ? versionBefore(work, Store::lineageOfVersion(versionUrn)) : versionUrn;
 }
 
 HString convertsAgain(const Document& recovered) {
