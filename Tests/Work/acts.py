@@ -126,8 +126,9 @@ def close(w, answer, command="Document.Close"):
         w.save(design, USUAL, closes=True)
     elif w.unsaved(design):
         # If designs are saved automatically, a new one gets the dialog at once. But that doesn't name the components
-        # that would lose changes, too.
-        if design.versions or not w.automatic or len(w.unsaved(design)) > 1:
+        # that would lose changes, too, or whose save would cover a colleague's.
+        is_covering = any(each.is_overtaken for each in w.changes(design))
+        if design.versions or not w.automatic or len(w.unsaved(design)) > 1 or is_covering:
             w.do(f'Test.Answer "{answer}"')
         elif answer != "Save":
             w.do("Test.Dialog DoNotSaveButton click")
@@ -246,8 +247,9 @@ def copy_with_components(w):
         twin.folder = f"{folder}/"
         twin.parts = twin.saved = {number: (twins.get(what, what), by) for number, (what, by) in each.parts.items()}
         twin.next = twin.stored_next = each.versions[-1].next
+    time = w.number()
     for each, twin in twins.items():
-        twin.versions = [each.versions[-1]._replace(parts=twin.parts, shown=twin.shows(), name="", time=w.number())]
+        twin.versions = [each.versions[-1]._replace(parts=twin.parts, shown=twin.shows(), name="", time=time)]
         twin.known = 1
         w.designs.append(twin)
     show(w, twins[design])
@@ -556,11 +558,27 @@ def choose_version(w):
     if version < len(part.versions):
         chosen = Chosen(part, version)  # for all instances in this assembly
         w.change(design, {each: (chosen if what == part else what, by) for each, (what, by) in design.parts.items()})
-    elif part.is_overtaken:  # brings a colleague's version, which changes the assembly and ends what can be undone
-        part.known = version
-        w.change(design, dict(design.parts))
-        design.done = []
-        w.end_history(design)
+    elif part.is_overtaken:  # brings a colleague's version
+        load_newest(w, part)
+        w.update(design)
+    w.look()
+
+
+@act(6)
+def update_assembly(w):
+    """Fetches what colleagues have saved, while a component is moved. That can still be cancelled then."""
+    def outdated(design):
+        return [part for part in design.within() if part.is_overtaken]
+
+    if w.offline:
+        raise Impossible
+    design = change(w, lambda each: any(each.parts[number][0].is_overtaken for number in components(each))
+                    and not any(part in w.tabs or part.changed or part.is_configured for part in outdated(each)))
+    w.do("Store.Tree", f"Selections.Set {w.pick(design.parts)}", "Commands.Start MoveCommand",
+         "Commands.SetInput MoveY 77", "Commands.Start XRefsBUComputeCmd", "Commands.Start CancelCommand")
+    for part in outdated(design):
+        load_newest(w, part)
+    w.update(design)
     w.look()
 
 
